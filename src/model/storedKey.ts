@@ -1,0 +1,17 @@
+declare const storedValue: unique symbol;
+
+/** One entry of local storage: its name, the store that holds it and the type of its value. */
+export interface StoredKey<Value, Store extends 'enciphered' | 'plain' = 'enciphered' | 'plain'> {
+  readonly name: string;
+  readonly store: Store;
+  readonly [storedValue]?: Value;
+}
+
+/** An entry of the enciphered store. */
+export const encipheredEntry = <Value>(name: string): StoredKey<Value, 'enciphered'> => ({
+  name,
+  store: 'enciphered',
+});
+
+/** An entry of plain local storage, kept as JSON text. */
+export const plainEntry = <Value>(name: string): StoredKey<Value, 'plain'> => ({ name, store: 'plain' });
