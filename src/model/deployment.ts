@@ -1,0 +1,32 @@
+import type { AppSettings } from '../app/settings';
+import type { GatewaySettings } from '../gateway/settings';
+import type { MarketDataSettings } from '../marketdata/settings';
+import type { OrderUpdatesSettings } from '../orderupdates/settings';
+import type { AccountServiceSettings } from '../shell/account/settings';
+import type { LoggingSettings } from '../shell/logging/settings';
+import type { ShellSettings } from '../shell/settings';
+import type { ModelSettings } from './settings';
+
+/** Addresses, keys and pass phrases of one installation. None of them has a value in the source. */
+export interface DeploymentSettings {
+  model: ModelSettings;
+  gateway: GatewaySettings;
+  marketData: MarketDataSettings;
+  orderUpdates: OrderUpdatesSettings;
+  account: AccountServiceSettings;
+  logging: LoggingSettings;
+  shell: ShellSettings;
+  app: AppSettings;
+}
+
+let current: DeploymentSettings | undefined;
+
+/** Called once at the start of every process, page and worker, before anything asks for a setting. */
+export const applyDeploymentSettings = (settings: DeploymentSettings): void => {
+  current = settings;
+};
+
+export const deployment = (): DeploymentSettings => {
+  if (!current) throw new Error('The deployment settings are not loaded yet.');
+  return current;
+};
