@@ -1,6 +1,10 @@
 import type { GatewayRequests } from '../gateway/channels';
 import type { MarketDataMessages, MarketDataPushes, MarketDataRequests } from '../marketdata/channels';
-import type { OrderUpdatesMessages, OrderUpdatesPushes, OrderUpdatesRequests } from '../orderupdates/channels';
+import type {
+  OrderUpdatesMessages,
+  OrderUpdatesPushes,
+  OrderUpdatesRequests,
+} from '../orderupdates/channels';
 import type { AccountRequests } from './account/channels';
 import type { LoggingMessages, LoggingPushes } from './logging/channels';
 import type { ShellMessages, ShellPushes, ShellRequests } from './main/channels';
@@ -22,3 +26,6 @@ export interface OneWayChannels
 
 /** The main process tells a page something: channel name to the values. */
 export interface PushChannels extends MarketDataPushes, OrderUpdatesPushes, LoggingPushes, ShellPushes {}
+
+/** Pushes to one window; a push to a window that is gone is dropped. */
+export type Push = <Name extends keyof PushChannels>(name: Name, ...values: PushChannels[Name]) => void;

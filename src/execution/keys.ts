@@ -1,0 +1,26 @@
+import type { BrokerAccount } from '../gateway';
+import { cacheKey } from '../model/cacheKey';
+import type { AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
+
+/** The user's broker accounts; null while nobody is signed in. */
+export const brokerAccountsKey = cacheKey<{ data: BrokerAccount[] } | null>()('user', 'broker');
+
+export const accountSlTargetKey = (accountId: number) =>
+  cacheKey<AccountSlTarget>()('broker', accountId, 'SLTarget');
+
+/** Account id to true while that account takes no new orders but exits. */
+export const stopOrderPlacementKey = cacheKey<Record<number, boolean>>()('stopOrderPlacement');
+
+export const failedBrokersKey = cacheKey<FailedBrokerEntry[]>()('failedBrokers');
+
+/** Whether order updates have come in since the last reconcile. */
+export const reconcileIsResetKey = cacheKey<boolean>()('Reconcile', 'IsReset');
+
+/** Negated to restart the reconcile countdown; the value itself means nothing. */
+export const reconcileIsResetNowKey = cacheKey<boolean>()('Reconcile', 'IsResetnow');
+
+export const orderBookKey = (accountId: number) =>
+  cacheKey<OrderBookReply>()('xts', 'interactive', 'orderBook', accountId);
+
+/** Account whose day the MTM history window shows. */
+export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');

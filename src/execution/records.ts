@@ -1,0 +1,183 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { BrokerAccount, LogContext, OrderRequest } from '../gateway';
+import type { BrokersAlias, InstrumentId } from '../model';
+import type { PositionsStoryRow } from '../orderupdates';
+
+/** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
+export interface OrderTicket {
+  queryClient: QueryClient;
+  /** The only account of a single order. */
+  positionBroker?: BrokerAccount;
+  /** Instrument id in the lists of `instrumentBroker`; 0 when unknown, a text at Upstox. */
+  instrumentID: InstrumentId;
+  /** Broker kind that `instrumentID` belongs to; the primary account's when absent. */
+  instrumentBroker?: BrokersAlias;
+  /** The strike as the caller shows it, for notices; the order's strike stands in `tradingSymbol`. */
+  strikePrice: number | string;
+  /** In units, for a multiplier of 1. */
+  orderQuantity: number;
+  type: 'CE' | 'PE';
+  /** The underlying. */
+  instrumentName: string;
+  orderSide: 'BUY' | 'SELL';
+  /** Place on `positionBroker` alone, with multiplier 1. */
+  isSingleOrder?: boolean;
+  /** Copies an order that the primary placed outside the program to the family accounts. */
+  isThirdPartyOrder?: boolean;
+  /** "Market", "Limit", "SL" or a percentage type such as "Market Protection"; the settings decide when absent. */
+  orderType?: string;
+  /** Rupees for "Limit", the percentage for a percentage type, the trigger for "SL". */
+  limitPrice?: number;
+  /** Paper order that this one replaces. */
+  order_id?: number;
+  /** Underlying, expiry (DDMONYYYY), CE or PE and strike, separated by single blanks. */
+  tradingSymbol: string;
+  logContext?: LogContext;
+  /** An order tag to use unchanged. */
+  orderUniqueIdentifier?: string;
+  /** Hand back executors that the caller runs, in place of orders that are already on their way. */
+  returnExecutors?: boolean;
+  /** Exits a family account: passes the account's order stop and the one-lot minimum. */
+  isExitSecondary?: boolean;
+}
+
+/** The broker's answer to one order. */
+export interface OrderResult {
+  result: { data: unknown };
+  /** Broker kind whose form `result` has. */
+  brokerAlias: BrokersAlias;
+}
+
+/** One order of one account that has not been sent yet. */
+export interface OrderExecutor {
+  /** Account id; -1 for the paper account. */
+  brokerId: number;
+  brokerName: BrokersAlias;
+  /** Sends the order. Resolves to null after a failure, which it has reported itself; never rejects. */
+  execute: () => Promise<OrderResult | null>;
+}
+
+/** One ready-made order of a rule, an exit or a reconcile. */
+export interface OrderLeg {
+  tradingSymbol: string;
+  strikePrice: number;
+  derivativeType: 'CE' | 'PE';
+  /** In units; the sign is ignored, 0 skips the leg. */
+  netQuantity: number;
+  action: 'BUY' | 'SELL';
+  /** Place on this account alone, with multiplier 1. Without it every copying account gets the leg. */
+  positionBroker?: BrokerAccount;
+}
+
+/** A broker's order row in the form in which it can be placed again. */
+export interface RetryOrder {
+  instrumentID: InstrumentId;
+  orderQuantity: number;
+  orderSide: 'BUY' | 'SELL';
+  TradingSymbol: string;
+}
+
+/** A row of the paper order book that the page adds before the account service has it. */
+export interface PaperOrderRow {
+  tradingsymbol: string;
+  instrument_token: string;
+  exchange: OrderRequest['exchangeSegment'];
+  transaction_type: 'BUY' | 'SELL';
+  quantity: string;
+  validity: 'DAY';
+  order_type: 'LIMIT' | 'MARKET';
+  price: string;
+  average_price: string;
+  pending_quantity: 0;
+  order_timestamp: string;
+  product: string;
+  tag: string;
+  status: 'New' | 'Execute';
+  order_id?: string | number;
+}
+
+/** The reply of the broker's order book; where its rows stand depends on the broker kind. */
+export interface OrderBookReply {
+  data: unknown;
+}
+
+/** An account whose safe exit gave up. */
+export interface FailedBrokerEntry {
+  broker: BrokerAccount;
+  /** What was left: numbers of open positions and of the program's own pending orders. */
+  details: { positions: number; pendingOrders: number };
+}
+
+/** MTM levels in rupees, with their sign, at which a family account is exited; 0 or null is off. */
+export interface AccountSlTarget {
+  sl?: number | null;
+  target?: number | null;
+}
+
+/** New copy multipliers of one family account; null lets the base multiplier apply. */
+export interface BrokerMultiplierUpdate {
+  id: number;
+  multiplier?: number;
+  nifty_multiplier?: number | null;
+  sensex_multiplier?: number | null;
+}
+
+/** Rupees as text with one decimal. */
+export interface BrokerMargins {
+  total: string;
+  available: string;
+  utilized: string;
+}
+
+/** One account as the broker positions window shows it. */
+export interface BrokerWisePositions {
+  brokerDetails: BrokerAccount;
+  brokerId: number;
+  positions: (PositionsStoryRow & { ltp: number; pnl: number })[];
+  mtm: { data: number } | null;
+  brokerName: BrokersAlias | '';
+  multiplier: number;
+  nifty_multiplier: number | null;
+  sensex_multiplier: number | null;
+  interactiveUserId: string;
+  copy_to: number;
+  margins: BrokerMargins;
+}
+
+/** How one index's copy multiplier follows from the margins. */
+export interface AutoMultiplierDetails {
+  lotSize: number;
+  freezeQty: number;
+  /** Whole lots that fit in the family account's share of one freeze quantity. */
+  lots: number;
+  qty: number;
+  multiplier: number;
+  theoreticalQty: number;
+}
+
+export interface AutoMultipliers {
+  multiplier: number;
+  niftyMultiplier: number;
+  sensexMultiplier: number;
+  /** Family account's funds by the primary's. */
+  ratio: number;
+  niftyDetails: AutoMultiplierDetails;
+  sensexDetails: AutoMultiplierDetails;
+}
+
+/** One leg as the custom order screen and the strategy builder edit it. */
+export interface CustomOrderLeg {
+  type: 'Buy' | 'Sell';
+  strike: number | string;
+  derivativeType: 'CE' | 'PE';
+  orderType: 'Market' | 'Market Protection' | 'Limit';
+  /** Rupees for "Limit", a percentage for "Market Protection". */
+  limitPrice: number | '';
+  instrumentId: InstrumentId;
+  /** 1 to 20 times the order quantity. */
+  multiplier: number;
+  /** As the contract table writes it. */
+  expiry: string;
+  strikeError?: string;
+  limitError?: string;
+}

@@ -1,0 +1,13 @@
+/** Where the prices come from. Every address may name its port. */
+export interface MarketDataSettings {
+  /** MultiTrade's broadcast service; without a port it is asked on the broker's own (31103, on paper 31102). */
+  multiTradeBroadcastUrl: string;
+  /** Pavona's own feed of open interest and equilibrium prices. */
+  serverFeedUrl: string;
+  /** The public service that knows the day's high, low and previous close. */
+  priceFeedUrl: string;
+  /** The Upstox API that hands out the address of its market feed. */
+  upstoxMarketApiUrl: string;
+  kotakMarketSocketUrl: string;
+  angelOneMarketSocketUrl: string;
+}

@@ -1,0 +1,28 @@
+import type { BrokerAccount } from '../gateway/records';
+import { cacheKey } from './cacheKey';
+import type { ContractExpirations, IndexMetricsSample, MtmPoint, NavInsData } from './records';
+
+/** The account whose feed drives the market data; the paper-trade account has the id -1. */
+export const primaryBrokerKey = cacheKey<BrokerAccount>()('primaryBroker');
+
+export const navInsDataKey = cacheKey<NavInsData>()('Nav', 'InsData');
+
+export const indexContractExpirationsKey = cacheKey<ContractExpirations>()('indexContractExpirations');
+
+/** Points that are not yet in the history database. `day` is a UTC day, YYYY-MM-DD. */
+export const mtmHistoryKey = (day: string, accountId: number) =>
+  cacheKey<MtmPoint[]>()('mtm-history', day, accountId);
+
+/** The points that went into the history database last. */
+export const backupMtmHistoryKey = (day: string, accountId: number) =>
+  cacheKey<MtmPoint[]>()('backup-mtm-history', day, accountId);
+
+/** The whole day, at most one sample a minute. */
+export const indexMetricsHistoryKey = (day: string, underlying: string) =>
+  cacheKey<IndexMetricsSample[]>()('index-metrics-history', day, underlying);
+
+/** All entries of every day and account, or underlying. */
+export const allMtmHistoryKey = ['mtm-history'] as const;
+export const allIndexMetricsHistoryKey = ['index-metrics-history'] as const;
+
+export const upsertProfileMutationKey = ['user', 'profile', 'upsert'] as const;

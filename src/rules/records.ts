@@ -1,0 +1,413 @@
+import type { OrderLeg } from '../execution';
+import type { InstrumentId } from '../model';
+
+type OptionType = 'CE' | 'PE';
+type Side = 'BUY' | 'SELL';
+
+/** Number that a form keeps as it was typed; engines convert it before use. */
+type TypedNumber = string | number;
+
+/** Second element of a rule's cache key. */
+export type RuleKind =
+  | 'ATM'
+  | 'Multileg'
+  | 'Pair'
+  | 'Churning'
+  | 'Calendar'
+  | 'Ratio'
+  | 'AutoDelta'
+  | 'PriceCheck'
+  | 'PriceAction'
+  | 'PriceDiff'
+  | 'RangeCheck'
+  | 'Rolling'
+  | 'Straddle'
+  | 'Strangle'
+  | 'TimeBasedEntry'
+  | 'MtmMultiplier';
+
+/** A strike and its underlying: "24000-NIFTY". */
+export type StrikeKey = string;
+
+/** A strike relative to the ATM strike: "ATM", "OTM+2", "ITM-1". */
+export type StrikeOffsetLabel = string;
+
+/**
+ * What a hit stop-loss or target does: a fraction ("1", "9/10", "3/4", "1/2", "1/4", "M" for the default
+ * order quantity, or a number of units), a blank and an action ("E" exit, "A" add, "Away1" to "Away3" and
+ * "Close1" to "Close3" exit and re-enter that many strikes farther or nearer). "1 E" when absent.
+ */
+export type SlTargetQtyCode = string;
+
+/** Stop-loss or target of one position, a price of the option itself. */
+export interface SlTargetRecord {
+  /** Missing, null, empty or 0: not set. */
+  value?: string | number | null;
+  /** Stop-loss only. */
+  trailing?: boolean | null;
+  /** Set by the user or an engine: the cells no longer fill it from the settings. */
+  isManual?: boolean;
+  qty?: SlTargetQtyCode | null;
+  /** Price from which the next trailing step is measured. */
+  slAnchorPrice?: number;
+  /** Bought positions. */
+  highestPriceSeen?: number;
+  /** Sold positions. */
+  lowestPriceSeen?: number;
+}
+
+/**
+ * "1", "9/10", "3/4", "1/2", "1/4", "M", "away_1", "away_2", "close_1", "close_2" or a number of units,
+ * and " A" after it to add in place of exiting.
+ */
+export type SpotWiseQtyCode = string;
+
+/** Stop-loss or target of one position, a level of its underlying's synthetic futures price. */
+export interface SpotWiseSlTargetEntry {
+  value: string;
+  qty: SpotWiseQtyCode;
+  instrumentId: InstrumentId;
+  /** "SL" fires when the price rises above the level, "TARGET" when it falls below. */
+  type: 'SL' | 'TARGET';
+  /** The underlying. */
+  instrument: string;
+}
+
+/**
+ * A fraction ("1", "0.75", "0.67", "0.5", "0.33", "0.25") to exit, the same and " A" to add, or "1 B",
+ * "1 S", "1 L" to exit the bought, sold or losing positions.
+ */
+export type MtmQtyCode = string;
+
+/** Stop-loss or target on the MTM of the whole primary account, in rupees. */
+export interface MtmSlTargetRecord {
+  value?: string | number | null;
+  isManual?: boolean;
+  qty?: MtmQtyCode;
+  /** Stop-loss only, as the three fields below. */
+  trailing?: boolean;
+  slAnchorMtm?: number | null;
+  highestMtmSeen?: number | null;
+  /** Milliseconds since 1970. */
+  lastTrailedAt?: number;
+}
+
+/** "E" (exit), "A" (add) or "IE" (exit the selected underlying), a blank and a decimal fraction. */
+export type AtmQtyCode = string;
+
+/** Stop-loss or target on the ATM straddle premium. */
+export interface AtmSlTargetRecord {
+  value?: string | null;
+  isManual?: boolean;
+  qty?: AtmQtyCode;
+  /** Stop-loss only, as the two fields below. */
+  trailing?: boolean;
+  slAnchorAtm?: number | null;
+  lowestAtmSeen?: number | null;
+}
+
+interface RollingBand {
+  upperBound: number;
+  lowerBound: number;
+  /** Compare the synthetic futures price, else the index spot. */
+  isSynth: boolean;
+  /** How far the band moves or how wide it becomes after a roll. */
+  nextInterval: number;
+  /** Points by which the strikes move on a roll. */
+  shiftingPoints: number;
+}
+
+interface RollingPair extends RollingBand {
+  /** The bound that was broken, centre of the band after a roll. */
+  currentAtm?: number;
+  /** Set by the engine when it has rolled the positions. */
+  isApplied?: boolean;
+  appliedAction?: 'UP' | 'DOWN';
+}
+
+/** Rolls the short call and put of one strike. */
+export interface StraddleRule extends RollingPair {
+  strike: StrikeKey;
+}
+
+/** Rolls a short call and a short put of two strikes. */
+export interface StrangleRule extends RollingPair {
+  ceStrike: StrikeKey;
+  peStrike: StrikeKey;
+}
+
+/** Rolls every position of an option type and side. */
+export interface RollingRule extends RollingBand {
+  instrumentName: string;
+  transType?: 'Sell' | 'Buy' | 'All';
+  derivativeType?: OptionType | 'All';
+  /** How the first band of an "S 1/2" rule is centred. */
+  roundoff?: 'ATM Strike' | 'Current Price';
+  /** "3" all positions of the type, "4" the two half-interval rules of "S 1/2". */
+  selectedRollingOption: '3' | '4';
+  /** "S 1/2" only: band moves so far. */
+  triggerCount?: number;
+}
+
+interface PriceRuleProgress {
+  isApplied?: boolean;
+  /** Signed quantity of the position when the rule fired. */
+  netQuantity?: number;
+  /** Strike to sell again after the exit. */
+  targetStrike?: number;
+}
+
+interface ShortPositionRule extends PriceRuleProgress {
+  strike: string;
+  /** The underlying. */
+  instrument: string;
+  derivativeType: OptionType;
+}
+
+export interface PriceCheckRule extends ShortPositionRule {
+  /** Option price at which the rule fires. */
+  target: string;
+}
+
+export interface PriceActionRule extends ShortPositionRule {
+  range: string;
+  upperBound: number;
+  lowerBound: number;
+}
+
+/** Watches the difference between the prices of a short call and a short put. */
+export interface PriceDiffRule {
+  target: number;
+  /** In points, or in percent of the cheaper leg. */
+  type: 'Net' | 'Percentage';
+  ceStrike: StrikeKey;
+  peStrike: StrikeKey;
+  ceInstrumentId: InstrumentId;
+  peInstrumentId: InstrumentId;
+  isApplicable: boolean;
+  /** The difference when the rule was written. */
+  currentDiff: number;
+  instrumentName?: string;
+  isApplied?: boolean;
+  /** Milliseconds since 1970. */
+  appliedTime?: number;
+}
+
+/** The engine may create one that holds `isApplied` alone; the band comes from the rule's description. */
+export interface RangeCheckRule {
+  from?: StrikeOffsetLabel;
+  to?: StrikeOffsetLabel;
+  isApplied?: boolean;
+}
+
+/** How the entry rules read their strikes: "1" offset labels, "2" premiums, "3" strikes. */
+export type EntryStrikeType = '1' | '2' | '3';
+
+export interface AtmEntryRule {
+  id: string;
+  /** The watched price: ATM straddle value, index spot or synthetic futures price. */
+  entryType: 'ATM' | 'SPOT' | 'SYNT_FUT';
+  strikeType: EntryStrikeType;
+  /** "None", "0" and "" leave the side out. */
+  ceStrike: string;
+  peStrike: string;
+  straddleStrike: StrikeOffsetLabel;
+  orderSide: Side;
+  quantity: number;
+  hedgeFlag: boolean;
+  /** Trigger level; empty: not armed. */
+  atmEntryPrice: string;
+  /** The watched price when the rule was saved. */
+  atmAmount: number;
+  isActive: boolean;
+}
+
+export interface MultilegRule {
+  id: string;
+  straddleStrike: StrikeOffsetLabel;
+  /** Strikes on each side, 1 to 9. */
+  strikeNumber: TypedNumber;
+  atmEntryPrice: TypedNumber;
+  /** The ATM straddle value when the rule was saved. */
+  atmAmount: number;
+  quantity: number;
+  orderSide: Side;
+  hedgeFlag: boolean;
+}
+
+export interface TimeBasedEntryRule {
+  /** Place in the list, from "1". */
+  id: string;
+  strikeType: EntryStrikeType;
+  orderSide: Side;
+  /** "None", "0" and "" leave the side out. */
+  ceStrike: string;
+  peStrike: string;
+  qty: TypedNumber;
+  /** "09:20:00 AM" */
+  time: string;
+  isApplied?: boolean;
+}
+
+export interface PairRuleLeg {
+  id: string;
+  symbol: 'NIFTY' | 'SENSEX';
+  orderSide: Side;
+  strike: StrikeOffsetLabel;
+  /** In units. */
+  quantity: number;
+  derivativeType: OptionType;
+}
+
+/** Trades the spread between the ATM straddle values of NIFTY and SENSEX. */
+export interface PairRule {
+  id: string;
+  /** At most 6 characters. */
+  ruleName?: string;
+  predictedSymbol: 'NIFTY' | 'SENSEX';
+  predictedAtm: TypedNumber;
+  multiplier: number;
+  entryPrice: TypedNumber;
+  sl?: TypedNumber;
+  target?: TypedNumber;
+  average?: TypedNumber;
+  /** "A" and the percentage of the entry quantity that one averaging step adds: "A 50". */
+  avgQty: string;
+  bookProfit: boolean;
+  positions: PairRuleLeg[];
+  /** The orders sent at entry. */
+  activePositions: OrderLeg[];
+  /** The orders of one averaging step. */
+  averagePositions: OrderLeg[];
+  isEntryDone?: boolean;
+  entryCount?: number;
+  lastAveragePrice?: TypedNumber;
+  averageCount?: number;
+}
+
+/** One leg of a churning, calendar or ratio rule. */
+export interface PremiumRuleLeg {
+  /** "1": `strike` is the signed distance from the ATM strike, in points; else the strike itself. */
+  strikeType: string;
+  strike: number;
+  tradingSymbol: string;
+  instrumentId: InstrumentId;
+  orderSide: Side;
+  /** In units; calendar and ratio rules. */
+  qty?: number;
+  /** Ratio rules. */
+  ratio?: string;
+}
+
+/** A set of legs traded on their net premium. Addressed by its place in the list. */
+interface PremiumRule {
+  formData: PremiumRuleLeg[];
+  entryPrice: number;
+  stopLoss: number | null;
+  average: number | null;
+  /** Size of one averaging step: units for calendar rules, lots for the others. */
+  multiplier: number | null;
+  currentPremium: number;
+  target: number | null;
+  bookProfit: boolean;
+  isEntryDone?: boolean;
+  /** Level of the last averaging step; the stored names are spelled so. */
+  lastAvaragePoint?: number | null;
+  avarageCount?: number;
+}
+
+export type CalendarRule = PremiumRule;
+
+export interface RatioRule extends PremiumRule {
+  ratioA: string;
+  ratioB: string;
+  /** In lots. */
+  qty: TypedNumber;
+}
+
+export interface ChurningRule extends PremiumRule {
+  lotSize: number;
+  /** Averaging and booking orders so far. */
+  totalOrderCount?: number;
+}
+
+export const AUTO_DELTA_METHODS = {
+  ADDITIONAL_SELL: '1',
+  ADDITIONAL_BUY: '2',
+  SYNTHETIC: '3',
+  SPREAD: '4',
+  SHIFTING: '5',
+} as const;
+
+/**
+ * Keeps call and put premium of the selected underlying in balance. "Delta" is the difference of their net
+ * values in percent of the smaller one.
+ */
+export interface AutoDeltaRule {
+  method: (typeof AUTO_DELTA_METHODS)[keyof typeof AUTO_DELTA_METHODS];
+  /** Act on the delta ("1"), on a band around the spot ("2") or around the synthetic futures price ("3"). */
+  checkMethod: '1' | '2' | '3';
+  /** Check "1": thresholds of the delta; else points above and below the price. */
+  fromDelta: string;
+  fromDeltaPE: string;
+  /** The delta to reach when the call side, or the put side, is heavy. */
+  toDelta: string;
+  toDeltaPE: string;
+  strikeType: EntryStrikeType;
+  strike: string;
+  premiumOne: string;
+  premiumTwo: string;
+  maxQty: string;
+  /** "1" risking on, "2" risking off. */
+  shiftingMethod: '1' | '2';
+  /** Strikes to shift by; "4" automatic. */
+  shiftingStrike: '1' | '2' | '3' | '4';
+  maxShiftStrike: StrikeOffsetLabel;
+  /** Executions after which the rule is removed. */
+  maxCount: string;
+  hedgeFlag: boolean;
+  /** The band of checks "2" and "3"; 0 for check "1", empty before the rule is saved. */
+  upperBound: number | '';
+  lowerBound: number | '';
+  currentCount?: number;
+  /** The last execution ended far from its target. */
+  isNeedRecheck?: boolean;
+}
+
+export type SecondaryBrokerRuleAction = 'SET_MULTIPLIER' | 'ENABLE_AND_SET_MULTIPLIER' | 'EXIT_ALL';
+
+/** Changes how a family account copies once the primary's MTM reaches a level. */
+export interface MtmMultiplierRule {
+  /** Place in the list, from "1". */
+  id: string;
+  primaryMargin: TypedNumber;
+  /** The level is rupees, or a percentage of `primaryMargin`. */
+  reachType: 'MTM' | 'PERCENT';
+  reachPercentage: TypedNumber;
+  targetMtm?: TypedNumber;
+  reachValue: TypedNumber;
+  /** Side of the level that fires. */
+  direction?: 'ABOVE' | 'BELOW';
+  initialMtm?: number;
+  initialMtmPercentage?: number;
+  secondaryBrokerId: TypedNumber;
+  secondaryBrokerName: string;
+  actionType?: SecondaryBrokerRuleAction;
+  secondaryMultiplier: TypedNumber;
+  customNifty: boolean;
+  niftyMultiplier: TypedNumber | null;
+  customSensex: boolean;
+  sensexMultiplier: TypedNumber | null;
+  isApplied?: boolean;
+  /** Saved: the form shows it read-only. */
+  isDisabled?: boolean;
+}
+
+/** One line of the active-rules list. */
+export interface RuleDescription {
+  desc: string;
+  /** Cache key of the rule's list or record. */
+  queryKey: readonly unknown[];
+  /** The rule's own key within its kind. */
+  strike: string;
+}

@@ -1,0 +1,49 @@
+import type { InstrumentId } from '../model';
+import { encipheredEntry, plainEntry } from '../model/storedKey';
+import type {
+  AtmEntryRule,
+  AtmSlTargetRecord,
+  AutoDeltaRule,
+  CalendarRule,
+  ChurningRule,
+  MtmMultiplierRule,
+  MultilegRule,
+  PairRule,
+  RatioRule,
+  RollingRule,
+  RuleDescription,
+  SlTargetRecord,
+  SpotWiseSlTargetEntry,
+  StraddleRule,
+  StrangleRule,
+  TimeBasedEntryRule,
+} from './records';
+
+export const storedSlTarget = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+  encipheredEntry<{ data: SlTargetRecord }>(`${kind}_${instrumentId}`);
+
+export const storedSpotWiseSlTarget = encipheredEntry<{ data: SpotWiseSlTargetEntry[] }>('spotWiseSlTarget');
+
+/** Holds the `MtmSlTargetRecord` as JSON text. */
+export const storedMtmSlTarget = (kind: 'SL' | 'Target') => encipheredEntry<string>(`MTM_${kind}`);
+
+export const storedAtmSlTarget = (kind: 'SL' | 'Target') => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
+
+export const storedAtmEntryRules = encipheredEntry<{ data: AtmEntryRule[] }>('Rules_ATM');
+export const storedMultilegRules = encipheredEntry<{ data: MultilegRule[] }>('Rules_Multileg');
+export const storedTimeBasedEntryRules = encipheredEntry<TimeBasedEntryRule[]>('Rules_TimeBasedEntry');
+export const storedMtmMultiplierRules = encipheredEntry<MtmMultiplierRule[]>('Rules_MtmMultiplier');
+
+export const storedStraddleRules = (indexId: InstrumentId) =>
+  plainEntry<StraddleRule[]>(`straddleRule-${indexId}`);
+export const storedStrangleRules = (indexId: InstrumentId) =>
+  plainEntry<StrangleRule[]>(`strangleRule-${indexId}`);
+export const storedRollingRules = (indexId: InstrumentId) =>
+  plainEntry<RollingRule[]>(`rollingRule-${indexId}`);
+
+export const storedPairRules = plainEntry<{ data: PairRule[] }>('pairRules');
+export const storedChurningRules = plainEntry<ChurningRule[]>('churningRules');
+export const storedCalendarRules = plainEntry<CalendarRule[]>('calendarRules');
+export const storedRatioRules = plainEntry<RatioRule[]>('ratioRules');
+export const storedAutoDeltaRule = plainEntry<AutoDeltaRule>('autoDeltaRules');
+export const storedRuleDescriptions = plainEntry<RuleDescription[]>('rulesDescriptions');

@@ -1,0 +1,97 @@
+import type { BrokerAccount, LoginResult, ProxyConfig } from '../../gateway/records';
+
+export interface Credentials {
+  email: string;
+  password: string;
+}
+
+export interface SignUpRequest extends Credentials {
+  first_name: string;
+  last_name: string;
+  phone_number: string;
+  /** Numeric code of the state. */
+  state: number | string;
+  city: string;
+  referral_code?: string;
+}
+
+/** The code that the service sent to an e-mail address. */
+export interface EmailCode {
+  email: string;
+  otp: string;
+}
+
+/** With an e-mailed code when the password is forgotten, with the old one otherwise. */
+export type PasswordChange =
+  | { email: string; otp: string; new_password: string }
+  | { email: string; old_password: string; new_password: string };
+
+/** The user's accounts after a change, or why the service refused it. */
+export interface AccountListReply {
+  data?: BrokerAccount[];
+  isError?: boolean;
+  message?: string;
+}
+
+/** A broker login together with the account it belongs to. */
+export interface AccountLogin<Account = BrokerAccount> {
+  data: Account;
+  token_response: LoginResult;
+}
+
+/** Some fields of one account; the id says whose. */
+export type AccountChange = Partial<BrokerAccount> & { id: number };
+
+/** One-time code of an account whose session the service opens itself. */
+export interface AccountTotp {
+  totp: string;
+  brokerId: number;
+}
+
+interface BrokerSession {
+  InteractiveApiKey: string;
+  InteractiveSecretKey: string;
+  interactiveUserId: string;
+  /** Absent for an account that is just being created. */
+  id?: number;
+  multiplier?: number | string;
+  tag?: string;
+  proxyConfig?: ProxyConfig;
+}
+
+export interface ZerodhaTokenRequest extends BrokerSession {
+  brokerServer: 'Zerodha';
+  request_token: string;
+  checksum: string;
+}
+
+export interface UpstoxTokenRequest extends BrokerSession {
+  /** The broker's session token. */
+  access_token: string;
+  InteractiveUrl: string;
+  MarketUrl: string;
+}
+
+/** What Upstox takes for the code with which its login page came back. */
+export interface UpstoxCodeExchange {
+  code: string;
+  client_id: string;
+  client_secret: string;
+  redirect_uri: string;
+  grant_type: 'authorization_code';
+}
+
+export interface KotakOtpRequest {
+  clientId: string;
+  clientSecret: string;
+  password: string;
+  mobileNumber: string;
+}
+
+export interface KotakOtpCheck {
+  otp: string;
+  userId: string;
+  sid: string;
+  Auth: string;
+  Authorization: string;
+}

@@ -1,0 +1,142 @@
+import type { UserSettings } from '../app/records';
+import type { BrokerWisePositions } from '../execution/records';
+import type { BrokerAccount } from '../gateway/records';
+import type { AtmValues, OhlcRecord } from '../marketdata';
+import type { ContractExpiration, IndexMetricsSample, MtmPoint } from '../model/records';
+import type { PayoffLeg } from '../strategies/records';
+
+export type ThemeMode = 'dark' | 'light';
+
+/** Start data of the payoff window: the open legs, or the legs of a custom order. */
+export interface PayoffWindowData {
+  theme: ThemeMode;
+  /** Name of the underlying. */
+  instrument: string;
+  /** Last price per underlying, 0 when unknown. */
+  instrumentQuotes: Record<string, number>;
+  positions?: PayoffLeg[];
+  customOrders?: PayoffLeg[];
+}
+
+/** What the payoff window hears on every changed tick. */
+export type PayoffWindowLiveData = Required<Pick<PayoffWindowData, 'positions' | 'instrumentQuotes'>>;
+
+/** Spot price and day data per underlying. */
+export type IndexQuoteMap = Record<string, { quote: number; ohlCData?: OhlcRecord }>;
+
+export type SpotWindowSymbol = 'NIFTY' | 'BANKNIFTY' | 'SENSEX';
+
+export interface SpotWindowData {
+  theme: ThemeMode;
+  atmValues: AtmValues;
+  instrumentQuotes: IndexQuoteMap;
+  /** 0 the spot table, 1 the straddle chart. */
+  initialTab?: number;
+  selectedSymbol?: SpotWindowSymbol;
+  /** The window stays above the others unless this is false. */
+  alwaysOnTop?: boolean;
+}
+
+export interface SpotWindowLiveData {
+  atmValues: AtmValues;
+  /** Today's samples. */
+  indexMetrics: Partial<Record<SpotWindowSymbol, IndexMetricsSample[]>>;
+  instrumentQuotes: IndexQuoteMap;
+}
+
+export interface PositionWindowData {
+  theme: ThemeMode;
+  brokerData: BrokerWisePositions[];
+  /** Contracts per underlying. */
+  indexContractExpirations?: Record<string, ContractExpiration[]>;
+  userSettings?: UserSettings | null;
+  /** The window stays above the others unless this is false. */
+  alwaysOnTop?: boolean;
+}
+
+export type PositionWindowLiveData = Partial<
+  Pick<PositionWindowData, 'brokerData' | 'indexContractExpirations' | 'userSettings'>
+>;
+
+/** Start data and live data of the MTM history window alike. */
+export interface MtmChartWindowData {
+  theme: ThemeMode;
+  /** The account whose history is shown. */
+  primaryBroker?: BrokerAccount;
+  brokerData?: { data: BrokerAccount[] } | null;
+  /** Today's points of that account that are not stored yet. */
+  data?: MtmPoint[];
+  /** The points that were stored last. */
+  backupData?: MtmPoint[];
+}
+
+export type NoticeVariant = 'default' | 'success' | 'error' | 'warning' | 'info';
+
+/** A notice on its way from one window to another. */
+export interface IpcNotice {
+  message: string;
+  options: {
+    variant: NoticeVariant;
+    /** Id of the notice in the window that raised it. */
+    key: string | number;
+    /** Label of the account that the notice is about. */
+    brokerId?: string;
+  };
+}
+
+/** A broker's login page and, where known, what to fill into its fields. */
+export interface BrokerLoginRequest {
+  url: string;
+  userId?: string;
+  password?: string;
+  /** A one-time code, or the secret that makes it. */
+  otp?: string;
+}
+
+/** What a broker's return address carried in its query, and the address itself. */
+export interface BrokerLoginRedirect {
+  code?: string;
+  state?: string;
+  request_token?: string;
+  user_params?: string;
+  url: string;
+}
+
+export interface SystemPrivileges {
+  isWindows: boolean;
+  isAdmin: boolean;
+}
+
+export interface SyncTimeResult {
+  ok: boolean;
+  message: string;
+}
+
+export type UpdateStatus =
+  | { message: string; error?: string }
+  | { update: true; version: string; newVersion: string }
+  | { update: false };
+
+/** Sizes in bytes. */
+export interface DownloadProgress {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+}
+
+/** What a check for updates found, or why there was none. */
+export type UpdateCheckResult =
+  { version: string; newVersion?: string } | { message: string; error?: string };
+
+/** One remembered login; its data is enciphered by the login screen. */
+export interface SavedLoginEntry {
+  email: string;
+  data: string;
+  /** Time of the last save, in milliseconds since 1970. */
+  updatedAt: number;
+}
+
+/** Anything else than these is written to the file as it is. */
+export type SavedLoginCommand =
+  { action: 'save'; email: string; data: string } | { action: 'delete'; email: string };
