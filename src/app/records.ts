@@ -130,6 +130,3 @@ export interface AccountBootstrapData {
   /** The user's token of the account service. */
   access_token?: string;
 }
-
-/** Stands in for the primary account of a user without broker accounts. */
-export type PaperTradeAccount = BrokerAccount & { id: -1; brokerName: 'PaperTrade'; isPaperTrade: true };

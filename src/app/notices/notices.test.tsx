@@ -1,0 +1,71 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { saveErrorNotification } from '../../model/page';
+import type { IpcBridge } from '../../shell/bridge/page';
+import { NoticeProvider } from './NoticeProvider';
+
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<object>()),
+  saveErrorNotification: vi.fn(),
+}));
+
+type Listener = (event: object, notice: unknown) => void;
+
+const listeners = new Map<string, Listener>();
+const send = vi.fn();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  globalThis.ipcBridge = {
+    send,
+    on: (channel: string, listener: Listener) => listeners.set(channel, listener),
+    off: (channel: string) => listeners.delete(channel),
+  } as unknown as IpcBridge;
+  render(<NoticeProvider>page</NoticeProvider>);
+});
+
+afterEach(() => {
+  cleanup();
+  expect(listeners.size).toBe(0);
+  globalThis.ipcBridge = undefined;
+});
+
+it('shows a notice, tells the other windows once, and closes it', async () => {
+  const key = 'order-1';
+  act(() => void enqueueSnackbar('Order Failed', { key, variant: 'error', brokerId: 'AB12' }));
+  expect((await screen.findByRole('alert')).textContent).toContain('Order Failed');
+  const options = { variant: 'error', key, brokerId: 'AB12' };
+  expect(send).toHaveBeenCalledExactlyOnceWith('enqueue-snackbar', { message: 'Order Failed', options });
+  expect(saveErrorNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ message: 'Order Failed', variant: 'error', brokerId: 'AB12' }),
+  );
+
+  await userEvent.click(screen.getByRole('button', { name: 'Close' }));
+  await vi.waitFor(() => expect(screen.queryByRole('alert')).toBeNull());
+});
+
+it('reads the text of notices that are no text', async () => {
+  act(() => {
+    enqueueSnackbar({ message: 42 });
+    enqueueSnackbar(<b>Exit {3} legs</b>);
+  });
+  await screen.findByText('42');
+  expect(send.mock.calls.map(([, notice]) => notice.message)).toEqual(['42', 'Exit 3 legs']);
+});
+
+it('shows the notices of other windows and sends none back', async () => {
+  const options = { variant: 'warning', key: 'positions-1', brokerId: 'AB12' };
+  for (const notice of [undefined, {}, 'plain text', { message: 'from positions', options }]) {
+    act(() => listeners.get('enqueue-snackbar')?.({}, notice));
+  }
+  act(() => listeners.get('show-snackbar')?.({}, { message: 'from positions', options }));
+  expect((await screen.findAllByRole('alert')).map((alert) => alert.textContent)).toEqual([
+    expect.stringContaining('plain text'),
+    expect.stringContaining('from positions'),
+  ]);
+  expect(send).not.toHaveBeenCalled();
+  expect(saveErrorNotification).not.toHaveBeenCalled();
+});

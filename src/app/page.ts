@@ -1,0 +1,30 @@
+export { NoticeProvider } from './notices/NoticeProvider';
+export { packageJson } from './packageJson';
+export { CommonDialog } from './pieces/CommonDialog';
+export { HedgeSwitch } from './pieces/HedgeSwitch';
+export { InfoInlineLabel, InfoLabel } from './pieces/InfoLabel';
+export { InputComponent } from './pieces/InputComponent';
+export {
+  AccountCard,
+  AccountScreen,
+  FooterContainer,
+  FooterContent,
+  gridConfig,
+  gridSelectConfig,
+  gridSwitchConfig,
+  StyledAppBar,
+  selectMenuProps,
+} from './pieces/layout';
+export { MaterialUISwitch } from './pieces/MaterialUISwitch';
+export { NotFound } from './pieces/NotFound';
+export { a11yProps, TabPanel } from './pieces/TabPanel';
+export {
+  type SettingStore,
+  SettingStoreContext,
+  type SettingsFormErrors,
+  useSettingStoreContext,
+} from './settingStore';
+export { getAppTheme } from './theme/appTheme';
+export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
+export { getPaletteTheme } from './theme/palette';
+export { ThemeProviderWithContext, useThemeContext } from './theme/ThemeProviderWithContext';

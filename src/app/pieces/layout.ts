@@ -1,0 +1,64 @@
+import AppBar from '@mui/material/AppBar';
+import Card from '@mui/material/Card';
+import type { MenuProps } from '@mui/material/Menu';
+import { alpha, styled } from '@mui/material/styles';
+import { brand } from '../theme/colours';
+
+/** Columns of twelve that one field of the settings tabs takes, by the width of the window. */
+export const gridConfig = { xs: 12, sm: 6, md: 4, lg: 3 };
+/** One switch of the General tab. */
+export const gridSwitchConfig = { xs: 12, sm: 6, md: 4, lg: 4 };
+/** One selector of the Family Account tab. */
+export const gridSelectConfig = { xs: 12, sm: 6, md: 6, lg: 6 };
+
+/** Long drop-down lists scroll inside, and the page behind them goes on scrolling. */
+export const selectMenuProps: Partial<MenuProps> = {
+  disableScrollLock: true,
+  slotProps: { paper: { sx: { maxHeight: 280 } } },
+};
+
+/** The top bar. The settings drawer opens beneath it. */
+export const StyledAppBar = styled(AppBar)(({ theme }) => ({
+  height: 50,
+  zIndex: theme.zIndex.drawer + 1,
+  overflowX: 'auto',
+  overflowY: 'hidden',
+  color: theme.palette.text.primary,
+  backgroundImage: 'none',
+  backgroundColor: theme.palette.background.paper,
+  borderBottom: `1px solid ${theme.palette.divider}`,
+  boxShadow: 'none',
+}));
+
+export const FooterContainer = styled('footer')(({ theme }) => ({
+  marginTop: 'auto',
+  padding: '6px 16px',
+  backgroundColor: theme.palette.background.paper,
+  borderTop: `1px solid ${theme.palette.divider}`,
+}));
+
+export const FooterContent = styled('div')({
+  display: 'flex',
+  alignItems: 'center',
+  justifyContent: 'space-between',
+  gap: 16,
+});
+
+/** The ground of sign-in, sign-up and the other account screens. */
+export const AccountScreen = styled('main')(({ theme }) => ({
+  flex: 1,
+  minHeight: '100vh',
+  display: 'flex',
+  alignItems: 'center',
+  justifyContent: 'center',
+  gap: theme.spacing(8),
+  padding: theme.spacing(3),
+  backgroundImage: `radial-gradient(ellipse at 50% 40%, ${alpha(brand[300], 0.14)}, transparent 60%)`,
+}));
+
+export const AccountCard = styled(Card)(({ theme }) => ({
+  width: '100%',
+  maxWidth: 500,
+  padding: theme.spacing(4),
+  boxShadow: theme.shadows[1],
+}));

@@ -1,0 +1,32 @@
+import { describe, expect, it } from 'vitest';
+import type { UserSettings } from './records';
+import { setting } from './userSettings';
+
+describe('a setting as the program acts on it', () => {
+  it.each<[UserSettings | null, Parameters<typeof setting>[1], unknown]>([
+    [null, 'hedge_interval', 5],
+    [{ hedge_interval: '' }, 'hedge_interval', 5],
+    [{ hedge_interval: '7' }, 'hedge_interval', 7],
+    // A number field knows no 0, in whatever form it comes back.
+    [{ max_quantity: '0' }, 'max_quantity', null],
+    [{ lot_multiplier: 0 }, 'lot_multiplier', 1],
+    // For these 0 is a choice.
+    [{}, 'retryOrder', 2],
+    [{ retryOrder: 0 }, 'retryOrder', 0],
+    [{ retryOrder: '0' }, 'retryOrder', 0],
+    [{ max_strike: 0 }, 'max_strike', 0],
+    [{ max_strike: '' }, 'max_strike', null],
+    [{ max_strike: -2 }, 'max_strike', -2],
+    [{ initial_move_to: 'far' }, 'initial_move_to', 3],
+    [{ auto_refresh_strangle_seconds: 3 }, 'auto_refresh_strangle_seconds', 5],
+    [{ auto_refresh_strangle_seconds: 9 }, 'auto_refresh_strangle_seconds', 9],
+    [{ is_hedge: '1' }, 'is_hedge', true],
+    [{ isNetWise: '0' }, 'isNetWise', false],
+    [{ is_trailing: true }, 'is_trailing', true],
+    [{ sl_quantity: null }, 'sl_quantity', '1 E'],
+    [{ theme_mode: 'dark' }, 'theme_mode', 'dark'],
+    [{}, 'theme_mode', 'light'],
+  ])('%j: %s is %j', (settings, key, value) => {
+    expect(setting(settings, key)).toBe(value);
+  });
+});

@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { connectGateway, type HttpRequest } from '../../gateway';
+import { applyDeploymentSettings, type DeploymentSettings, storedAccessToken } from '../../model';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import type { IpcBridge } from '../bridge/page';
+import { userPreloadData } from './accountActions';
+import { useAngleOneToken, useUpsertSettings, useUserSettings } from './hooks';
+
+const send = vi.fn(async (_request: HttpRequest) => ({ status: 200, body: '{"hedge_interval":4}' }));
+let cache: QueryClient;
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <QueryClientProvider client={cache}>{children}</QueryClientProvider>
+);
+
+beforeEach(() => {
+  cache = new QueryClient();
+  applyDeploymentSettings({
+    account: { python_server_url: 'https://service/pavona' },
+    model: { storeHashKey: '0123456789ABCDEF0123' },
+  } as DeploymentSettings);
+  connectGateway({ http: { send }, log: () => {}, reportSubscriptionLimit: () => {} });
+  send.mockClear();
+});
+
+afterEach(() => {
+  cleanup();
+  clearAllLocalStorageData();
+  globalThis.ipcBridge = undefined;
+});
+
+describe('in a plain browser', () => {
+  it('loads nothing while nobody is signed in', async () => {
+    const { result } = renderHook(useUserSettings, { wrapper });
+    await waitFor(() => expect(result.current.isSuccess).toBe(true));
+    expect(result.current.data).toBeNull();
+    expect(await userPreloadData()).toBeNull();
+    expect(send).not.toHaveBeenCalled();
+  });
+
+  it('asks the service itself, with the token of the moment', async () => {
+    setLocalStorageData(storedAccessToken, 'user-token');
+    const { result } = renderHook(() => ({ load: useUserSettings(), save: useUpsertSettings() }), {
+      wrapper,
+    });
+    await waitFor(() => expect(result.current.load.data).toEqual({ hedge_interval: 4 }));
+
+    await act(() => result.current.save.mutateAsync({ is_hedge: 1 }));
+    expect(send.mock.lastCall?.[0]).toMatchObject({
+      method: 'post',
+      url: 'https://service/pavona/settings/upsert',
+      headers: { authorization: 'Bearer user-token' },
+      body: '{"is_hedge":1}',
+    });
+  });
+
+  it('reports a failed change once, without another try', async () => {
+    send.mockResolvedValue({ status: 500, body: '' });
+    const { result } = renderHook(useUpsertSettings, { wrapper });
+    await act(() =>
+      expect(result.current.mutateAsync({ is_hedge: 1 })).rejects.toContain('"statusCode":500'),
+    );
+    expect(send).toHaveBeenCalledOnce();
+  });
+});
+
+it('asks through the main process in the desktop program', async () => {
+  const invoke = vi.fn(async () => ({ data: { brokercredentials: [] } }));
+  globalThis.ipcBridge = { invoke } as unknown as IpcBridge;
+  setLocalStorageData(storedAccessToken, 'user-token');
+  const { result } = renderHook(useAngleOneToken, { wrapper });
+  const reply = await act(() => result.current.mutateAsync({ totp: '123456', brokerId: 7 }));
+  expect(reply).toEqual({ brokercredentials: [] });
+  expect(invoke).toHaveBeenCalledExactlyOnceWith('storeAngleOneToken', {
+    authToken: 'user-token',
+    totp: '123456',
+    brokerId: 7,
+  });
+  expect(send).not.toHaveBeenCalled();
+});

@@ -1,0 +1,15 @@
+export { accountService } from './accountService';
+export type { AccountRequests } from './channels';
+export type {
+  AccountChange,
+  AccountListReply,
+  AccountLogin,
+  AccountTotp,
+  Credentials,
+  EmailCode,
+  PasswordChange,
+  SignUpRequest,
+  UpstoxCodeExchange,
+  UpstoxTokenRequest,
+  ZerodhaTokenRequest,
+} from './records';

@@ -1,0 +1,18 @@
+export { askAccountService, upsertUserSettings, userPreloadData } from './accountActions';
+export {
+  useAction,
+  useAngleOneToken,
+  useBrokerDelete,
+  useNirmalBangToken,
+  useSendOtp,
+  useUpdatePassword,
+  useUpsertSettings,
+  useUpstoxAuthToken,
+  useUpstoxToken,
+  useUserLogin,
+  useUserLogout,
+  useUserRegister,
+  useUserSettings,
+  useVerifyOtp,
+  useZerodhaToken,
+} from './hooks';

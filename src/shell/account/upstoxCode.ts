@@ -1,0 +1,22 @@
+import { postLogin, RefusedLogin } from '../../gateway';
+import { deployment } from '../../model';
+import type { UpstoxCodeExchange } from './records';
+
+const headers = { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' };
+
+/** Fails with Upstox's own words where it gives any. */
+export const exchangeUpstoxCode = async (
+  exchange: UpstoxCodeExchange,
+): Promise<{ access_token?: string }> => {
+  const url = `${deployment().gateway.upstox_pos_url}/login/authorization/token`;
+  try {
+    return await postLogin({}, url, headers, new URLSearchParams({ ...exchange }).toString());
+  } catch (failure) {
+    const reply = failure instanceof RefusedLogin ? (failure.reply as UpstoxRefusal) : undefined;
+    throw new Error(reply?.errors?.[0]?.message ?? (failure as Error).message);
+  }
+};
+
+interface UpstoxRefusal {
+  errors?: { message?: string }[];
+}

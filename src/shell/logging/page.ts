@@ -1,0 +1,2 @@
+export { logError, logEvent, logInfo, logWarn } from './logEvent';
+export { startLogService } from './logService';
