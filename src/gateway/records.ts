@@ -268,7 +268,8 @@ export interface ApiRequestOptions {
 export interface HttpRequest {
   method: HttpMethod;
   url: string;
-  headers: Record<string, string>;
+  /** One without a value is not sent. */
+  headers: Record<string, string | undefined>;
   body?: string;
   /** In milliseconds; none when absent or 0. */
   timeout?: number;

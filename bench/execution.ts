@@ -1,0 +1,92 @@
+import { request } from 'undici';
+import { openSandbox } from '../sandbox/testing/openSandbox';
+import { createOrderPromises } from '../src/execution/createOrderPromises';
+import { decideOrders } from '../src/execution/decideOrders';
+import type { OrderTicket } from '../src/execution/records';
+import { takeSnapshot } from '../src/execution/snapshot';
+import { openTraders, openTradingPage } from '../src/execution/testing/tradingPage';
+import { connectGateway, type HttpRequest } from '../src/gateway';
+import { nodeHttpClient } from '../src/gateway/main';
+
+const ACCOUNTS = 20;
+const SLICES = 5;
+const ROUNDS = 100;
+const WARM_UP = 30;
+const DECISIONS = 5_000;
+
+export interface ExecutionTimes {
+  /** From the call until the last order has reached the broker, over that of as many bare requests. Aim: 1.2. */
+  ratio: number;
+  /** From the ticket to the slices, without sending. */
+  decisionMicrosecondsPerAccount: number;
+}
+
+/** One ticket for twenty accounts, five slices each, from the page through the main process. */
+export const execution = async (): Promise<ExecutionTimes> => {
+  const sandbox = await openSandbox();
+  const traders = openTraders(sandbox, ACCOUNTS, undefined, ['xts']);
+  const queryClient = await openTradingPage(sandbox, traders);
+  const sent: HttpRequest[] = [];
+  const http = {
+    ...nodeHttpClient,
+    send: (bytes: HttpRequest) => {
+      if (sent.length < ACCOUNTS * SLICES) sent.push(bytes);
+      return nodeHttpClient.send(bytes);
+    },
+  };
+  connectGateway({ http, log: () => {}, reportSubscriptionLimit: () => {} });
+
+  const contract = sandbox.market.contracts.find(({ symbol }) => symbol.startsWith('NIFTY'))!;
+  const ticket: OrderTicket = {
+    queryClient,
+    instrumentID: contract.ids.xts,
+    strikePrice: contract.strike,
+    orderQuantity: SLICES * 1755,
+    type: contract.type,
+    instrumentName: 'NIFTY',
+    orderSide: 'BUY',
+    tradingSymbol: contract.symbol,
+  };
+
+  let arrived = () => {};
+  for (const { client } of traders) {
+    client.on('order', (_order, change) => {
+      if (change === 'new') arrived();
+    });
+  }
+  /** Milliseconds until the last order of a round is there; the next round waits for all answers. */
+  const timeOf = async (place: () => Promise<unknown>[]): Promise<number> => {
+    let missing = ACCOUNTS * SLICES;
+    let end = 0;
+    arrived = () => {
+      if (--missing === 0) end = performance.now();
+    };
+    const start = performance.now();
+    await Promise.all(place());
+    return end - start;
+  };
+  const ours = () => createOrderPromises(ticket);
+  const bare = () =>
+    sent.map(async ({ url, headers, body }) => {
+      const reply = await request(url, { method: 'POST', headers, body });
+      await reply.body.json();
+    });
+
+  await timeOf(ours);
+  const ratios: number[] = [];
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
+    // Whoever comes second finds a warmer machine, so they take turns.
+    const isFirst = round % 2 === 0;
+    const first = await timeOf(isFirst ? ours : bare);
+    const second = await timeOf(isFirst ? bare : ours);
+    if (round >= 0) ratios.push(isFirst ? first / second : second / first);
+  }
+
+  const start = performance.now();
+  for (let decision = 0; decision < DECISIONS; decision++) decideOrders(ticket, takeSnapshot(queryClient));
+  const decisionMicrosecondsPerAccount = ((performance.now() - start) * 1000) / DECISIONS / ACCOUNTS;
+
+  globalThis.ipcBridge = undefined;
+  await sandbox.stop();
+  return { ratio: ratios.sort((a, b) => a - b)[ROUNDS / 2]!, decisionMicrosecondsPerAccount };
+};

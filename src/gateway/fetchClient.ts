@@ -1,0 +1,24 @@
+import { HttpFailure } from './httpFailure';
+import type { HttpClient } from './records';
+
+/**
+ * The HTTP client of a page. The browser keeps the connections and chooses the proxy, and it does not tell
+ * whether a failed request has left.
+ */
+export const fetchClient: HttpClient = {
+  send: async ({ method, url, headers, body, timeout }) => {
+    try {
+      const response = await fetch(url, {
+        method: method.toUpperCase(),
+        headers: Object.entries(headers).filter((header): header is [string, string] => Boolean(header[1])),
+        body,
+        signal: timeout ? AbortSignal.timeout(timeout) : null,
+        redirect: 'error',
+      });
+      return { status: response.status, body: await response.text() };
+    } catch (failure) {
+      const isLate = failure instanceof DOMException && failure.name === 'TimeoutError';
+      throw new HttpFailure(isLate ? `No answer within ${timeout} ms` : (failure as Error).message);
+    }
+  },
+};

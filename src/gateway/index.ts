@@ -1,0 +1,45 @@
+export { brokerRequests } from './brokerRequests';
+export { authenticateInteractiveXts } from './brokers/xts';
+export type { GatewayRequests, XtsCancelAllBody } from './channels';
+export { fetchClient } from './fetchClient';
+export { HttpFailure } from './httpFailure';
+export { fetchInteractiveLogin } from './login';
+export { postLogin, RefusedLogin } from './loginCall';
+export { maskSecrets } from './maskSecrets';
+export {
+  fetchXtsBalance,
+  fetchXtsCancelAllOrder,
+  fetchXtsCancelOrder,
+  fetchXtsModifyOrder,
+  fetchXtsOrder,
+  fetchXtsOrderBook,
+  fetchXtsPositions,
+  fetchXtsTradeBook,
+  xtsCancelAllPayloads,
+} from './operations';
+export type {
+  ApiError,
+  ApiErrorData,
+  ApiReply,
+  ApiRequestOptions,
+  BrokerAccount,
+  BrokerServer,
+  BrokerServerKey,
+  GatewaySurroundings,
+  GreekExtraData,
+  HttpClient,
+  HttpMethod,
+  HttpReply,
+  HttpRequest,
+  LogContext,
+  LoginError,
+  LoginResult,
+  ModifyOrderRequest,
+  OrderId,
+  OrderRequest,
+  ProxyConfig,
+  TokenData,
+} from './records';
+export { callAPI } from './requestCore';
+export { BrokerServerMapper } from './servers';
+export { connectGateway } from './surroundings';

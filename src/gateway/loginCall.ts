@@ -1,0 +1,31 @@
+import type { AccountToLogIn } from './brokers/adapter';
+import { LOGIN_TIMEOUT } from './brokers/fields';
+import type { HttpReply, HttpRequest } from './records';
+import { parseBody } from './replyBody';
+import { createProxyAgent, isSuccess, statusMessage } from './requestCore';
+import { outside } from './surroundings';
+
+/** The broker answered a login with a failure. */
+export class RefusedLogin extends Error {
+  readonly status: number;
+  readonly reply: unknown;
+
+  constructor(reply: HttpReply) {
+    super(statusMessage(reply));
+    this.status = reply.status;
+    this.reply = reply.body ? parseBody(reply.body) : undefined;
+  }
+}
+
+/** For brokers whose login wants headers of its own. Such a call writes no log line. */
+export const postLogin = async <Reply>(
+  account: AccountToLogIn,
+  url: string,
+  headers: HttpRequest['headers'],
+  body: string,
+): Promise<Reply> => {
+  const client = (await createProxyAgent(account)) ?? outside().http;
+  const reply = await client.send({ method: 'post', url, headers, body, timeout: LOGIN_TIMEOUT });
+  if (!isSuccess(reply)) throw new RefusedLogin(reply);
+  return parseBody(reply.body) as Reply;
+};

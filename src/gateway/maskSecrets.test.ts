@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { toBase64 } from './base64';
+import { MASK, maskSecrets } from './maskSecrets';
+
+const cases: [name: string, given: unknown, masked: unknown][] = [
+  [
+    'a record, at any depth and in any letter case',
+    { email: 'a@b.in', list: [{ PASSWORD: 's', proxyConfig: { host: 'h', password: 's' } }] },
+    { email: 'a@b.in', list: [{ PASSWORD: MASK, proxyConfig: { host: 'h', password: MASK } }] },
+  ],
+  ['a form', 'api_key=k&api_secrets=s&x=1', `api_key=k&api_secrets=${MASK}&x=1`],
+  ['JSON after its field name', 'jData={"uid":"u","code":"s"}', `jData={"uid":"u","code":"${MASK}"}`],
+  ['JSON inside a field', { jData: '{"ucc":"u","mpin":"s"}' }, { jData: `{"ucc":"u","mpin":"${MASK}"}` }],
+  ['JSON in base64', toBase64('{"gscid":"₹","sessionId":"s"}'), `{"gscid":"₹","sessionId":"${MASK}"}`],
+  ['a session token inside a text', 'refused eyJhbGciOi.eyJzdWIi.s-_s', `refused ${MASK}`],
+  [
+    'a one-time code in an address',
+    'https://h/pavona/broker_token/create-angle-one/7/123456',
+    `https://h/pavona/broker_token/create-angle-one/7/${MASK}`,
+  ],
+  ['what has no secret', { a: 'x = 1', b: null, c: 2, d: '{no' }, { a: 'x = 1', b: null, c: 2, d: '{no' }],
+];
+
+test.each(cases)('masks %s', (_name, given, masked) => {
+  expect(maskSecrets(given)).toEqual(masked);
+});
+
+test('leaves the record itself alone and copies a cycle as a cycle', () => {
+  const account: Record<string, unknown> = { id: 1, token: 's' };
+  account.self = account;
+
+  const masked = maskSecrets(account);
+
+  expect(masked.self).toBe(masked);
+  expect(masked.token).toBe(MASK);
+  expect(account.token).toBe('s');
+});

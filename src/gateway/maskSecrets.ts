@@ -1,0 +1,75 @@
+import { fromBase64 } from './base64';
+
+/** Stands in a log line where a secret was. */
+export const MASK = '***';
+
+const SECRET_NAMES = [
+  ...['password', 'old_password', 'new_password', 'AccessPassword', 'pin', 'mpin'],
+  ...['totp', 'totp_secret', 'otp', 'code', 'checksum', 'request_token', 'uniqueKey'],
+  ...['secretKey', 'InteractiveSecretKey', 'MarketSecretKey', 'api_secret', 'api_secrets'],
+  ...['clientSecret', 'client_secret', 'clientSecretKey'],
+  ...['token', 'authToken', 'access_token', 'accessToken', 'refresh_token', 'refreshToken'],
+  ...['interactive_token', 'market_token', 'public_token', 'jwtToken', 'feedToken', 'sessionToken'],
+  ...['susertoken', 'sessionId', 'sid', 'Auth', 'Authorization'],
+].join('|');
+
+const SECRET_NAME = new RegExp(`^(?:${SECRET_NAMES})$`, 'i');
+const isSecret = (name: string): boolean => SECRET_NAME.test(name);
+
+/**
+ * A copy of a record, list or text in which the value of every secret field is masked, at any depth. Texts
+ * are searched, too: JSON, forms, addresses, and the base64 in which some brokers wrap their JSON.
+ */
+export const maskSecrets = <Value>(value: Value): Value => mask(value, new Map()) as Value;
+
+const mask = (value: unknown, copies: Map<object, unknown>): unknown => {
+  if (typeof value === 'string') return maskText(value);
+  if (typeof value !== 'object' || value === null) return value;
+  if (value instanceof Error) return maskText(value.message);
+  if (value instanceof Date) return value;
+
+  const known = copies.get(value);
+  if (known) return known;
+  if (Array.isArray(value)) {
+    const list: unknown[] = [];
+    copies.set(value, list);
+    for (const entry of value) list.push(mask(entry, copies));
+    return list;
+  }
+  const record: Record<string, unknown> = {};
+  copies.set(value, record);
+  for (const [name, entry] of Object.entries(value)) {
+    record[name] = isSecret(name) ? MASK : mask(entry, copies);
+  }
+  return record;
+};
+
+/** Most texts hold none of this and need no closer look. */
+const MAY_HOLD_SECRET = new RegExp(`\\b(?:${SECRET_NAMES})\\b|eyJ|create-`, 'i');
+const FORM_FIELD = /([\w-]+)=([^&\s]*)/g;
+/** Session tokens begin like this, and so does the base64 of a JSON record. */
+const ENCODED_RECORD = /eyJ[\w+/=.-]*/g;
+/** The account service takes a typed one-time code as the last part of these addresses. */
+const ONE_TIME_CODE = /(create-(?:angle-one|nirmal-bang)\/[^/\s]+\/)[^/?\s]+/g;
+
+const maskText = (text: string): string => {
+  if (!MAY_HOLD_SECRET.test(text)) return text;
+  if (text.startsWith('jData=')) return `jData=${maskText(text.slice('jData='.length))}`;
+  return maskJson(text) ?? maskParts(text);
+};
+
+const maskParts = (text: string): string =>
+  text
+    .replace(FORM_FIELD, (field, name: string) => (isSecret(name) ? `${name}=${MASK}` : field))
+    .replace(ENCODED_RECORD, (encoded) => maskJson(fromBase64(encoded)) ?? MASK)
+    .replace(ONE_TIME_CODE, `$1${MASK}`);
+
+/** Nothing when the text is no JSON record or list. */
+const maskJson = (text = ''): string | undefined => {
+  if (!/^\s*[{[]/.test(text)) return undefined;
+  try {
+    return JSON.stringify(maskSecrets(JSON.parse(text)));
+  } catch {
+    return undefined;
+  }
+};
