@@ -1,12 +1,15 @@
 import type { BrokerAccount } from '../gateway';
 import { cacheKey } from '../model/cacheKey';
-import type { AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
+import type { AccountSlTarget, FailedBrokerEntry, OrderBookReply, XtsMarketSession } from './records';
 
 /** The user's broker accounts; null while nobody is signed in. */
 export const brokerAccountsKey = cacheKey<{ data: BrokerAccount[] } | null>()('user', 'broker');
 
 export const accountSlTargetKey = (accountId: number) =>
   cacheKey<AccountSlTarget>()('broker', accountId, 'SLTarget');
+
+/** The session at the primary account's broker, as the XTS market data reads it. */
+export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', 'token');
 
 /** Account id to true while that account takes no new orders but exits. */
 export const stopOrderPlacementKey = cacheKey<Record<number, boolean>>()('stopOrderPlacement');
@@ -24,3 +27,9 @@ export const orderBookKey = (accountId: number) =>
 
 /** Account whose day the MTM history window shows. */
 export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');
+
+/** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */
+export const customOrderMutationKey = (side: 'buy' | 'sell', key: unknown) =>
+  ['xts', 'interactive', side, key] as const;
+export const exitMultiplePositionsMutationKey = ['xts', 'interactive', 'exitMultiplePositions'] as const;
+export const reconcileMutationKey = ['reconcileEngine'] as const;

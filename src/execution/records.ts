@@ -1,7 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { BrokerAccount, LogContext, OrderRequest } from '../gateway';
+import type { BrokerAccount, LogContext, OrderRequest, TokenData } from '../gateway';
 import type { BrokersAlias, InstrumentId } from '../model';
 import type { PositionsStoryRow } from '../orderupdates';
+
+/** The account of paper trading. */
+export const PAPER_ACCOUNT_ID = -1;
 
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {
@@ -46,6 +49,8 @@ export interface OrderResult {
   result: { data: unknown };
   /** Broker kind whose form `result` has. */
   brokerAlias: BrokersAlias;
+  /** When the answer came, in milliseconds since 1970. */
+  arrivedAt: number;
 }
 
 /** One order of one account that has not been sent yet. */
@@ -112,6 +117,15 @@ export interface FailedBrokerEntry {
 export interface AccountSlTarget {
   sl?: number | null;
   target?: number | null;
+}
+
+/** The primary account's session together with what names the user there. */
+export interface XtsMarketSession extends TokenData {
+  market_url?: string;
+  client_code?: string;
+  marketUserId?: string;
+  interactiveUserId?: string;
+  interactiveApiKey?: string;
 }
 
 /** New copy multipliers of one family account; null lets the base multiplier apply. */

@@ -1,0 +1,1 @@
+export { getExchangeDataByExchangeId, getExchangeId } from '../model/page';

@@ -1,0 +1,39 @@
+import { type QueryClient, useQuery } from '@tanstack/react-query';
+import type { BrokerAccount } from '../gateway';
+import { askBroker } from '../gateway/page';
+import { accountLabel, BrokersAlias, primaryBrokerKey } from '../model';
+import { logError } from '../shell/logging/page';
+import { orderBookKey } from './keys';
+import { type OrderBookReply, PAPER_ACCOUNT_ID } from './records';
+
+/** The paper orders of a primary account are kept apart from those at its broker. */
+const bookHolder = (account: BrokerAccount): BrokerAccount =>
+  account.isPaperTrade ? { ...account, brokerName: BrokersAlias.PAPERTRADE, id: PAPER_ACCOUNT_ID } : account;
+
+export const loadOrderBook = (broker: BrokerAccount): Promise<OrderBookReply> =>
+  askBroker('fetchXtsOrderBook', { reqPayload: { clientId: broker.client_code }, broker });
+
+export const useXtsOrderBook = (broker: BrokerAccount) => {
+  const holder = bookHolder(broker);
+  return useQuery({
+    queryKey: orderBookKey(holder.id),
+    queryFn: () => loadOrderBook(holder),
+    enabled: Boolean(holder.token) || holder.brokerName === BrokersAlias.PAPERTRADE,
+  });
+};
+
+/** Puts the broker's own order book in place of the cached one, which stays when the broker does not answer. */
+export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount): Promise<void> => {
+  const holder = bookHolder(broker);
+  try {
+    cache.setQueryData(orderBookKey(holder.id), await loadOrderBook(holder));
+  } catch (failure) {
+    logError('Error loading the order book', { account: accountLabel(broker), failure });
+  }
+};
+
+/** Reloads the primary's order book; after paper orders, so that the paper positions follow. */
+export const verifyOrder = async (cache: QueryClient): Promise<void> => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (primary) await refreshOrderBook(cache, primary);
+};

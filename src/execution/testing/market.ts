@@ -1,0 +1,86 @@
+import type { UserSettings } from '../../app';
+import type { BrokerAccount } from '../../gateway';
+import type { InstrumentId } from '../../model';
+import type { PositionsStoryRow } from '../../orderupdates';
+import type { ListOf } from '../buildRequest';
+import type { OrderTicket } from '../records';
+import { type OrderSnapshot, primaryOf } from '../snapshot';
+
+/** NIFTY stands at 24500; its lot is 65, an order takes at most 1755. */
+export const CALL = 'NIFTY 29DEC2026 CE 24500';
+export const CALL_ID = 40_500;
+
+export const ticketOf = (fields: Partial<OrderTicket> = {}): OrderTicket => ({
+  queryClient: undefined as never,
+  instrumentID: CALL_ID,
+  strikePrice: 24_500,
+  orderQuantity: 65,
+  type: 'CE',
+  instrumentName: 'NIFTY',
+  orderSide: 'BUY',
+  tradingSymbol: CALL,
+  ...fields,
+});
+
+export const accountOf = (id: number, fields: Partial<BrokerAccount> = {}): BrokerAccount => ({
+  id,
+  brokerServer: 'XTS-Other',
+  brokerName: 'xts',
+  interactiveUserId: `user${id}`,
+  copyTradeStatus: 1,
+  multiplier: 1,
+  token: { interactive_token: 'token' },
+  ...fields,
+});
+
+export const primaryAccount = (fields: Partial<BrokerAccount> = {}) =>
+  accountOf(1, { role: 'primary', ...fields });
+
+export interface MarketState {
+  settings?: UserSettings;
+  accounts?: BrokerAccount[];
+  stopped?: Record<number, boolean>;
+  atmStrike?: number;
+  /** Net quantities by account and symbol. */
+  positions?: Record<number, Record<string, number>>;
+  quotes?: Record<InstrumentId, number>;
+  lotSize?: number;
+  freezeQuantity?: number;
+}
+
+export const marketOf = ({
+  settings = {},
+  accounts = [primaryAccount()],
+  stopped = {},
+  atmStrike = 24_500,
+  positions = {},
+  quotes = { [CALL_ID]: 100 },
+  lotSize = 65,
+  freezeQuantity = 1800,
+}: MarketState = {}): OrderSnapshot => ({
+  settings,
+  isPaperMode: settings.isPaperMode === 1,
+  accounts,
+  primary: primaryOf(accounts),
+  feedBroker: primaryOf(accounts)?.brokerName,
+  stopped,
+  contracts: { NIFTY: [{ expiry: '2026-12-29T14:30:00', LotSize: lotSize, FreezeQty: freezeQuantity }] },
+  atmStrike: () => atmStrike,
+  positions: (accountId) =>
+    Object.entries(positions[accountId] ?? {}).map(
+      ([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }) as PositionsStoryRow,
+    ),
+  quote: (id) => quotes[id] ?? 0,
+  toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
+});
+
+/** Every broker lists every option: NIFTY's call of 24500 is 40500 at XTS and "Kotak 40500" at Kotak. */
+export const everyList: ListOf = (broker) => ({
+  bySymbol: (symbol) => symbol,
+  byId: () => undefined,
+  idOf: (symbol) => {
+    const id = Number(String(symbol).split(' ')[3]) + 16_000;
+    return broker === 'xts' ? id : `${broker} ${id}`;
+  },
+  brokerSymbolOf: (symbol) => `<${symbol}>`,
+});
