@@ -1,3 +1,4 @@
+export { markBrokerEnableTriggered } from './brokerEnablePulse';
 export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './keys';
 export { getLotAndFreezeQty } from './lotAndFreezeQty';
 export type {

@@ -16,7 +16,9 @@ export {
   selectMenuProps,
 } from './pieces/layout';
 export { MaterialUISwitch } from './pieces/MaterialUISwitch';
+export { NoDataFound } from './pieces/NoDataFound';
 export { NotFound } from './pieces/NotFound';
+export { SupportContact } from './pieces/SupportContact';
 export { a11yProps, TabPanel } from './pieces/TabPanel';
 export {
   type SettingStore,
@@ -28,3 +30,10 @@ export { getAppTheme } from './theme/appTheme';
 export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
 export { getPaletteTheme } from './theme/palette';
 export { ThemeProviderWithContext, useThemeContext } from './theme/ThemeProviderWithContext';
+export { usePush } from './usePush';
+export {
+  settingTabs,
+  type UtilityStore,
+  UtilityStoreProvider,
+  useUtilityStoreContext,
+} from './utilityStore';

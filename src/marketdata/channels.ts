@@ -8,7 +8,7 @@ import type {
 } from './records';
 
 /** A call to the XTS market API: the body, the market token and the full address. */
-interface XtsMarketCall<Body> {
+export interface XtsMarketCall<Body> {
   reqPayload: Body;
   authToken: string;
   marketUrl: string;

@@ -12,6 +12,9 @@ import type {
 /** The last traded price, by the instrument's id at the primary broker; absent until the first tick. */
 export const quoteKey = (id: InstrumentId) => cacheKey<number>()('instruments', 'quotes', id);
 
+/** What the server answered when it was asked for an instrument's price; 0 when there was none. */
+export const fetchedQuoteKey = (id: InstrumentId) => cacheKey<number>()('instruments', 'fetchedQuote', id);
+
 /** By the option's trading symbol. */
 export const openInterestKey = (tradingSymbol: string) =>
   cacheKey<OpenInterestRecord>()('instruments', 'oi', tradingSymbol);

@@ -12,12 +12,20 @@ export interface ClockReading {
 }
 
 const systemClock: ClockReading = { time: 0, at: 0, rate: 1 };
-let reading = systemClock;
+
+/** Pages and workers get the reading in their global scope, before their first script. */
+const scope = globalThis as { pavonaClock?: ClockReading };
 
 /** The present time in milliseconds since 1970. */
-export const now = (): number => reading.time + (Date.now() - reading.at) * reading.rate;
+export const now = (): number => {
+  const { time, at, rate } = scope.pavonaClock ?? systemClock;
+  return time + (Date.now() - at) * rate;
+};
 
 /** Lets the clock follow another one, or the system's again when nothing is given. */
 export const followClock = (other?: ClockReading): void => {
-  reading = other ?? systemClock;
+  scope.pavonaClock = other;
 };
+
+/** The UTC day, YYYY-MM-DD, under which histories are kept. */
+export const utcDay = (time = now()): string => new Date(time).toISOString().slice(0, 10);

@@ -19,14 +19,15 @@ export interface DeploymentSettings {
   app: AppSettings;
 }
 
-let current: DeploymentSettings | undefined;
+/** Pages and workers get the settings in their global scope, before their first script. */
+const scope = globalThis as { pavonaSettings?: DeploymentSettings };
 
-/** Called once at the start of every process, page and worker, before anything asks for a setting. */
+/** Called once at the start of the main process, before anything asks for a setting. */
 export const applyDeploymentSettings = (settings: DeploymentSettings): void => {
-  current = settings;
+  scope.pavonaSettings = settings;
 };
 
 export const deployment = (): DeploymentSettings => {
-  if (!current) throw new Error('The deployment settings are not loaded yet.');
-  return current;
+  if (!scope.pavonaSettings) throw new Error('The deployment settings are not loaded yet.');
+  return scope.pavonaSettings;
 };

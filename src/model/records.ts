@@ -128,6 +128,12 @@ export interface InstrumentList<Instrument> {
   byBrokerSymbol(symbol: string): Instrument | undefined;
   /** All rows of one contract, in the order of the file. `expiry` is the symbol's word: "28AUG2025". */
   ofContract(underlying: string, expiry: string): readonly Instrument[];
+  /** The broker's id of the row. */
+  idOf(row: Instrument): InstrumentId;
+  /** The program's own name of the row. */
+  symbolOf(row: Instrument): TradingSymbol;
+  /** What the broker itself calls the row. */
+  brokerSymbolOf(row: Instrument): string;
 }
 
 /** What the nine instrument files hold. */
@@ -150,6 +156,39 @@ export interface NavInsData {
   atmPrice: number | null;
   instrumentExpiry: string | null;
   instrumentName: string;
+}
+
+/** One row of the price rules form. */
+export interface PriceRuleRow {
+  /** "1", "2", ... */
+  id: string;
+  /** "1" price check, "2" price action, "3" price difference, "4" range check. */
+  selectedRollingOption: string;
+  /** For the calls: the limit of a price check, the width of a price action's band. */
+  upperBound: string;
+  /** The same for the puts. */
+  lowerBound: string;
+  /** Price difference: the strikes of both legs, "24500-NIFTY". */
+  ceStrike: string;
+  peStrike: string;
+  /** Their ids; 0 while unknown. */
+  ceInstrumentId: InstrumentId;
+  peInstrumentId: InstrumentId;
+  diffType: string;
+  difference: string;
+  /** The difference after the rule has last moved. */
+  currentDifference?: number;
+  /** Price difference: the underlying; empty for the selected one. */
+  instrumentName: string;
+  /** The strikes that a saved rule was made with while it is edited, else "0". */
+  oldCeStrike: string;
+  oldPeStrike: string;
+  /** Range check: strike offsets such as "OTM+2". */
+  from?: string;
+  to?: string;
+  /** The rule has been saved. */
+  isDisabled?: boolean;
+  errors: Record<string, string>;
 }
 
 export interface MtmPoint {

@@ -2,7 +2,7 @@ import AppBar from '@mui/material/AppBar';
 import Card from '@mui/material/Card';
 import type { MenuProps } from '@mui/material/Menu';
 import { alpha, styled } from '@mui/material/styles';
-import { brand } from '../theme/colours';
+import { brand, gray } from '../theme/colours';
 
 /** Columns of twelve that one field of the settings tabs takes, by the width of the window. */
 export const gridConfig = { xs: 12, sm: 6, md: 4, lg: 3 };
@@ -25,7 +25,7 @@ export const StyledAppBar = styled(AppBar)(({ theme }) => ({
   overflowY: 'hidden',
   color: theme.palette.text.primary,
   backgroundImage: 'none',
-  backgroundColor: theme.palette.background.paper,
+  backgroundColor: theme.palette.mode === 'dark' ? gray[800] : '#fff',
   borderBottom: `1px solid ${theme.palette.divider}`,
   boxShadow: 'none',
 }));

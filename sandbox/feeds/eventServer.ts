@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { SandboxServer } from '../http/server';
+import { type Answer, json, type ServiceRequest } from '../http/service';
+
+/** Letters of the transport's packets, revision 3. */
+const OPEN = '0';
+const CLOSE = '1';
+const PING = '2';
+const PONG = '3';
+const MESSAGE = '4';
+const UPGRADE = '5';
+const NOTHING = '6';
+
+/** Letters of the events' packets, revision 2, inside a message. */
+const CONNECT = '0';
+const DISCONNECT = '1';
+const EVENT = '2';
+const BINARY_EVENT = '5';
+
+const MESSAGE_BYTE = Buffer.from([4]);
+
+/** One connected program. */
+export interface EventClient {
+  /** What it sent with its handshake. */
+  readonly query: URLSearchParams;
+  /** Bytes travel as an attachment, everything else as JSON. */
+  emit(event: string, value?: unknown): void;
+  /** Ends the session as a server does that wants no more of it. */
+  disconnect(): void;
+  /** Cuts the line without a word. */
+  drop(): void;
+  onClose(listener: () => void): void;
+}
+
+/**
+ * Speaks Socket.IO as the XTS servers do: the revision before the third, which no newer client understands.
+ * A client begins with polling; all that it is told comes after it has moved on to a web socket.
+ */
+export interface EventServer {
+  /** Answers the polling half, below the service's path. */
+  answer(request: ServiceRequest): Answer;
+}
+
+export const openEventServer = (
+  server: SandboxServer,
+  path: string,
+  admit: (query: URLSearchParams) => boolean,
+  onClient: (client: EventClient) => void,
+): EventServer => {
+  const handshakes = new Map<string, URLSearchParams>();
+  const sockets = new WebSocketServer({ noServer: true });
+
+  const shake = (query: URLSearchParams) => {
+    const sid = randomUUID();
+    handshakes.set(sid, query);
+    return OPEN + JSON.stringify({ sid, upgrades: ['websocket'], pingInterval: 25_000, pingTimeout: 5_000 });
+  };
+
+  server.onUpgrade(path, (request, connection, head) => {
+    const query = new URL(request.url ?? '', 'http://sandbox').searchParams;
+    const polled = handshakes.get(query.get('sid') ?? '');
+    if (!polled && !admit(query)) return void connection.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
+    handshakes.delete(query.get('sid') ?? '');
+
+    sockets.handleUpgrade(request, connection, head, (socket) => {
+      answerPackets(socket, () => onClient(clientOf(socket, polled ?? query)));
+      if (polled) return;
+      socket.send(shake(query));
+      socket.send(MESSAGE + CONNECT);
+      onClient(clientOf(socket, query));
+    });
+  });
+
+  return {
+    answer: (request) => {
+      const headers = {
+        'Access-Control-Allow-Origin': request.header('origin') || '*',
+        'Access-Control-Allow-Credentials': 'true',
+      };
+      const packets = (...all: string[]): Answer => ({
+        status: 200,
+        text: all.map((packet) => `${packet.length}:${packet}`).join(''),
+        type: 'text/plain; charset=UTF-8',
+        headers,
+      });
+      if (request.query.has('sid')) {
+        return request.method === 'POST'
+          ? { status: 200, text: 'ok', type: 'text/html', headers }
+          : packets(NOTHING);
+      }
+      if (!admit(request.query))
+        return { ...json({ code: 4, message: 'Authentication error' }, 400), headers };
+      return packets(shake(request.query), MESSAGE + CONNECT);
+    },
+  };
+};
+
+const answerPackets = (socket: WebSocket, onUpgraded: () => void): void => {
+  socket.on('error', () => {});
+  socket.on('message', (data, isBinary) => {
+    const packet = isBinary ? '' : String(data);
+    if (packet.startsWith(PING)) socket.send(PONG + packet.slice(1));
+    else if (packet === UPGRADE) onUpgraded();
+    else if (packet === CLOSE || packet === MESSAGE + DISCONNECT) socket.close();
+  });
+};
+
+const clientOf = (socket: WebSocket, query: URLSearchParams): EventClient => ({
+  query,
+  emit: (event, value) => {
+    if (Buffer.isBuffer(value)) {
+      const placeholder = { _placeholder: true, num: 0 };
+      socket.send(`${MESSAGE}${BINARY_EVENT}1-${JSON.stringify([event, placeholder])}`);
+      socket.send(Buffer.concat([MESSAGE_BYTE, value]));
+    } else socket.send(MESSAGE + EVENT + JSON.stringify(value === undefined ? [event] : [event, value]));
+  },
+  disconnect: () => {
+    socket.send(MESSAGE + DISCONNECT);
+  },
+  drop: () => socket.terminate(),
+  onClose: (listener) => void socket.on('close', listener),
+});

@@ -1,0 +1,108 @@
+import type { BrokersAlias } from '../../src/model/records';
+import { expiryWord } from '../../src/model/symbols';
+import { spotsAtStart, type Underlying, underlyings } from './underlyings';
+
+/** One option contract of the simulated exchanges, with what every broker calls it. */
+export interface Contract {
+  /** The program's own symbol, such as "NIFTY 11AUG2026 CE 24500". */
+  symbol: string;
+  underlying: Underlying;
+  /** Midnight of the last trading day, local time. */
+  expiryDay: Date;
+  /** 11AUG2026 */
+  expiryWord: string;
+  type: 'CE' | 'PE';
+  strike: number;
+  ids: Record<BrokersAlias, number | string>;
+  /** The contract's symbol as each broker writes it. */
+  symbols: Record<BrokersAlias, string>;
+}
+
+const nextWeek = (day: Date, weeks = 1): Date =>
+  new Date(day.getFullYear(), day.getMonth(), day.getDate() + weeks * 7);
+
+const isLastOfMonth = (day: Date): boolean => nextWeek(day).getMonth() !== day.getMonth();
+
+/** The next five weekly expiries from a day on, and the last ones of the two months after them. */
+export const expiryDays = (from: Date, weekday: number): Date[] => {
+  const days = (weekday - from.getDay() + 7) % 7;
+  const first = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days);
+  const weeks = Array.from({ length: 18 }, (_, week) => nextWeek(first, week));
+  return [...weeks.slice(0, 5), ...weeks.slice(5).filter(isLastOfMonth).slice(0, 2)];
+};
+
+/** NIFTY2681124500CE, in the last week of a month NIFTY26AUG24500CE. */
+const exchangeSymbol = (name: string, day: Date, strikeAndType: string): string => {
+  const [dd, mon, yy] = words(day);
+  const month = '123456789OND'[day.getMonth()];
+  return name + yy + (isLastOfMonth(day) ? mon : month + dd) + strikeAndType;
+};
+
+const words = (day: Date): [day: string, month: string, year: string] => {
+  const word = expiryWord(day);
+  return [word.slice(0, 2), word.slice(2, 5), word.slice(7)];
+};
+
+const contractOf = (
+  underlying: Underlying,
+  expiryDay: Date,
+  type: 'CE' | 'PE',
+  strike: number,
+  token: number,
+): Contract => {
+  const { name, exchange } = underlying;
+  const [dd, mon, yy] = words(expiryDay);
+  const symbol = `${name} ${expiryWord(expiryDay)} ${type} ${strike}`;
+  const short = exchangeSymbol(name, expiryDay, strike + type);
+  return {
+    symbol,
+    underlying,
+    expiryDay,
+    expiryWord: expiryWord(expiryDay),
+    type,
+    strike,
+    // No two brokers share an id, so that one sent to the wrong broker is refused there.
+    ids: {
+      xts: token,
+      multitrade: 1_000_000 + token,
+      PaperTrade: 1_000_000 + token,
+      Upstox: `${exchange}_FO|${token}`,
+      Kotak: 2_000_000 + token,
+      AngleOne: 3_000_000 + token,
+      Zerodha: token * 256 + 2,
+      Greek: 5_000_000 + token,
+      Kambala: 6_000_000 + token,
+    },
+    symbols: {
+      xts: symbol,
+      multitrade: short,
+      PaperTrade: symbol,
+      Upstox: short,
+      Kotak: short,
+      AngleOne: `${name}${dd}${mon}${yy}${strike}${type}`,
+      Zerodha: short,
+      Greek: `${name} ${dd}${mon}${yy} ${type} ${strike}`,
+      Kambala: `${name}${dd}${mon}${yy}${type[0]}${strike}`,
+    },
+  };
+};
+
+const stepsEachSide = 40;
+
+/** Every contract that trades from the given time on. */
+export const listContracts = (from: number): Contract[] => {
+  let token = 40_000;
+  const contracts: Contract[] = [];
+  for (const underlying of underlyings) {
+    const { interval, expiryWeekday } = underlying;
+    const middle = Math.round(spotsAtStart[underlying.name]! / interval) * interval;
+    for (const day of expiryDays(new Date(from), expiryWeekday)) {
+      for (let step = -stepsEachSide; step <= stepsEachSide; step++) {
+        const strike = middle + step * interval;
+        contracts.push(contractOf(underlying, day, 'CE', strike, ++token));
+        contracts.push(contractOf(underlying, day, 'PE', strike, ++token));
+      }
+    }
+  }
+  return contracts;
+};

@@ -1,0 +1,107 @@
+import { EventEmitter } from 'node:events';
+import { now } from '../../src/model/clock';
+import { brokerInstrumentMappings, VIXInstrumentIDs } from '../../src/model/indexIds';
+import type { BrokersAlias, InstrumentId } from '../../src/model/records';
+import { type Random, seededRandom } from '../random';
+import { type Contract, listContracts } from './contracts';
+import { optionPrice } from './pricing';
+import { spotsAtStart } from './underlyings';
+
+/** An index or a share, whose value the market moves. */
+export interface Spot {
+  name: string;
+  value: number;
+  high: number;
+  low: number;
+  previousClose: number;
+}
+
+const minutesOfDay = (time: Date): number => time.getHours() * 60 + time.getMinutes();
+
+/** The exchanges trade from 09:15 to 15:30 on weekdays, in the time of the machine. */
+export const isTradingTime = (time = new Date(now())): boolean =>
+  time.getDay() % 6 !== 0 && minutesOfDay(time) >= 9 * 60 + 15 && minutesOfDay(time) < 15 * 60 + 30;
+
+/**
+ * The simulated market: spots that walk at random under the seed, and options priced from them. Nothing
+ * moves but by `step`, which tells so with the event `tick`. The event `day` begins a new date.
+ */
+export class Market extends EventEmitter<{ tick: []; day: [] }> {
+  readonly contracts: readonly Contract[];
+  /** By name; India VIX is "VIX". */
+  readonly spots: ReadonlyMap<string, Spot>;
+  #random: Random;
+  #ids = new Map<BrokersAlias, Map<string, Contract | Spot>>();
+  #date = new Date(now()).toDateString();
+  #symbols = new Map<BrokersAlias, Map<string, Contract>>();
+
+  constructor(seed: number, from: number) {
+    super();
+    this.setMaxListeners(0);
+    this.#random = seededRandom(seed);
+    this.contracts = listContracts(from);
+    this.spots = new Map(
+      Object.entries(spotsAtStart).map(([name, value]) => [
+        name,
+        { name, value, high: value, low: value, previousClose: value },
+      ]),
+    );
+  }
+
+  /** The contract with the program's own symbol or, for a broker, with that broker's. */
+  contract(symbol: string, broker: BrokersAlias = 'xts'): Contract | undefined {
+    let symbols = this.#symbols.get(broker);
+    if (!symbols) {
+      symbols = new Map(this.contracts.map((contract) => [contract.symbols[broker], contract]));
+      this.#symbols.set(broker, symbols);
+    }
+    return symbols.get(symbol);
+  }
+
+  /** What a broker knows by the given id. */
+  instrument(broker: BrokersAlias, id: InstrumentId): Contract | Spot | undefined {
+    let ids = this.#ids.get(broker);
+    if (!ids) {
+      ids = new Map(this.contracts.map((contract) => [String(contract.ids[broker]), contract]));
+      for (const spot of this.spots.values()) {
+        const spotId =
+          spot.name === 'VIX' ? VIXInstrumentIDs[broker] : brokerInstrumentMappings[broker][spot.name];
+        ids.set(String(spotId), spot);
+      }
+      this.#ids.set(broker, ids);
+    }
+    return ids.get(String(id));
+  }
+
+  /** The last price. */
+  price(instrument: Contract | Spot): number {
+    if ('value' in instrument) return instrument.value;
+    return optionPrice(this.spots.get(instrument.underlying.name)!.value, instrument, now());
+  }
+
+  /** Begins a new day once the clock shows another date. */
+  followDate(): void {
+    const date = new Date(now()).toDateString();
+    if (date === this.#date) return;
+    this.#date = date;
+    for (const spot of this.spots.values()) {
+      spot.previousClose = spot.value;
+      spot.high = spot.value;
+      spot.low = spot.value;
+    }
+    this.emit('day');
+  }
+
+  /** Moves every spot one random step or, with values, only the named ones. */
+  step(values?: Record<string, number>): void {
+    this.followDate();
+    for (const spot of this.spots.values()) {
+      const value = values ? values[spot.name] : spot.value * (1 + (this.#random() - 0.5) * 0.0004);
+      if (value === undefined) continue;
+      spot.value = Math.round(value * 20) / 20;
+      spot.high = Math.max(spot.high, spot.value);
+      spot.low = Math.min(spot.low, spot.value);
+    }
+    this.emit('tick');
+  }
+}

@@ -1,0 +1,105 @@
+import { afterEach, expect, it } from 'vitest';
+import { fetchXtsOrder, type OrderRequest } from '../src/gateway';
+import { catchErrors, now } from '../src/model';
+import type { Fault, Sandbox } from './index';
+import { openSandbox } from './testing/openSandbox';
+
+let sandbox: Sandbox;
+afterEach(() => sandbox.stop());
+
+const order: OrderRequest = {
+  exchangeSegment: 'NSEFO',
+  exchangeInstrumentID: 40_200,
+  tradingSymbol: '',
+  orderSide: 'BUY',
+  orderQuantity: 65,
+  orderType: 'MARKET',
+  limitPrice: 0,
+  stopPrice: 0,
+  productType: 'NRML',
+  timeInForce: 'DAY',
+  disclosedQuantity: 0,
+  clientID: '*****',
+  orderUniqueIdentifier: 'PV',
+};
+
+it('gives the same market and the same mishaps under the same seed', async () => {
+  const run = async (seed: number) => {
+    sandbox = await openSandbox({ seed });
+    sandbox.clock.stand();
+    const seen: unknown[] = [];
+    sandbox.faults.set('xts', { kind: 'refuse', chance: 0.5 });
+    for (let step = 0; step < 20; step++) {
+      sandbox.market.step();
+      seen.push(
+        sandbox.market.price(sandbox.market.contracts[199]!),
+        sandbox.faults.draw('xts', 'POST /')?.kind,
+      );
+    }
+    await sandbox.stop();
+    return seen;
+  };
+  const first = await run(7);
+  expect(await run(7)).toEqual(first);
+  expect(await run(8)).not.toEqual(first);
+});
+
+it('sets the one clock that the program and its reference go by', async () => {
+  sandbox = await openSandbox();
+  const { clock, settings } = sandbox;
+  clock.stand();
+  clock.jump('2026-08-11T09:14:00');
+  const reference = async () => {
+    const reply = await fetch(settings.shell.referenceClockUrl, { method: 'HEAD' });
+    return Date.parse(reply.headers.get('date') ?? '');
+  };
+  expect([now(), await reference()]).toEqual([new Date('2026-08-11T09:14:00').getTime(), now()]);
+  clock.referenceAhead = 301_000;
+  expect((await reference()) - now()).toBe(301_000);
+  clock.run(1_000);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(now()).toBeGreaterThan(new Date('2026-08-11T09:14:40').getTime());
+  await sandbox.stop();
+  expect(Math.abs(now() - Date.now())).toBeLessThan(1_000);
+});
+
+it.each<[kind: Fault['kind'], arrived: number, statusCode: number | undefined]>([
+  ['refuse', 0, 400],
+  ['dropRequest', 0, undefined],
+  ['dropReply', 1, undefined],
+])('%s: the order has reached the broker %i times', async (kind, arrived, statusCode) => {
+  sandbox = await openSandbox();
+  const client = sandbox.exchange.account('XTS1');
+  const account = sandbox.brokerAccount(client);
+  sandbox.faults.set('xts', {
+    kind,
+    on: 'POST /xts/interactive/orders',
+    times: 1,
+    message: 'have reached max limit',
+  });
+  const failure = await fetchXtsOrder(order, account).catch(catchErrors);
+  expect(failure).toMatchObject({ isError: true });
+  expect((failure as { statusCode?: number }).statusCode).toBe(statusCode);
+  expect(client.orders).toHaveLength(arrived);
+  await fetchXtsOrder(order, account);
+  expect(client.orders).toHaveLength(arrived + 1);
+});
+
+it('answers late, in nonsense, and again after a restart', async () => {
+  sandbox = await openSandbox();
+  const client = sandbox.exchange.account('XTS1');
+  const account = sandbox.brokerAccount(client);
+  sandbox.faults.set('xts', { kind: 'late', delay: 60, times: 1 });
+  const start = performance.now();
+  await fetchXtsOrder(order, account);
+  expect(performance.now() - start).toBeGreaterThan(55);
+
+  sandbox.faults.set('xts', { kind: 'garbage', times: 1 });
+  expect((await fetchXtsOrder(order, account)).data).toEqual(expect.any(String));
+
+  const restart = sandbox.server.restart(50);
+  await expect(fetchXtsOrder(order, account)).rejects.toBeTruthy();
+  await restart;
+  await fetchXtsOrder(order, account);
+  expect(client.orders).toHaveLength(3);
+});

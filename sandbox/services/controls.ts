@@ -1,0 +1,56 @@
+import { oneTimeCode } from '../exchange/oneTimeCode';
+import type { Fault } from '../http/faults';
+import { failure, json, type Service, serviceOf } from '../http/service';
+import type { Sandbox } from '../index';
+
+/** The sandbox's own switches, for a test in another process and for a developer at a terminal. */
+export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
+  const { clock, market, exchange, faults, server } = sandbox;
+  return serviceOf(
+    'sandbox',
+    {
+      'GET /clock': () => json(clock.reading()),
+      'POST /clock': (request) => {
+        const { time, rate, referenceAhead } = request.json();
+        if (time !== undefined) clock.jump(time as number | string);
+        if (rate !== undefined) clock.run(Number(rate));
+        if (referenceAhead !== undefined) clock.referenceAhead = Number(referenceAhead);
+        return json(clock.reading());
+      },
+      /** One move: at random or, with {"NIFTY": 24600}, to where it says. */
+      'POST /market': (request) => {
+        market.step(request.text ? (request.json() as Record<string, number>) : undefined);
+        return json(Object.fromEntries([...market.spots.values()].map(({ name, value }) => [name, value])));
+      },
+      /** Every client: how the program logs in as it, what it ordered and what it holds. */
+      'GET /clients': () =>
+        json(
+          [...exchange.accounts.values()].map((account) => ({
+            broker: account.broker,
+            ...account.credentials,
+            oneTimeCode: oneTimeCode(account),
+            orders: account.orders.map(({ contract, ...order }) => ({ ...order, symbol: contract.symbol })),
+            holdings: account.holdings(),
+          })),
+        ),
+      /** {"service": "xts", "kind": "dropReply", "on": "POST /xts/interactive/orders", "times": 1} */
+      'POST /faults': (request) => {
+        const { service, ...fault } = request.json();
+        faults.set(String(service), fault as unknown as Fault);
+        return json({});
+      },
+      'DELETE /faults': () => {
+        faults.clear();
+        return json({});
+      },
+      'POST /restart': (request) => {
+        const { absence } = request.json();
+        setImmediate(() => void server.restart(Number(absence)));
+        return json({});
+      },
+      'GET /mails': () => json(sandbox.mails),
+      'GET /logs': () => json(sandbox.logs),
+    },
+    (message, status = 400) => failure(status, message),
+  );
+};

@@ -1,0 +1,100 @@
+import Box from '@mui/material/Box';
+import CssBaseline from '@mui/material/CssBaseline';
+import { QueryClientProvider } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useLocation } from 'react-router';
+import {
+  createQueryCache,
+  getUserData,
+  setupIndexMetricsPersistenceInterval,
+  setupMtmPersistenceInterval,
+} from '../../model/page';
+import { inDesktop, ipcBridge } from '../../shell/bridge/page';
+import { useLoading } from '../overlays';
+import { keepReferralCode } from '../referralCode';
+import { AppRoutes } from './AppRoutes';
+import { ContextProviders } from './ContextProviders';
+import { FloatingCommunityButton } from './footer/FloatingCommunityButton';
+import { Footer } from './footer/Footer';
+import { TimeSyncGateManager } from './guards/TimeSyncGate';
+import { DownloadProgressModal } from './pushes/DownloadProgressModal';
+import { ServiceUnreachable } from './ServiceUnreachable';
+import { forgetUser, loadAccount, type StartupOutcome } from './startupLoad';
+import { AppNav } from './topBar/AppNav';
+
+const queryClient = createQueryCache();
+
+/** On these pages nobody trades yet; they stand alone. */
+const ACCOUNT_PAGES = ['/login', '/register', '/forget-password', '/verify', '/'];
+
+export const App = () => {
+  const { pathname } = useLocation();
+  const [startup, setStartup] = useState<'loading' | StartupOutcome>('loading');
+  const [resetKey, setResetKey] = useState(0);
+  const { appendLoading, removeLoading } = useLoading();
+  const { access_token } = getUserData();
+
+  const load = async () => {
+    const outcome = await loadAccount(queryClient);
+    ipcBridge()?.send('removeLoading');
+    removeLoading();
+    setStartup(outcome);
+  };
+
+  const runStartupPreload = () => {
+    setStartup('loading');
+    return load();
+  };
+
+  const start = useEffectEvent(() => {
+    appendLoading();
+    void load();
+    const stopFlushes = [
+      setupMtmPersistenceInterval(queryClient),
+      setupIndexMetricsPersistenceInterval(queryClient),
+    ];
+    try {
+      keepReferralCode(location.search);
+    } catch (failure) {
+      console.error('Error initializing referral tracking:', failure);
+    }
+    return () => {
+      for (const stop of stopFlushes) stop();
+    };
+  });
+  useEffect(() => start(), []);
+
+  if (startup === 'loading') return null;
+  if (startup === 'unreachable') {
+    const signInAgain = () => {
+      forgetUser(queryClient);
+      setStartup('signedOut');
+    };
+    return (
+      <QueryClientProvider client={queryClient}>
+        <ServiceUnreachable onRetry={load} onSignInAgain={signInAgain} />
+      </QueryClientProvider>
+    );
+  }
+
+  const isAccountPage = ACCOUNT_PAGES.includes(pathname);
+  return (
+    <QueryClientProvider client={queryClient}>
+      <ContextProviders resetKey={resetKey}>
+        <CssBaseline />
+        <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh' }}>
+          {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
+          <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
+          {inDesktop() && (
+            <>
+              <DownloadProgressModal preloadAPI={runStartupPreload} />
+              <TimeSyncGateManager />
+            </>
+          )}
+          {pathname === '/dashboard' && <FloatingCommunityButton />}
+          {!isAccountPage && <Footer />}
+        </Box>
+      </ContextProviders>
+    </QueryClientProvider>
+  );
+};

@@ -1,0 +1,38 @@
+import Button from '@mui/material/Button';
+import { useState } from 'react';
+import { ErrorBoundary } from './guards/ErrorBoundary';
+import { FullPageMessage } from './guards/FullPageMessage';
+
+interface ServiceUnreachableProps {
+  onRetry: () => Promise<void>;
+  onSignInAgain: () => void;
+}
+
+/**
+ * Stands in place of every screen while nobody knows the user's accounts: the screens would take the user for a
+ * paper trader and delete the rules of the real accounts.
+ */
+export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachableProps) => {
+  const [isRetrying, setIsRetrying] = useState(false);
+  const retry = async () => {
+    setIsRetrying(true);
+    await onRetry();
+    setIsRetrying(false);
+  };
+  return (
+    <ErrorBoundary>
+      <FullPageMessage
+        mark="🔌"
+        title="The account service cannot be reached"
+        text="Your sign-in and your rules are still here. Try again in a moment. Signing in again deletes the rules, stop losses and targets that are stored on this computer."
+      >
+        <Button variant="outlined" disabled={isRetrying} onClick={onSignInAgain}>
+          Sign in again
+        </Button>
+        <Button variant="contained" autoFocus loading={isRetrying} onClick={retry}>
+          Retry
+        </Button>
+      </FullPageMessage>
+    </ErrorBoundary>
+  );
+};

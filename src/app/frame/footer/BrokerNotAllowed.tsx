@@ -1,0 +1,69 @@
+import Language from '@mui/icons-material/Language';
+import Button from '@mui/material/Button';
+import Stack from '@mui/material/Stack';
+import Typography from '@mui/material/Typography';
+import { useQueryClient } from '@tanstack/react-query';
+import { useNavigate } from 'react-router';
+import { NoSupport } from '../../../content/page';
+import { deployment } from '../../../model';
+import { inDesktop, ipcBridge } from '../../../shell/bridge/page';
+import { readable } from '../../theme/colours';
+import { forgetUser } from '../startupLoad';
+import { ButtonRow, InstallerButtons } from './installerButtons';
+
+/** For the desktop program, which cannot serve the broker either: the same pages in the system's browser. */
+export const BrowserSection = () => {
+  const { webAddress } = deployment().app;
+  return (
+    webAddress && (
+      <ButtonRow>
+        <Button
+          variant="contained"
+          startIcon={<Language />}
+          onClick={() => void ipcBridge()?.invoke('redirectToBrowser', webAddress)}
+        >
+          Open In Browser
+        </Button>
+      </ButtonRow>
+    )
+  );
+};
+
+export const DownloadSection = () => (
+  <InstallerButtons windows="Download for Windows" macOS="Download for macOS" />
+);
+
+/** Where an account leads that cannot be served in this surrounding. */
+export const BrokerNotAllowed = () => {
+  const cache = useQueryClient();
+  const navigate = useNavigate();
+  const { webAddress } = deployment().app;
+  const logOut = () => {
+    forgetUser(cache);
+    navigate('/');
+  };
+  const otherPlace = inDesktop()
+    ? webAddress && `Please use Pavona on ${new URL(webAddress).host} `
+    : 'Please use our Desktop App.  ';
+  return (
+    <Stack component="main" sx={{ flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, p: 3 }}>
+      <NoSupport />
+      <Typography component="p" sx={{ color: 'text.secondary', textAlign: 'center' }}>
+        Broker is not eligible for the {inDesktop() ? 'Desktop App' : 'Web Browser'}.{' '}
+        {otherPlace && `${otherPlace}or `}
+        <Button
+          variant="text"
+          size="small"
+          onClick={logOut}
+          sx={({ palette: { mode } }) => ({
+            color: readable.error(mode),
+            '&:hover': { color: mode === 'dark' ? 'lightcoral' : 'darkred' },
+          })}
+        >
+          Logout
+        </Button>
+      </Typography>
+      {inDesktop() ? <BrowserSection /> : <DownloadSection />}
+    </Stack>
+  );
+};

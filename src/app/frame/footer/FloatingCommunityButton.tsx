@@ -1,0 +1,57 @@
+import Close from '@mui/icons-material/Close';
+import Phone from '@mui/icons-material/Phone';
+import SupportAgent from '@mui/icons-material/SupportAgent';
+import Telegram from '@mui/icons-material/Telegram';
+import WhatsApp from '@mui/icons-material/WhatsApp';
+import SpeedDial from '@mui/material/SpeedDial';
+import SpeedDialAction from '@mui/material/SpeedDialAction';
+import SpeedDialIcon from '@mui/material/SpeedDialIcon';
+import { type ReactNode, useState } from 'react';
+import { deployment } from '../../../model';
+import { SupportDialog } from './SupportDialog';
+
+interface Action {
+  name: string;
+  icon: ReactNode;
+  run: () => void;
+}
+
+const openPage = (name: string, icon: ReactNode, address: string | undefined): Action[] =>
+  address ? [{ name, icon, run: () => void window.open(address, '_blank', 'noopener') }] : [];
+
+export const FloatingCommunityButton = () => {
+  const [isOpen, setIsOpen] = useState(false);
+  const [isSupportOpen, setIsSupportOpen] = useState(false);
+  const { whatsAppCommunityAddress, telegramChannelAddress } = deployment().app;
+  const actions: Action[] = [
+    ...openPage('WhatsApp', <WhatsApp />, whatsAppCommunityAddress),
+    ...openPage('Telegram', <Telegram />, telegramChannelAddress),
+    { name: 'Support', icon: <Phone />, run: () => setIsSupportOpen(true) },
+  ];
+  return (
+    <>
+      <SpeedDial
+        ariaLabel="Community and Support Links"
+        icon={<SpeedDialIcon icon={<SupportAgent />} openIcon={<Close />} />}
+        open={isOpen}
+        onOpen={() => setIsOpen(true)}
+        onClose={() => setIsOpen(false)}
+        // The actions are wider than the button, which stands in their middle, 5 px from the edge.
+        sx={{ position: 'fixed', bottom: 5, left: 0, '& > .MuiFab-root': { width: 45, height: 45 } }}
+      >
+        {actions.map(({ name, icon, run }) => (
+          <SpeedDialAction
+            key={name}
+            icon={icon}
+            onClick={() => {
+              setIsOpen(false);
+              run();
+            }}
+            slotProps={{ tooltip: { title: name, placement: 'right' } }}
+          />
+        ))}
+      </SpeedDial>
+      <SupportDialog open={isSupportOpen} setOpen={setIsSupportOpen} />
+    </>
+  );
+};

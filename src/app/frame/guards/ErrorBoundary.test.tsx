@@ -1,0 +1,96 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { logError } from '../../../shell/logging/page';
+import { userDataKey } from '../../keys';
+import { ErrorBoundary } from './ErrorBoundary';
+
+vi.mock('../../../shell/logging/page', () => ({ logError: vi.fn() }));
+
+const reload = vi.fn();
+const Broken = () => {
+  throw new Error('cannot be drawn');
+};
+
+const open = (page = <p>Page</p>) => {
+  const cache = new QueryClient();
+  cache.setQueryData(userDataKey, { data: { email: 'a@b.in' } });
+  render(
+    <QueryClientProvider client={cache}>
+      <ErrorBoundary>{page}</ErrorBoundary>
+    </QueryClientProvider>,
+  );
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('location', { ...location, reload });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const fail = (error: unknown, message = '') =>
+  act(
+    () => void window.dispatchEvent(new ErrorEvent('error', { error, message, filename: 'x.js', lineno: 3 })),
+  );
+
+it('replaces the page after an uncaught error, and logs it with its user', () => {
+  open();
+  const error = Object.assign(new Error('no quote'), { status: 502 });
+  fail(error);
+  expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
+  expect(screen.queryByText('Page')).toBeNull();
+  expect(logError).toHaveBeenCalledExactlyOnceWith('502 User a@b.in Encountered no quote', error);
+});
+
+it('replaces the page when a part of it cannot be drawn', () => {
+  open(<Broken />);
+  expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
+  expect(logError).toHaveBeenCalledExactlyOnceWith(
+    'Unknown Status User a@b.in Encountered cannot be drawn',
+    expect.any(Error),
+  );
+});
+
+it('goes on while the browser only measures again', () => {
+  open();
+  fail(null, 'ResizeObserver loop completed with undelivered notifications.');
+  expect(screen.getByText('Page')).toBeTruthy();
+  expect(logError).not.toHaveBeenCalled();
+});
+
+it('only logs a rejection that nobody has handled', () => {
+  open();
+  for (const [reason, text] of [
+    ['{"password":"hunter2"}', '{"password":"***"}'],
+    [undefined, 'Unknown Error'],
+  ]) {
+    const event = Object.assign(new Event('unhandledrejection', { cancelable: true }), { reason });
+    window.dispatchEvent(event);
+    expect(event.defaultPrevented).toBe(true);
+    expect(vi.mocked(logError).mock.lastCall?.[0]).toBe(`Unknown Status User a@b.in Encountered ${text}`);
+  }
+  expect(screen.getByText('Page')).toBeTruthy();
+});
+
+it('stands in for the page while there is no network, and loads it anew afterwards', () => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  open();
+  expect(screen.getByRole('heading').textContent).toBe('No Internet Connection');
+  act(() => void window.dispatchEvent(new Event('online')));
+  expect(reload).toHaveBeenCalledOnce();
+});
+
+it('shows that the network is gone, even after an error', () => {
+  open();
+  fail(new Error('x'));
+  act(() => void window.dispatchEvent(new Event('offline')));
+  expect(screen.getByRole('heading').textContent).toBe('No Internet Connection');
+  expect(logError).toHaveBeenLastCalledWith('User went Offline a@b.in', { email: 'a@b.in' });
+});

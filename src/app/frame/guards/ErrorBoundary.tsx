@@ -1,0 +1,111 @@
+import Button from '@mui/material/Button';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { Component, type ReactNode } from 'react';
+import { maskSecrets } from '../../../gateway';
+import { logError } from '../../../shell/logging/page';
+import { userDataKey } from '../../keys';
+import { FullPageMessage } from './FullPageMessage';
+
+const refreshButton = (
+  <Button variant="contained" autoFocus onClick={() => location.reload()}>
+    Refresh Page
+  </Button>
+);
+
+const offlineScreen = (
+  <FullPageMessage
+    mark="📶❌"
+    title="No Internet Connection"
+    text="Please check your internet and try again."
+  >
+    {refreshButton}
+  </FullPageMessage>
+);
+
+const errorScreen = (
+  <FullPageMessage
+    mark="⚠️"
+    title="Oops! Something went wrong."
+    text="We encountered an error. Please try refreshing the page."
+  >
+    {refreshButton}
+  </FullPageMessage>
+);
+
+interface GuardProps {
+  cache: QueryClient;
+  children: ReactNode;
+}
+
+class Guard extends Component<GuardProps, { hasSeenError: boolean; isOffline: boolean }> {
+  override state = { hasSeenError: false, isOffline: !navigator.onLine };
+
+  static getDerivedStateFromError = () => ({ hasSeenError: true });
+
+  override componentDidMount() {
+    addEventListener('error', this.onError);
+    addEventListener('unhandledrejection', this.onRejection);
+    addEventListener('offline', this.onOffline);
+    addEventListener('online', this.onOnline);
+  }
+
+  override componentWillUnmount() {
+    removeEventListener('error', this.onError);
+    removeEventListener('unhandledrejection', this.onRejection);
+    removeEventListener('offline', this.onOffline);
+    removeEventListener('online', this.onOnline);
+  }
+
+  /** Of errors that a component throws while it is drawn the window hears nothing. */
+  override componentDidCatch(error: unknown) {
+    this.report(error, 'Unknown Error');
+  }
+
+  get profile() {
+    return this.props.cache.getQueryData(userDataKey)?.data;
+  }
+
+  report(failure: unknown, otherwise: string, record: unknown = failure) {
+    const { status, message } = Object(failure) as { status?: unknown; message?: unknown };
+    const what = maskSecrets(String(message || otherwise));
+    logError(
+      `${status || 'Unknown Status'} User ${this.profile?.email ?? ''} Encountered ${what}`,
+      record instanceof Object ? record : { message: record },
+    );
+  }
+
+  onError = ({ error, message, filename, lineno }: ErrorEvent) => {
+    // The browser's way to say that it measures again in the next frame. Nothing has failed.
+    if (message.startsWith('ResizeObserver loop')) return;
+    this.setState({ hasSeenError: true });
+    this.report(error, message || 'Unknown Error', error ?? { message, filename, lineno });
+    console.error(error ?? message);
+  };
+
+  onRejection = (event: PromiseRejectionEvent) => {
+    const { reason } = event;
+    this.report(reason, String(reason ?? '') || 'Unknown Error');
+    console.error('Unhandled promise rejection:', reason);
+    event.preventDefault();
+  };
+
+  onOffline = () => {
+    this.setState({ isOffline: true });
+    logError(`User went Offline ${this.profile?.email ?? ''}`, this.profile ?? {});
+  };
+
+  onOnline = () => {
+    this.setState({ isOffline: false });
+    location.reload();
+  };
+
+  override render() {
+    if (this.state.isOffline) return offlineScreen;
+    return this.state.hasSeenError ? errorScreen : this.props.children;
+  }
+}
+
+/** Logs what fails unnoticed, and replaces the page after an uncaught error and while the network is down. */
+export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
+  <Guard cache={useQueryClient()}>{children}</Guard>
+);

@@ -1,0 +1,1 @@
+export { rendererEntry } from './rendererEntry';

@@ -1,0 +1,153 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { brokerAccountsKey, stopOrderPlacementKey } from '../../../execution';
+import type { BrokerAccount } from '../../../gateway';
+import {
+  applyDeploymentSettings,
+  type DeploymentSettings,
+  storedAccessToken,
+  storedEmail,
+} from '../../../model';
+import {
+  clearAllLocalStorageData,
+  getStoredValue,
+  getUserData,
+  InstrumentStoreProvider,
+  setLocalStorageData,
+} from '../../../model/page';
+import { storedAtmEntryRules } from '../../../rules';
+import { isBrokerEnableTriggredKey } from '../../keys';
+import { openDesktop } from '../../testing/desktop';
+import { DownloadProgressModal } from './DownloadProgressModal';
+
+const accounts = [
+  { id: 1, brokerName: 'xts', role: 'primary' },
+  { id: 12, brokerName: 'xts', interactiveUserId: 'AB12', multiplier: 2, nifty_multiplier: 3 },
+] as unknown as BrokerAccount[];
+
+const executeSafeExit = vi.hoisted(() => vi.fn());
+vi.mock('../../../execution/page', async (original) => ({
+  ...(await original<object>()),
+  useSafeExit: () => ({ executeSafeExit, failedBrokers: [] }),
+}));
+
+let cache: QueryClient;
+let desktop: ReturnType<typeof openDesktop>;
+const preloadAPI = vi.fn(async () => {});
+const reload = vi.fn();
+
+const userOf: Record<string, string> = { 'mine-anew': 'me@x.in', foreign: 'you@x.in' };
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('location', { ...location, reload });
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('offline')));
+  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  applyDeploymentSettings({
+    model: { storeHashKey: '0123456789ABCDEF0123' },
+    logging: {},
+  } as DeploymentSettings);
+  setLocalStorageData(storedAccessToken, 'mine');
+  setLocalStorageData(storedEmail, 'Me@x.in');
+  setLocalStorageData(storedAtmEntryRules, { data: [] });
+  desktop = openDesktop({
+    updateUserBrokerCredentials: () => ({ data: { data: accounts } }),
+    updateMultipleUserBrokerCredentials: () => ({ data: { data: accounts } }),
+    fetchBrokerCredentials: () => ({ data: { data: accounts } }),
+    userPreload: (token) => {
+      if (!userOf[token]) throw new Error('refused');
+      return { data: { user_data: { email: userOf[token] } } };
+    },
+  });
+  cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: accounts });
+  render(
+    <QueryClientProvider client={cache}>
+      <InstrumentStoreProvider>
+        <DownloadProgressModal preloadAPI={preloadAPI} />
+      </InstrumentStoreProvider>
+    </QueryClientProvider>,
+  );
+});
+
+afterEach(() => {
+  cleanup();
+  expect(desktop.listening()).toBe(0);
+  desktop.close();
+  clearAllLocalStorageData();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+it('looks for an update once, and shows its download as soon as there is some', async () => {
+  expect(desktop.invoke.mock.calls.filter(([channel]) => channel === 'check-update')).toHaveLength(1);
+  const progress = { transferred: 0, total: 2 ** 20, bytesPerSecond: 0 };
+  act(() => desktop.push('download-progress', { ...progress, percent: 0 }));
+  expect(screen.queryByRole('dialog')).toBeNull();
+  act(() => desktop.push('download-progress', { ...progress, percent: 50 }));
+  await userEvent.keyboard('{Escape}');
+  expect(screen.getByRole('dialog', { name: 'Downloading Update' }).textContent).toContain('50%0 / 1 MB');
+});
+
+it('exits an account once, however often it is asked', () => {
+  for (const _ of [1, 2]) desktop.push('execute-exit', accounts[1]!);
+  expect(executeSafeExit).toHaveBeenCalledExactlyOnceWith(accounts[1]);
+  expect(cache.getQueryData(stopOrderPlacementKey)).toEqual({ 12: true });
+});
+
+describe('multipliers changed in another window', () => {
+  const saved = (channel: string) =>
+    desktop.invoke.mock.calls.flatMap(([name, call]) =>
+      name === channel ? [(call as { reqPayload: unknown }).reqPayload] : [],
+    );
+
+  it('clears what is null and leaves alone what is absent', async () => {
+    desktop.push('broker-multiplier', { id: 12, nifty_multiplier: null });
+    await waitFor(() => expect(cache.getQueryData(isBrokerEnableTriggredKey)).toBe(true));
+    expect(saved('updateUserBrokerCredentials')).toEqual([{ id: 12, nifty_multiplier: null }]);
+  });
+
+  it('saves several accounts with one call', async () => {
+    const items = [{ id: 12, multiplier: 4 }];
+    desktop.push('broker-multiplier', items);
+    desktop.push('broker-multiplier', { data: [] });
+    await waitFor(() => expect(saved('updateMultipleUserBrokerCredentials')).toEqual([{ data: items }]));
+  });
+});
+
+describe('a link that signs in', () => {
+  const follow = (token: string) =>
+    act(async () => desktop.push('deeplink-url', `pavona://open?access_token=${token}`));
+
+  it('goes on with a new token of the same user', async () => {
+    await follow('mine-anew');
+    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    expect(preloadAPI).toHaveBeenCalledOnce();
+    expect(getUserData().access_token).toBe('mine-anew');
+    expect(getStoredValue(storedAtmEntryRules)).toEqual({ data: [] });
+  });
+
+  it('asks before it puts another user in the place of this one, and takes none of the rules along', async () => {
+    await follow('foreign');
+    expect(getUserData().access_token).toBe('mine');
+    await userEvent.click(await screen.findByRole('button', { name: 'Switch user' }));
+    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    expect(getUserData().access_token).toBe('foreign');
+    expect(getStoredValue(storedAtmEntryRules)).toBeNull();
+  });
+
+  it.each(['refused', ''])('changes nothing with the token "%s"', async (token) => {
+    await follow(token);
+    expect(getUserData().access_token).toBe('mine');
+    expect(preloadAPI).not.toHaveBeenCalled();
+  });
+
+  it('is never printed', async () => {
+    await act(async () => desktop.push('deeplink-url', 'pavona://[?access_token=secret'));
+    expect(console.error).toHaveBeenCalledWith('Invalid URL:', expect.anything());
+    expect(String(vi.mocked(console.error).mock.calls)).not.toContain('secret');
+  });
+});

@@ -1,0 +1,66 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { Suspense, useEffect, useState } from 'react';
+import { mtmHistoryAccountKey, stopOrderPlacementKey } from '../../../execution';
+import { useManualReconcile, useSafeExit } from '../../../execution/page';
+import type { BrokerAccount } from '../../../gateway';
+import { noteSubscriptionLimit } from '../../../gateway/page';
+import { ipcBridge } from '../../../shell/bridge/page';
+import { logError, logInfo } from '../../../shell/logging/page';
+import { usePush } from '../../usePush';
+import { SafeExitErrorDialog } from '../screens';
+import { UpdateDialog } from './UpdateDialog';
+import { type UpdateProgressView, viewProgress } from './updateProgress';
+import { useBrokerMultiplierUpdate } from './useBrokerMultiplierUpdate';
+import { useDeepLinkLogin } from './useDeepLinkLogin';
+
+const reload = () => location.reload();
+
+/** Carries out what the main process pushes to the main window, and shows the update that it downloads. */
+export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promise<void> }) => {
+  const cache = useQueryClient();
+  const [progress, setProgress] = useState<UpdateProgressView | null>(null);
+  const { reconcile } = useManualReconcile();
+  const { executeSafeExit, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
+  const handleBrokerMultiplierUpdate = useBrokerMultiplierUpdate();
+  const { handleDeepLink, question } = useDeepLinkLogin(preloadAPI);
+
+  const exitOnce = (account: BrokerAccount) => {
+    if (cache.getQueryData(stopOrderPlacementKey)?.[account.id]) return;
+    cache.setQueryData(stopOrderPlacementKey, (stopped) => ({ ...stopped, [account.id]: true }));
+    executeSafeExit(account);
+  };
+
+  usePush('ErrorLog', ({ level, message, data }) => {
+    if (level === 'error') logError(message, data);
+    else if (level === 'info') logInfo(message, data);
+  });
+  usePush('xts-subscription-notify', ({ remainingLimit }) => noteSubscriptionLimit(remainingLimit));
+  usePush('refresh-app', reload);
+  usePush('refresh-page', reload);
+  usePush('mtmhistory-selected-broker', (id) => cache.setQueryData(mtmHistoryAccountKey, Number(id)));
+  usePush('auto-reconcile', reconcile);
+  usePush('execute-exit', exitOnce);
+  usePush('broker-multiplier', handleBrokerMultiplierUpdate);
+  usePush('download-progress', (news) => setProgress(viewProgress(news)));
+  usePush('deeplink-url', handleDeepLink);
+
+  useEffect(() => {
+    ipcBridge()?.invoke('check-update').then(console.log, console.error);
+  }, []);
+
+  return (
+    <>
+      <UpdateDialog progress={progress} />
+      {question}
+      {failedBrokers.length > 0 && (
+        <Suspense>
+          <SafeExitErrorDialog
+            failedBrokers={failedBrokers}
+            onRetry={handleManualRetry}
+            onCancel={handleManualCancel}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+};

@@ -1,0 +1,90 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from '../../execution';
+import { createMultipleBrokerCredentials } from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import { catchErrors, isOn } from '../../model';
+import { clearAllLocalStorageData, getUserData } from '../../model/page';
+import { userPreloadData } from '../../shell/account/page';
+import { userDataKey } from '../keys';
+import type { AccountBootstrapData } from '../records';
+import { seedSettings } from '../seedSettings';
+
+/**
+ * - signedOut: there is no token, or the service refused it; the machine keeps nothing of the former user.
+ * - unreachable: nobody knows whose accounts these are; all that is stored stays.
+ * - seeded: the account is in the cache.
+ * - restored: and so are the sessions at its brokers.
+ */
+export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored';
+
+/** Loads the signed-in user's account into the cache. Never rejects. */
+export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
+  if (!getUserData().access_token) {
+    forgetUser(cache);
+    return 'signedOut';
+  }
+  try {
+    const account = checked(await userPreloadData());
+    if (account.setting) seedSettings(cache, account.setting);
+    if (account.user_data) cache.setQueryData(userDataKey, { data: account.user_data });
+    return await restoreSessions(cache, account.brokercredentials ?? []);
+  } catch (failure) {
+    console.error('Preload API failed', failure);
+    if (!isRefusal(failure)) return 'unreachable';
+    forgetUser(cache);
+    return 'signedOut';
+  }
+};
+
+/** Deletes what the machine keeps of the user: token, rules, choices, and all that is in the cache. */
+export const forgetUser = (cache: QueryClient): void => {
+  clearAllLocalStorageData();
+  cache.clear();
+};
+
+const isRefusal = (failure: unknown): boolean => [401, 403].includes(catchErrors(failure).statusCode ?? 0);
+
+/** Without a settings record, a profile and accounts an answer says nothing, least of all that there are none. */
+const checked = (reply: AccountBootstrapData | null | undefined): AccountBootstrapData => {
+  if (reply?.setting || reply?.user_data || reply?.brokercredentials) return reply;
+  throw new Error('The account service answered without an account.');
+};
+
+const restoreSessions = async (
+  cache: QueryClient,
+  received: readonly BrokerAccount[],
+): Promise<'seeded' | 'restored'> => {
+  if (received.length === 0) return 'seeded';
+  let outcome: 'seeded' | 'restored' = 'seeded';
+  try {
+    for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
+    const { success } = await createMultipleBrokerCredentials(accountsToLogIn(received));
+    const accounts = success?.length ? success : [...received];
+    const primary = accounts.find(({ role }) => role === 'primary') ?? accounts[0]!;
+    outcome = 'restored';
+    cache.setQueryData(xtsMarketSessionKey, {
+      ...primary.token,
+      market_url: primary.MarketUrl,
+      client_code: primary.client_code,
+      marketUserId: primary.marketUserId,
+      interactiveUserId: primary.interactiveUserId,
+      interactiveApiKey: primary.InteractiveApiKey,
+    });
+    cache.setQueryData(brokerAccountsKey, { data: accounts });
+  } catch (failure) {
+    console.error('Unexpected error:', failure);
+  }
+  return outcome;
+};
+
+/** Their sessions begin on the broker's own page or with a one-time code, so only the user can open them. */
+const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
+
+/** The copying accounts that log in by themselves; AngelOne's continue the session that they have. */
+export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
+  accounts
+    .filter(
+      ({ copyTradeStatus, brokerServer }) =>
+        isOn(copyTradeStatus) && !LOGGED_IN_BY_USER.includes(brokerServer),
+    )
+    .map((account) => (account.brokerServer === 'AngleOne' ? { ...account, is_preload: true } : account));

@@ -1,0 +1,44 @@
+import Box from '@mui/material/Box';
+import { useEffect, useRef } from 'react';
+import { now } from '../../../model';
+
+const format = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', second: '2-digit' });
+
+/** 9:05:07 PM */
+export const formatClock = (time: number): string => format.format(time).replace('\u202f', ' ');
+
+/** The local time. It writes into its element, so that a second redraws nothing else. */
+export const Clock = () => {
+  const element = useRef<HTMLTimeElement>(null);
+  useEffect(() => {
+    const show = () => {
+      if (element.current) element.current.textContent = formatClock(now());
+    };
+    let everySecond: ReturnType<typeof setInterval> | undefined;
+    const firstFullSecond = setTimeout(
+      () => {
+        show();
+        everySecond = setInterval(show, 1000);
+      },
+      1000 - (now() % 1000),
+    );
+    show();
+    return () => {
+      clearTimeout(firstFullSecond);
+      clearInterval(everySecond);
+    };
+  }, []);
+  return (
+    <Box
+      ref={element}
+      component="time"
+      sx={{
+        display: { xs: 'none', sm: 'block' },
+        minWidth: '11ch',
+        typography: 'body2',
+        color: 'text.secondary',
+        whiteSpace: 'nowrap',
+      }}
+    />
+  );
+};

@@ -1,0 +1,60 @@
+import Tune from '@mui/icons-material/Tune';
+import Box from '@mui/material/Box';
+import Drawer from '@mui/material/Drawer';
+import IconButton from '@mui/material/IconButton';
+import type { Theme } from '@mui/material/styles';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import useMediaQuery from '@mui/material/useMediaQuery';
+import { Suspense, useState } from 'react';
+import { InstrumentSelectionPanel } from '../screens';
+import { useMovablePanel } from './useMovablePanel';
+
+const panel = (
+  <Suspense>
+    <InstrumentSelectionPanel />
+  </Suspense>
+);
+
+/**
+ * The header bar inside the top bar. Where it has no room it opens in a drawer; its place in the bar stays, and
+ * with it the rules that it runs.
+ */
+export const InstrumentPanel = () => {
+  const isNarrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
+  const [isDrawerOpen, setIsDrawerOpen] = useState(false);
+  const { homeRef, guestRef, portal } = useMovablePanel(panel);
+  return (
+    <>
+      <Box
+        ref={homeRef}
+        inert={isNarrow}
+        sx={{ flex: 1, minWidth: 0, display: 'flex', justifyContent: 'center', opacity: isNarrow ? 0 : 1 }}
+      />
+      {portal}
+      {isNarrow && (
+        <Tooltip title="Instruments & market data">
+          <IconButton size="small" aria-label="Open instruments panel" onClick={() => setIsDrawerOpen(true)}>
+            <Tune fontSize="small" />
+          </IconButton>
+        </Tooltip>
+      )}
+      <Drawer
+        anchor="bottom"
+        open={isNarrow && isDrawerOpen}
+        onClose={() => setIsDrawerOpen(false)}
+        slotProps={{
+          paper: {
+            'aria-label': 'Instrument & Market Data',
+            sx: { maxHeight: '70vh', p: 2, gap: 2, borderRadius: '16px 16px 0 0' },
+          },
+        }}
+      >
+        <Typography component="h2" variant="subtitle1">
+          Instrument & Market Data
+        </Typography>
+        <Box ref={guestRef} />
+      </Drawer>
+    </>
+  );
+};

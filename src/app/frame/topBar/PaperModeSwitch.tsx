@@ -1,0 +1,74 @@
+import Box from '@mui/material/Box';
+import FormControlLabel from '@mui/material/FormControlLabel';
+import { keyframes } from '@mui/material/styles';
+import { enqueueSnackbar } from 'notistack';
+import { useBrokerCredential } from '../../../execution/page';
+import { removeQueryData } from '../../../model/page';
+import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
+import { logInfo } from '../../../shell/logging/page';
+import { HedgeSwitch } from '../../pieces/HedgeSwitch';
+import { green } from '../../theme/colours';
+import { setting } from '../../userSettings';
+import { settingTabs, useUtilityStoreContext } from '../../utilityStore';
+
+const blink = keyframes({ '50%': { opacity: 0.4 } });
+
+const BlinkingDot = () => (
+  <Box
+    component="span"
+    sx={(theme) => ({
+      display: 'inline-block',
+      width: 8,
+      height: 8,
+      mr: 0.75,
+      borderRadius: '50%',
+      backgroundColor: green.E1(theme.palette.mode),
+      animation: `${blink} 1s infinite`,
+    })}
+  />
+);
+
+/** Switches between paper trading and live trading. Both begin with a fresh page and without rules. */
+export const PaperModeSwitch = () => {
+  const { data: settings } = useUserSettings();
+  const { data: accounts } = useBrokerCredential();
+  const { mutateAsync: saveSettings, isPending } = useUpsertSettings();
+  const { setOpenSetting, setSettingTab } = useUtilityStoreContext();
+  const isPaperMode = setting(settings, 'isPaperMode');
+
+  const change = async (toPaper: boolean) => {
+    if (!settings) return;
+    if (isPaperMode && !accounts?.data.length) {
+      setSettingTab(settingTabs.broker);
+      setOpenSetting(true);
+      enqueueSnackbar('Please add broker credentials or broker credentials are invalid', {
+        variant: 'warning',
+      });
+      return;
+    }
+    logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
+    await saveSettings({ ...settings, isPaperMode: toPaper ? 1 : 0 });
+    removeQueryData(true);
+    location.reload();
+  };
+
+  return (
+    <FormControlLabel
+      control={
+        <HedgeSwitch
+          checked={isPaperMode}
+          disabled={isPending}
+          onChange={(_, toPaper) => void change(toPaper)}
+        />
+      }
+      label={
+        <>
+          {isPaperMode && <BlinkingDot />}
+          Paper Trade
+        </>
+      }
+      labelPlacement="start"
+      slotProps={{ typography: { variant: 'body2', noWrap: true } }}
+    />
+  );
+};

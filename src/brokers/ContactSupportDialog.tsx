@@ -1,0 +1,45 @@
+import Close from '@mui/icons-material/Close';
+import Dialog from '@mui/material/Dialog';
+import DialogContent from '@mui/material/DialogContent';
+import DialogTitle from '@mui/material/DialogTitle';
+import IconButton from '@mui/material/IconButton';
+import { useQueryClient } from '@tanstack/react-query';
+import { useId } from 'react';
+import { SupportContact } from '../app/page';
+import { subscriptionLimitKey, subscriptionNoticeEntry } from '../marketdata';
+import { setLocalStorageData } from '../model/page';
+
+interface ContactSupportDialogProps {
+  open: boolean;
+  setOpen: (open: boolean) => void;
+}
+
+/** Tells how to reach support. Whoever has closed it hears no more of a scarce XTS subscription limit. */
+export const ContactSupportDialog = ({ open, setOpen }: ContactSupportDialogProps) => {
+  const cache = useQueryClient();
+  const titleId = useId();
+  const close = () => {
+    setOpen(false);
+    setLocalStorageData(subscriptionNoticeEntry, false);
+    cache.removeQueries({ queryKey: subscriptionLimitKey, exact: true });
+  };
+  return (
+    <Dialog
+      open={open}
+      onClose={(_, reason) => reason === 'backdropClick' && close()}
+      fullWidth
+      aria-labelledby={titleId}
+      slotProps={{ paper: { sx: { maxWidth: 480 } } }}
+    >
+      <DialogTitle id={titleId} sx={{ display: 'flex', justifyContent: 'space-between' }}>
+        Need Help?
+        <IconButton aria-label="Close" edge="end" onClick={close}>
+          <Close fontSize="small" />
+        </IconButton>
+      </DialogTitle>
+      <DialogContent>
+        <SupportContact />
+      </DialogContent>
+    </Dialog>
+  );
+};

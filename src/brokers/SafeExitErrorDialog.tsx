@@ -1,0 +1,79 @@
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Chip from '@mui/material/Chip';
+import Dialog from '@mui/material/Dialog';
+import DialogActions from '@mui/material/DialogActions';
+import DialogContent from '@mui/material/DialogContent';
+import Typography from '@mui/material/Typography';
+import { useId } from 'react';
+import { readable } from '../app/page';
+import type { FailedBrokerEntry } from '../execution';
+import type { BrokerAccount } from '../gateway';
+
+const nameOf = ({ interactiveUserId, marketUserId, brokerName }: BrokerAccount): string =>
+  interactiveUserId || marketUserId || brokerName || 'Unknown Broker';
+
+const Tile = ({ caption, count }: { caption: string; count: number }) => (
+  <Box sx={{ flex: 1, p: 1.5, border: 1, borderColor: 'divider', borderRadius: 1 }}>
+    <Typography variant="caption" sx={{ color: 'text.secondary', textTransform: 'uppercase' }}>
+      {caption}
+    </Typography>
+    <Typography variant="h6" component="p">
+      {count}
+    </Typography>
+  </Box>
+);
+
+interface SafeExitErrorDialogProps {
+  failedBrokers: readonly FailedBrokerEntry[];
+  onRetry: (account: BrokerAccount) => void;
+  onCancel: (account: BrokerAccount) => void;
+}
+
+/** Asks what to do with the accounts that could not be cleared, one after another. */
+export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeExitErrorDialogProps) => {
+  const titleId = useId();
+  const [first] = failedBrokers;
+  if (!first) return null;
+  const { broker, details } = first;
+  const count = failedBrokers.length;
+  return (
+    <Dialog open fullWidth maxWidth="xs" role="alertdialog" aria-labelledby={titleId}>
+      <Box
+        sx={{
+          display: 'flex',
+          justifyContent: 'space-between',
+          gap: 2,
+          p: 2,
+          borderBottom: 1,
+          borderColor: 'divider',
+        }}
+      >
+        <Box sx={(theme) => ({ color: readable.error(theme.palette.mode) })}>
+          <Typography id={titleId} component="h2" variant="subtitle1" sx={{ fontWeight: 600 }}>
+            Exit timeout — broker unreachable
+          </Typography>
+          <Typography variant="body2">
+            {count} broker{count === 1 ? '' : 's'} pending resolution
+          </Typography>
+        </Box>
+        <Chip size="small" label={`1 of ${count}`} />
+      </Box>
+      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+        <Typography variant="body2">
+          <b>{nameOf(broker)}</b> failed to clear after 5 attempts. Manual intervention may be required.
+        </Typography>
+        <Box sx={{ display: 'flex', gap: 1 }}>
+          <Tile caption="Remaining positions" count={details.positions} />
+          <Tile caption="Pending PV orders" count={details.pendingOrders} />
+        </Box>
+      </DialogContent>
+      <DialogActions>
+        <Button onClick={() => onCancel(broker)}>Cancel</Button>
+        <Button variant="contained" color="error" onClick={() => onRetry(broker)}>
+          Retry exit
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+};

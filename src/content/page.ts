@@ -1,0 +1,2 @@
+export { NoDataFoundIllustration } from './NoDataFoundIllustration';
+export { NoSupport } from './NoSupport';

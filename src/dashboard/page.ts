@@ -1,0 +1,2 @@
+export { Dashboard } from './Dashboard';
+export { InstrumentSelectionPanel } from './InstrumentSelectionPanel';

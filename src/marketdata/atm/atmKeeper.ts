@@ -1,0 +1,166 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  type BrokersAlias,
+  InstrumentIntervals,
+  indexContractExpirationsKey,
+  isoToXtsTradingSymbolData,
+} from '../../model';
+import { debounce } from '../debounce';
+import { atmValuesKey, quoteKey } from '../keys';
+import { nearestStrike } from '../nearestStrike';
+import type { AtmValues, InstrumentId, InstrumentToSubscribe } from '../records';
+import {
+  enterStrike,
+  followQuotes,
+  type StrikeLegs,
+  takeAtmLegs,
+  type WantedStrike,
+} from './decideAtmValues';
+
+const SUBSCRIPTION_DELAY = 200;
+
+/** What the keeper asks of the page. */
+export interface AtmSurroundings {
+  /** The kind of the broker whose feed runs. */
+  brokerKind: BrokersAlias;
+  /** The id of an option there; 0 or nothing when it is not listed. */
+  getExchangeId: (tradingSymbol: string, brokerKind: BrokersAlias) => Promise<InstrumentId | undefined>;
+  /** Puts legs on the list of what is to be priced; answers the whole list, or nothing when all were on it. */
+  remember: (legs: InstrumentToSubscribe[]) => InstrumentToSubscribe[] | undefined;
+  /** Has the instruments priced by the feed. */
+  subscribe: (instruments: InstrumentToSubscribe[]) => void;
+}
+
+interface SpotTick {
+  instrumentId: InstrumentId;
+  spotPrice: number;
+}
+
+/** Keeps the ATM picture of every underlying in step with the quote cache. */
+export class AtmKeeper {
+  #surroundings: AtmSurroundings | undefined;
+  #isDue = false;
+  #subscription = debounce(
+    (list: InstrumentToSubscribe[]) => this.#surroundings?.subscribe(list),
+    SUBSCRIPTION_DELAY,
+  );
+  #latestTick = new Map<string, SpotTick>();
+
+  constructor(private readonly cache: QueryClient) {}
+
+  /** Works from now on until the returned function is called. */
+  start(surroundings: AtmSurroundings): () => void {
+    this.#surroundings = surroundings;
+    const stopWatching = this.cache.getQueryCache().subscribe(({ type, query }) => {
+      if (type === 'updated' && isQuoteOrPicture(query.queryKey)) this.#followSoon();
+    });
+    this.#followSoon();
+    return () => {
+      stopWatching();
+      this.#subscription.cancel();
+      if (this.#surroundings === surroundings) this.#surroundings = undefined;
+    };
+  }
+
+  /** Takes the price of an underlying itself; of two calls that overlap the later one holds. */
+  async updateAtmValue(underlying: string, tick: SpotTick): Promise<void> {
+    this.#latestTick.set(underlying, tick);
+    const strike = nearestStrike(tick.spotPrice, InstrumentIntervals[underlying]);
+    if (strike === undefined) return;
+    const entry = this.#values()[underlying];
+    if (entry?.initial_atm_Price === strike) {
+      if (entry.spotPrice !== tick.spotPrice)
+        this.#write(underlying, { ...entry, spotPrice: tick.spotPrice });
+      return;
+    }
+    const expiryDate = this.#nearestExpiry(underlying);
+    if (!expiryDate) return;
+
+    const wanted = { underlying, expiryDate, strike };
+    const legs = await this.#findLegs(wanted);
+    if (!legs || this.#latestTick.get(underlying) !== tick) return;
+    const before = this.#values()[underlying];
+    this.#write(underlying, enterStrike(before, tick, wanted, legs));
+    this.#subscribe(freshLegs(legs, before?.ceInitialInstrumentId, before?.peInitialInstrumentId));
+  }
+
+  /** All prices of one moment are followed together. */
+  #followSoon(): void {
+    if (this.#isDue) return;
+    this.#isDue = true;
+    queueMicrotask(() => {
+      this.#isDue = false;
+      this.#follow();
+    });
+  }
+
+  #follow(): void {
+    const before = this.#values();
+    const { values, wanted } = followQuotes(before, (id) =>
+      id ? this.cache.getQueryData(quoteKey(id)) : undefined,
+    );
+    if (values !== before) this.cache.setQueryData(atmValuesKey, values);
+    for (const strike of wanted) void this.#takeAtmLegs(strike);
+  }
+
+  async #takeAtmLegs(wanted: WantedStrike): Promise<void> {
+    const legs = await this.#findLegs(wanted);
+    const entry = this.#values()[wanted.underlying];
+    // The ATM strike may have moved on while its legs were looked up.
+    if (!legs || entry?.atmPrice !== wanted.strike) return;
+    this.#write(wanted.underlying, takeAtmLegs(entry, legs));
+    this.#subscribe(freshLegs(legs, entry.ceInstrumentId, entry.peInstrumentId));
+  }
+
+  async #findLegs({ underlying, expiryDate, strike }: WantedStrike): Promise<StrikeLegs | undefined> {
+    const surroundings = this.#surroundings;
+    if (!surroundings) return undefined;
+    const find = async (type: 'CE' | 'PE') => {
+      const tradingSymbol = `${underlying} ${expiryDate} ${type} ${strike}`;
+      const instrumentId = await surroundings.getExchangeId(tradingSymbol, surroundings.brokerKind);
+      return { tradingSymbol, instrumentId: instrumentId || undefined };
+    };
+    const [ce, pe] = await Promise.all([find('CE'), find('PE')]);
+    return { ce, pe };
+  }
+
+  #nearestExpiry(underlying: string): string | undefined {
+    const contracts = this.cache.getQueryData(indexContractExpirationsKey)?.[underlying] ?? [];
+    const expiries = contracts.map(({ expiry }) => new Date(expiry).getTime());
+    return expiries.length > 0 ? isoToXtsTradingSymbolData(Math.min(...expiries)) : undefined;
+  }
+
+  /** Legs that come one after the other are subscribed together. */
+  #subscribe(legs: InstrumentToSubscribe[]): void {
+    const list = this.#surroundings?.remember(legs);
+    if (list) this.#subscription.ask(list);
+  }
+
+  #values(): AtmValues {
+    return this.cache.getQueryData(atmValuesKey) ?? {};
+  }
+
+  #write(underlying: string, entry: AtmValues[string]): void {
+    this.cache.setQueryData(atmValuesKey, (values) => ({ ...values, [underlying]: entry }));
+  }
+}
+
+const isQuoteOrPicture = (key: readonly unknown[]): boolean =>
+  (key[0] === 'instruments' && key[1] === 'quotes') || key[0] === atmValuesKey[0];
+
+const numberIfOne = (id: InstrumentId): InstrumentId => (Number.isNaN(Number(id)) ? id : Number(id));
+
+/** The legs that were found and are others than before. */
+const freshLegs = (
+  { ce, pe }: StrikeLegs,
+  ceBefore: InstrumentId | undefined,
+  peBefore: InstrumentId | undefined,
+): InstrumentToSubscribe[] =>
+  [
+    { ...ce, before: ceBefore },
+    { ...pe, before: peBefore },
+  ].flatMap(({ tradingSymbol, instrumentId, before }) =>
+    instrumentId && instrumentId !== before
+      ? [{ tradingSymbol, instrumentId: numberIfOne(instrumentId) }]
+      : [],
+  );

@@ -1,0 +1,10 @@
+export {
+  connectServerFeedSocket,
+  disconnectServerFeedSocket,
+  sendServerFeedMessage,
+} from './serverFeedSocket';
+export {
+  connectXtsMarketSocket,
+  disconnectXtsMarketSocket,
+  reconnectXtsMarketSocket,
+} from './xtsMarketSocket';

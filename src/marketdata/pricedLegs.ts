@@ -1,0 +1,32 @@
+import type { PositionsStoryRow } from '../orderupdates';
+import type { InstrumentId } from './records';
+
+/** An option that needs a price although the option chain may not show it. */
+export interface PricedLeg {
+  underlying: string;
+  id: InstrumentId;
+}
+
+export const underlyingOf = (tradingSymbol: string): string => tradingSymbol.split(' ', 1)[0]!;
+
+/** The legs of the open positions, and the strikes to which they may be moved. */
+export const legsOfPositions = (positions: readonly PositionsStoryRow[]): PricedLeg[] =>
+  positions
+    .filter(({ netQuantity }) => netQuantity !== 0)
+    .flatMap(({ instrument, instrumentId, moveAwayInstrumentId, closeAwayInstrumentId, moveToStrikes }) => [
+      ...[moveAwayInstrumentId, closeAwayInstrumentId, instrumentId].map((id) => ({
+        underlying: instrument,
+        id,
+      })),
+      ...moveToStrikes.map((strike) => ({
+        underlying: underlyingOf(strike.tradingSymbol),
+        id: strike.instrumentId,
+      })),
+    ])
+    .filter(({ id }) => id);
+
+/** The instruments that the store's custom strike map holds by their trading symbols. */
+export const legsOfCustomStrikes = (strikes: ReadonlyMap<string, InstrumentId>): PricedLeg[] =>
+  [...strikes].flatMap(([tradingSymbol, id]) =>
+    id ? [{ underlying: underlyingOf(tradingSymbol), id }] : [],
+  );

@@ -1,0 +1,33 @@
+import type { Query, QueryClient } from '@tanstack/react-query';
+import { quoteKey } from './keys';
+import type { InstrumentId } from './records';
+
+/** The entries of last prices: looking one up by its key costs more than writing it. */
+const entries = new WeakMap<QueryClient, Map<InstrumentId, Query<number>>>();
+
+const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
+  let known = entries.get(cache);
+  if (!known) {
+    known = new Map();
+    entries.set(cache, known);
+  }
+  const queries = cache.getQueryCache();
+  let entry = known.get(id);
+  if (!entry || queries.get(entry.queryHash) !== entry) {
+    entry = queries.build<number>(cache, { queryKey: quoteKey(id) });
+    known.set(id, entry);
+  }
+  return entry;
+};
+
+/**
+ * Writes a last price where every screen, rule and order reads it, and answers whether it is a new one. What
+ * is no price, 0 included, is left out: it would turn the next protected limit order into a market order.
+ */
+export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number): boolean => {
+  if (!Number.isFinite(price) || price <= 0) return false;
+  const entry = entryOf(cache, id);
+  if (entry.state.data === price) return false;
+  entry.setData(price, { manual: true });
+  return true;
+};

@@ -1,0 +1,101 @@
+import { useEffect, useMemo } from 'react';
+import {
+  type InstrumentData,
+  type InstrumentId,
+  InstrumentIntervals,
+  type InstrumentList,
+  isoToXtsTradingSymbolData,
+  type OptionType,
+} from '../model';
+import { useContractQuote, useInstrumentStoreContext } from '../model/page';
+import { useMultiBrokerInstrumentQuote } from './indexQuotes';
+import { nearestStrike } from './nearestStrike';
+
+/** The options of every broker, as the instrument files give them. */
+export type BrokerInstruments = Omit<InstrumentData, 'indexContractExpirations'>;
+
+/** The contract whose option chain is shown, and the lists in which its options are found. */
+export interface SelectedChain extends BrokerInstruments {
+  instrumentName: string;
+  instrumentExpiry: string;
+  /** Rows on each side of the ATM strike. */
+  displayRowMultiplier: number;
+}
+
+/** An option of the selected contract in the words of all brokers. */
+export interface ListedOption {
+  strike: number;
+  type: string;
+  id: InstrumentId;
+}
+
+/** How many strikes below and above the middle a map reaches. */
+export type Reach = Record<OptionType, { below: number; above: number }>;
+
+/** How one broker's list is turned into a strike map. */
+export interface StrikeSource<Instrument> {
+  list: (instruments: BrokerInstruments) => InstrumentList<Instrument>;
+  option: (row: Instrument) => ListedOption;
+  reach: Reach;
+}
+
+/** Options by strike and type, such as "24500CE". */
+export type StrikeMap = Map<string, InstrumentId>;
+
+/** The options around a strike, in the order of the list. */
+export const strikesAround = (
+  options: readonly ListedOption[],
+  middle: number,
+  interval: number,
+  reach: Reach,
+): StrikeMap =>
+  new Map(
+    options.flatMap(({ strike, type, id }) => {
+      const range = reach[type as OptionType];
+      const isNear =
+        range && strike >= middle - range.below * interval && strike <= middle + range.above * interval;
+      return isNear && strike ? [[strike + type, id] as const] : [];
+    }),
+  );
+
+/** Keeps the known map when the new one holds the same in the same order, so that no feed subscribes again. */
+export const keepIfSame = (known: StrikeMap, next: StrikeMap): StrikeMap =>
+  JSON.stringify([...known]) === JSON.stringify([...next]) ? known : next;
+
+/** The last one listed of a type at a strike. */
+export const optionAt = (options: readonly ListedOption[], strike: number, type: OptionType) =>
+  options.findLast((option) => option.strike === strike && option.type === type)?.id;
+
+/**
+ * Keeps the strike map and the ATM strike of the selected contract in the instrument store. The ATM strike is
+ * the one nearest the spot, corrected by what its call costs more than its put.
+ */
+export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain: SelectedChain): void => {
+  const { instrumentName: underlying, instrumentExpiry: expiry } = chain;
+  const { thirdPartyBroker, setAtmPrice, setInitialAtmPrice, setStrikePriceMapper } =
+    useInstrumentStoreContext();
+  const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(thirdPartyBroker, underlying);
+  const interval = InstrumentIntervals[underlying] ?? 0;
+  const initialAtm = (spot && nearestStrike(spot, interval)) || 0;
+
+  const list = source.list(chain);
+  const options = useMemo(
+    () => list.ofContract(underlying, isoToXtsTradingSymbolData(expiry)).map(source.option),
+    [list, source, underlying, expiry],
+  );
+  const { data: call } = useContractQuote(optionAt(options, initialAtm, 'CE') ?? '');
+  const { data: put } = useContractQuote(optionAt(options, initialAtm, 'PE') ?? '');
+  const atm = call && put ? nearestStrike(initialAtm + call - put, interval) : undefined;
+
+  useEffect(() => {
+    if (atm && expiry && underlying) setAtmPrice(atm);
+  }, [atm, expiry, underlying, setAtmPrice]);
+
+  useEffect(() => {
+    if (!initialAtm) return;
+    const strikes = strikesAround(options, initialAtm, interval, source.reach);
+    if (strikes.size === 0) return;
+    setStrikePriceMapper((known) => keepIfSame(known, strikes));
+    setInitialAtmPrice(initialAtm);
+  }, [initialAtm, interval, options, source, setStrikePriceMapper, setInitialAtmPrice]);
+};

@@ -1,0 +1,41 @@
+import type { IpcBridge } from '../../shell/bridge/page';
+import { registerIpcGroups } from '../../shell/main/requests';
+import { wsXtsRegister } from '../../shell/main/sockets/register';
+import { FakePlatform } from '../../shell/platform/testing/fakePlatform';
+
+/** Puts the page of this test on a desktop whose main process has all its channels. Returns what ends it. */
+export const openDesktop = (): (() => void) => {
+  const platform = new FakePlatform();
+  const window = platform.openWindow({ page: 'index' });
+  const listeners = new Map<string, Set<(...values: unknown[]) => void>>();
+  const listenersOf = (channel: string) => {
+    const all = listeners.get(channel) ?? new Set();
+    listeners.set(channel, all);
+    return all;
+  };
+  window.push = (channel, ...values) => {
+    for (const listener of listenersOf(channel)) listener({ channel }, ...values);
+  };
+  registerIpcGroups(platform);
+  wsXtsRegister(platform, window);
+
+  globalThis.ipcBridge = {
+    on: (channel, listener) => void listenersOf(channel).add(listener as never),
+    off: (channel, listener) => void listenersOf(channel).delete(listener as never),
+    send: (channel, ...values) => platform.send(window, channel, ...values),
+    invoke: async (channel, ...values) => {
+      try {
+        return await platform.invoke(window, channel, ...values);
+      } catch (error) {
+        throw new Error(`Error invoking remote method '${channel}': ${error}`);
+      }
+    },
+    removeAll: () => listeners.clear(),
+    requestPort: () => {},
+  } as IpcBridge;
+  globalThis.IN_DESKTOP_ENV = true;
+  return () => {
+    globalThis.ipcBridge = undefined;
+    globalThis.IN_DESKTOP_ENV = undefined;
+  };
+};

@@ -1,0 +1,56 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { render } from '@testing-library/react';
+import { SnackbarProvider } from 'notistack';
+import { useEffect, useState } from 'react';
+import type { Sandbox } from '../../../sandbox';
+import { brokerAccountsKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { connectPageGateway } from '../../gateway/page';
+import { applyDeploymentSettings, type InstrumentData } from '../../model';
+import {
+  createQueryCache,
+  getInstrumentData,
+  type InstrumentStore,
+  InstrumentStoreProvider,
+  useInstrumentStoreContext,
+} from '../../model/page';
+import { BrokerMarketSubscription } from '../BrokerMarketSubscription';
+import {
+  type InstrumentTokenStore,
+  InstrumentTokenStoreProvider,
+  useInstrumentTokenStoreContext,
+} from '../tokenStore';
+
+interface Stores {
+  instruments: InstrumentStore;
+  tokens: InstrumentTokenStore;
+}
+
+const Feed = ({ stores }: { stores: Stores }) => {
+  stores.instruments = useInstrumentStoreContext();
+  stores.tokens = useInstrumentTokenStoreContext();
+  const [data, setData] = useState<InstrumentData>();
+  useEffect(() => void getInstrumentData().then(setData), []);
+  return data && <BrokerMarketSubscription {...data} />;
+};
+
+/** The main page in a plain browser, with nothing on it but the market data of its primary account. */
+export const openFeedPage = (sandbox: Sandbox, account?: BrokerAccount) => {
+  applyDeploymentSettings(sandbox.settings);
+  connectPageGateway();
+  const cache = createQueryCache();
+  if (account) cache.setQueryData(brokerAccountsKey, { data: [account] });
+  const stores = {} as Stores;
+  const page = render(
+    <QueryClientProvider client={cache}>
+      <SnackbarProvider>
+        <InstrumentStoreProvider>
+          <InstrumentTokenStoreProvider>
+            <Feed stores={stores} />
+          </InstrumentTokenStoreProvider>
+        </InstrumentStoreProvider>
+      </SnackbarProvider>
+    </QueryClientProvider>,
+  );
+  return { cache, stores, text: () => page.baseElement.textContent, close: page.unmount };
+};

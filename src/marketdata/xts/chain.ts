@@ -1,0 +1,49 @@
+import type { XtsInstrument } from '../../model';
+import type { PositionsStoryRow } from '../../orderupdates';
+import type { ChainStrike } from '../../rules';
+import { legsOfCustomStrikes, legsOfPositions } from '../pricedLegs';
+import type { InstrumentId, XtsInstrumentRef } from '../records';
+import type { ListedOption, Reach, StrikeMap } from '../strikeMap';
+import { refOfInstrument } from './instrumentRefs';
+
+/** The map holds what is out of the money far and what is in the money near. */
+export const XTS_REACH: Reach = { CE: { below: 10, above: 70 }, PE: { below: 70, above: 10 } };
+
+export const xtsOption = (row: XtsInstrument): ListedOption => ({
+  strike: Number(row.StrikePrice),
+  type: row.displayName.split(' ')[2] ?? '',
+  id: Number(row.ExchangeInstrumentID),
+});
+
+/** What the option chain shows and the server does not send yet. */
+export const unsubscribedStrikes = (
+  shown: readonly ChainStrike[],
+  strikes: StrikeMap,
+  underlying: string,
+  subscribed: readonly number[],
+): XtsInstrumentRef[] => {
+  const ids = shown.map(({ strike, derivativeType }) => Number(strikes.get(strike + derivativeType) ?? 0));
+  return unsubscribed(
+    ids.map((id) => refOfInstrument(id, underlying)),
+    subscribed,
+  );
+};
+
+/** Everything beside the chain that needs a price and that the server does not send yet. */
+export const unsubscribedLegs = (
+  positions: readonly PositionsStoryRow[],
+  customStrikes: ReadonlyMap<string, InstrumentId>,
+  subscribed: readonly number[],
+): XtsInstrumentRef[] => {
+  const legs = [...legsOfPositions(positions), ...legsOfCustomStrikes(customStrikes)];
+  return unsubscribed(
+    legs.map(({ underlying, id }) => refOfInstrument(Number(id), underlying)),
+    subscribed,
+  );
+};
+
+/** Each once, and none whose id is missing. */
+const unsubscribed = (refs: XtsInstrumentRef[], subscribed: readonly number[]): XtsInstrumentRef[] => {
+  const taken = new Set([0, ...subscribed]);
+  return refs.filter(({ exchangeInstrumentID: id }) => !taken.has(id) && taken.add(id));
+};

@@ -1,0 +1,71 @@
+import { openEventSocket } from '../../shell';
+import { fileLogger, type IpcBridge, type PushListener } from '../../shell/bridge/page';
+import type { SocketDisconnect } from '../channels';
+import type { PriceBatch, XtsMarketSocketRequest } from '../records';
+import { BINARY_PRICE_EVENT, JSON_PRICE_EVENTS, xtsMarketSocketAddress } from './events';
+import type { BatchUpdate, XtsWorkerMessage } from './worker';
+
+/** What the connection to the XTS market server tells the page. */
+export interface XtsFeedListener {
+  onPrices: (prices: PriceBatch) => void;
+  /** The session has begun, or begun again, without any subscription. */
+  onJoined: () => void;
+  onDisconnect: (event: SocketDisconnect) => void;
+}
+
+/** The desktop's way: the main process holds the socket. Returns what ends the connection. */
+export const connectByMainProcess = (
+  bridge: IpcBridge,
+  request: XtsMarketSocketRequest,
+  { onPrices, onJoined, onDisconnect }: XtsFeedListener,
+): (() => void) => {
+  const prices: PushListener<'xts-binary-packet'> = (_event, batch) => onPrices(batch);
+  const joined: PushListener<'joined'> = () => onJoined();
+  const connectError: PushListener<'connect_error'> = (_event, error) =>
+    fileLogger()?.socketMessage(`[connect_error] : ${JSON.stringify(error)}`, 'error');
+  const disconnect: PushListener<'disconnect'> = (_event, event) => {
+    onDisconnect(event);
+    bridge.send('reconnectMarket');
+  };
+
+  bridge.invoke('wsXtsMarket', JSON.stringify(request)).catch((error) => console.error(error));
+  bridge.on('xts-binary-packet', prices);
+  bridge.on('joined', joined);
+  bridge.on('connect_error', connectError);
+  bridge.on('disconnect', disconnect);
+  return () => {
+    bridge.off('xts-binary-packet', prices);
+    bridge.off('joined', joined);
+    bridge.off('connect_error', connectError);
+    bridge.off('disconnect', disconnect);
+    void bridge.invoke('dcXtsMarket');
+  };
+};
+
+/** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
+export const connectByPage = (
+  { marketUrl, data: query, broker }: XtsMarketSocketRequest,
+  { onPrices, onJoined }: XtsFeedListener,
+): (() => void) => {
+  const worker = new Worker(new URL('./marketDataWorker.ts', import.meta.url), { type: 'module' });
+  const tell = (message: XtsWorkerMessage) => worker.postMessage(message);
+  worker.onmessage = ({ data }: MessageEvent<BatchUpdate<PriceBatch>>) => onPrices(data.updates);
+  tell({ type: 'init' });
+
+  const { origin, path } = xtsMarketSocketAddress(marketUrl);
+  const flags = {
+    isBinaryUpdated: Boolean(broker.isBinaryUpdated),
+    isBinaryV4: Boolean(broker.isBinaryV4),
+  };
+  const socket = openEventSocket(origin, { path, query });
+  socket.on('connect', onJoined);
+  socket.on('connect_error', (error) => console.error('Market data connect_error:', error));
+  socket.on(BINARY_PRICE_EVENT, (data) => tell({ type: 'binary', data, ...flags }));
+  for (const event of JSON_PRICE_EVENTS) socket.on(event, (data) => tell({ type: 'json', data }));
+
+  return () => {
+    tell({ type: 'disconnect' });
+    worker.terminate();
+    socket.disconnect();
+  };
+};

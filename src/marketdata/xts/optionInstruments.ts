@@ -1,0 +1,106 @@
+import { useEffect, useMemo } from 'react';
+import { InstrumentIntervals, isoToXtsTradingSymbolData } from '../../model';
+import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { buildRollingStrikeList, chunkArray, MAX_CHUNK_SIZE } from '../../rules';
+import { useMultiBrokerInstrumentQuote } from '../indexQuotes';
+import { nearestStrike } from '../nearestStrike';
+import type { XtsInstrumentRef } from '../records';
+import { keepIfSame, optionAt, type SelectedChain, strikesAround } from '../strikeMap';
+import { useInstrumentTokenStoreContext } from '../tokenStore';
+import { unsubscribedLegs, unsubscribedStrikes, XTS_REACH, xtsOption } from './chain';
+import { refOfInstrument } from './instrumentRefs';
+import { useFetchedInstrumentQuote } from './quotes';
+import { useXtsAuth } from './session';
+import { useSubscribeOptionContracts } from './subscriptions';
+
+/**
+ * The strike map of an XTS primary account. An XTS server sends only what the session has subscribed, so this
+ * one also subscribes the option chain and the legs of the open positions.
+ */
+export const useOptionInstruments = ({
+  instrumentName: underlying,
+  instrumentExpiry: expiry,
+  displayRowMultiplier,
+  weeklyInstruments,
+}: SelectedChain): void => {
+  const {
+    thirdPartyBroker,
+    strategyGroup,
+    strikePriceMapper,
+    setAtmPrice,
+    setInitialAtmPrice,
+    setStrikePriceMapper,
+  } = useInstrumentStoreContext();
+  const { subScribedInstruments } = useInstrumentTokenStoreContext();
+  const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(thirdPartyBroker, underlying);
+  const interval = InstrumentIntervals[underlying] ?? 0;
+  const initialAtm = (spot && nearestStrike(spot, interval)) || 0;
+
+  const options = useMemo(
+    () => weeklyInstruments.ofContract(underlying, isoToXtsTradingSymbolData(expiry)).map(xtsOption),
+    [weeklyInstruments, underlying, expiry],
+  );
+  const callId = Number(optionAt(options, initialAtm, 'CE') ?? 0);
+  const putId = Number(optionAt(options, initialAtm, 'PE') ?? 0);
+  const { quote: call } = useFetchedInstrumentQuote(callId, underlying);
+  const { quote: put } = useFetchedInstrumentQuote(putId, underlying);
+  const atm =
+    call === undefined || put === undefined ? undefined : nearestStrike(initialAtm + call - put, interval);
+
+  const strikes = useMemo(
+    () => strikesAround(options, atm ?? Number.NaN, interval, XTS_REACH),
+    [options, atm, interval],
+  );
+  const chain = useMemo(() => {
+    const { strikeArr } = buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup);
+    return unsubscribedStrikes(strikeArr, strikes, underlying, subScribedInstruments);
+  }, [atm, underlying, displayRowMultiplier, strategyGroup, strikes, subScribedInstruments]);
+
+  const atmLegs = options
+    .filter(({ strike }) => strike === initialAtm)
+    .map(({ id }) => refOfInstrument(Number(id), underlying));
+  useSubscribeOptionContracts(atmLegs, true, false);
+  useSlots(chain, false);
+  useSlots(useUnsubscribedLegs(), true);
+
+  useEffect(() => {
+    if (atm && expiry && underlying) setAtmPrice(atm);
+  }, [atm, expiry, underlying, setAtmPrice]);
+
+  // While the whole chain is subscribed the map stays as it is, unless another contract has emptied it.
+  const hasNewStrikes = chain.length > 0 || strikePriceMapper.size === 0;
+  useEffect(() => {
+    if (!initialAtm || !hasNewStrikes || strikes.size === 0) return;
+    setStrikePriceMapper((known) => keepIfSame(known, strikes));
+    setInitialAtmPrice(initialAtm);
+  }, [initialAtm, hasNewStrikes, strikes, setStrikePriceMapper, setInitialAtmPrice]);
+
+  const { refetch: loginAgain } = useXtsAuth();
+  useEffect(() => {
+    // Another contract begins with a session that has all its subscriptions left.
+    if (underlying && expiry) void loginAgain();
+  }, [underlying, expiry, loginAgain]);
+};
+
+const useUnsubscribedLegs = (): XtsInstrumentRef[] => {
+  const { primaryBroker, customStrikePriceMapper } = useInstrumentStoreContext();
+  const { positionInstruments } = useInstrumentTokenStoreContext();
+  const { data: story } = usePositionStories(primaryBroker.id);
+  return useMemo(
+    () => unsubscribedLegs(story?.data ?? [], customStrikePriceMapper, positionInstruments),
+    [story, customStrikePriceMapper, positionInstruments],
+  );
+};
+
+/** Subscribes the first five requests' worth of a list; the rest follows when those have left the list. */
+const useSlots = (instruments: XtsInstrumentRef[], isPosition: boolean): void => {
+  const [first = [], second = [], third = [], fourth = [], fifth = []] = chunkArray(
+    instruments,
+    MAX_CHUNK_SIZE,
+  );
+  useSubscribeOptionContracts(first, true, isPosition);
+  useSubscribeOptionContracts(second, true, isPosition);
+  useSubscribeOptionContracts(third, true, isPosition);
+  useSubscribeOptionContracts(fourth, true, isPosition);
+  useSubscribeOptionContracts(fifth, true, isPosition);
+};

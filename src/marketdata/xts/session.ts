@@ -1,0 +1,63 @@
+import { useQuery } from '@tanstack/react-query';
+import { xtsMarketSessionKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { BrokersAlias } from '../../model';
+import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
+import { subscriptionLimitKey, xtsMarketLoginKey } from '../keys';
+import type { XtsMarketLoginReply } from '../records';
+import { useInstrumentTokenStoreContext } from '../tokenStore';
+import { loginAtXts, type XtsMarketAccess } from './marketApi';
+
+const SESSION_FRESH_FOR = 3_600_000;
+
+/**
+ * The market session of an XTS primary account. It has nothing to do with the tokens of the broker login, and
+ * every login at the server opens a new one, in which nothing is subscribed yet.
+ */
+export const useXtsAuth = () => {
+  const { primaryBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
+  const { setSubScribedInstruments, setPositionInstruments, setReSubscribe } =
+    useInstrumentTokenStoreContext();
+
+  return useQuery({
+    queryKey: xtsMarketLoginKey,
+    queryFn: () =>
+      loginXtsMarketApi(primaryBroker, () => {
+        setSubScribedInstruments([]);
+        setPositionInstruments([]);
+        setReSubscribe([]);
+        setCustomStrikePriceMapper(new Map());
+      }),
+    enabled: isXtsMarketAccount(primaryBroker),
+    retry: false,
+    staleTime: SESSION_FRESH_FOR,
+    refetchOnWindowFocus: true,
+    // An equal reply is a new session all the same, and everyone who follows it has to begin anew.
+    structuralSharing: false,
+  });
+};
+
+const isXtsMarketAccount = ({ brokerName, MarketUrl, MarketApiKey, MarketSecretKey }: BrokerAccount) =>
+  brokerName === BrokersAlias.XTS && Boolean(MarketUrl && MarketApiKey && MarketSecretKey);
+
+export const loginXtsMarketApi = async (
+  { MarketUrl = '', MarketApiKey = '', MarketSecretKey = '' }: BrokerAccount,
+  forgetSubscriptions: () => void,
+): Promise<{ data: XtsMarketLoginReply }> => {
+  const reply = await loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey);
+  forgetSubscriptions();
+  return reply;
+};
+
+/** Both texts are empty until they are known. */
+export const useXtsMarketAccess = (): XtsMarketAccess => {
+  const { data: login } = useXtsAuth();
+  const { primaryBroker } = useInstrumentStoreContext();
+  return { token: login?.data.result?.token ?? '', marketUrl: primaryBroker.MarketUrl ?? '' };
+};
+
+/** There while the account is about to run out of subscriptions and the user has not put the notice away. */
+export const useXtsSubscribeLimit = () => useCacheEntry(subscriptionLimitKey);
+
+/** The session that came with the primary account, as the account list gave it. */
+export const useXtsAuthToken = () => useCacheEntry(xtsMarketSessionKey);

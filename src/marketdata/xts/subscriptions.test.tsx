@@ -1,0 +1,101 @@
+// @vitest-environment jsdom
+import { act } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox } from '../../../sandbox';
+import type { TradingAccount } from '../../../sandbox/exchange/tradingAccount';
+import { InstrumentIDs, VIXInstrumentIDs } from '../../model';
+import { getStoredValue } from '../../model/page';
+import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { xtsMarketLoginKey } from '../keys';
+import { subscriptionNoticeEntry } from '../storedKeys';
+import { openFeedPage } from '../testing/feedPage';
+import { TestWorker } from '../testing/workers';
+
+await vi.hoisted(() => import('../testing/nodeSockets'));
+
+let sandbox: Sandbox;
+let client: TradingAccount;
+let page: ReturnType<typeof openFeedPage>;
+let subscriptionRequests = 0;
+
+const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);
+
+/** Short positions in so many NIFTY options, without strikes beside them. */
+const positions = (count: number) =>
+  sandbox.market.contracts.slice(0, count).map(
+    ({ symbol, ids }) =>
+      ({
+        instrument: 'NIFTY',
+        tradingSymbol: symbol,
+        instrumentId: Number(ids.xts),
+        netQuantity: -65,
+        moveToStrikes: [],
+      }) as Partial<PositionsStoryRow> as PositionsStoryRow,
+  );
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', TestWorker);
+  sandbox = await startSandbox();
+  client = sandbox.exchange.open('xts');
+  subscriptionRequests = 0;
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', (address: string, options: RequestInit) => {
+    if (address.endsWith('/instruments/subscription')) subscriptionRequests += 1;
+    return fetch(address, options);
+  });
+});
+afterEach(async () => {
+  page.close();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+test('subscribes indices, chain and the legs of all positions', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  page.cache.setQueryData(positionsStoryKey(1), { data: positions(260) });
+  await vi.waitFor(() => {
+    const spots = [...Object.values(InstrumentIDs), VIXInstrumentIDs.xts];
+    const legs = positions(260).map(({ instrumentId }) => instrumentId);
+    expect(subscribed()).toEqual(expect.arrayContaining([...spots, ...legs]));
+    const chain = sandbox.market.contract('NIFTY 11AUG2026 PE 25000')!.ids.xts;
+    expect(subscribed()).toContain(chain);
+  }, 8000);
+}, 15_000);
+
+test('a session without room for the chain keeps quiet', async () => {
+  sandbox.feeds.xts.subscriptionLimit = 20;
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper.size).toBeGreaterThan(0), 8000);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  const before = subscriptionRequests;
+  for (let move = 0; move < 20; move++) {
+    sandbox.market.step();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  expect(page.stores.tokens.subScribedInstruments).toEqual([]);
+  expect(getStoredValue(subscriptionNoticeEntry)).toBe(true);
+  expect(subscriptionRequests - before).toBeLessThan(5);
+}, 20_000);
+
+test('another contract begins with a session of its own, in which nothing is subscribed yet', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores, cache } = page;
+  const sensex = sandbox.market.contract('SENSEX 13AUG2026 CE 80000')!.ids.xts;
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40), 8000);
+  const login = cache.getQueryData(xtsMarketLoginKey);
+  const strikes = new Map([['NIFTY 11AUG2026 CE 26000', 1]]);
+  const queue = [{ instrumentId: sensex, tradingSymbol: 'SENSEX 13AUG2026 CE 80000' }];
+  act(() => {
+    stores.instruments.setCustomStrikePriceMapper(strikes);
+    stores.tokens.setInstrumentsToSubscribe(queue);
+    stores.instruments.setInstrumentName('SENSEX');
+  });
+
+  await vi.waitFor(() => {
+    expect(cache.getQueryData(xtsMarketLoginKey)).not.toBe(login);
+    expect(stores.instruments.customStrikePriceMapper.size).toBe(0);
+    expect(stores.tokens.instrumentsToSubscribe).toEqual(expect.arrayContaining(queue));
+    expect(stores.instruments.strikePriceMapper.get('80000CE')).toBe(sensex);
+    expect(subscribed()).toEqual(expect.arrayContaining([sensex, ...stores.tokens.subScribedInstruments]));
+  }, 8000);
+}, 20_000);

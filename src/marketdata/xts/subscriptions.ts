@@ -1,0 +1,129 @@
+import { useMutation } from '@tanstack/react-query';
+import { useCallback, useEffect } from 'react';
+import { catchErrors } from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+import { chunkArray, MAX_CHUNK_SIZE } from '../../rules';
+import { subscribeContractsMutationKey, subscribeMutationKey } from '../keys';
+import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
+import { useInstrumentTokenStoreContext } from '../tokenStore';
+import { mergeRefs, refOfSymbol, refsOfSelected } from './instrumentRefs';
+import { subscribeAtXts } from './marketApi';
+import { useSubscribedInstrumentQuotes } from './quotes';
+import { useXtsAuth, useXtsMarketAccess } from './session';
+
+/** Subscribes one request's worth of instruments, remembers them for the next connection and quotes them. */
+const useSubscribe = () => {
+  const { token, marketUrl } = useXtsMarketAccess();
+  const { setReSubscribe } = useInstrumentTokenStoreContext();
+  const { mutate: fetchQuotes } = useSubscribedInstrumentQuotes();
+
+  const subscribeOptionContracts = useCallback(
+    async (instruments: XtsInstrumentRef[]): Promise<{ data: XtsSubscriptionReply }> => {
+      setReSubscribe((known) => mergeRefs(known, instruments));
+      const reply = await subscribeAtXts({ token, marketUrl }, instruments);
+      fetchQuotes(instruments);
+      return reply;
+    },
+    [token, marketUrl, setReSubscribe, fetchQuotes],
+  );
+
+  /** Fails with the first piece that fails; the others are subscribed all the same. */
+  const subscribeInstrumentsMultiple = useCallback(
+    async (instruments: XtsInstrumentRef[]): Promise<true> => {
+      await Promise.all(chunkArray(instruments, MAX_CHUNK_SIZE).map(subscribeOptionContracts));
+      return true;
+    },
+    [subscribeOptionContracts],
+  );
+  return { subscribeOptionContracts, subscribeInstrumentsMultiple };
+};
+
+export const useSingleSubscribeInstrument = () => {
+  const { subscribeInstrumentsMultiple } = useSubscribe();
+  return useMutation({
+    mutationKey: subscribeMutationKey,
+    mutationFn: (instrument: InstrumentToSubscribe) =>
+      subscribeInstrumentsMultiple([refOfSymbol(instrument)]),
+    retry: false,
+  });
+};
+
+export type SubscriptionRequest =
+  | { instruments: InstrumentToSubscribe[]; isTradingSymbol: true }
+  | { instruments: XtsInstrumentRef[]; isTradingSymbol: false };
+
+export const useSubscribeInstrumentMultiple = () => {
+  const { subscribeInstrumentsMultiple } = useSubscribe();
+  return useMutation({
+    mutationKey: subscribeMutationKey,
+    mutationFn: ({ instruments, isTradingSymbol }: SubscriptionRequest) =>
+      subscribeInstrumentsMultiple(isTradingSymbol ? instruments.map(refOfSymbol) : instruments),
+    retry: false,
+  });
+};
+
+/** Keeps one instrument of the selected underlying subscribed; its index brings all indices and shares along. */
+export const useSubscribeInstrument = (instrumentId: number | undefined) => {
+  const { instrumentName } = useInstrumentStoreContext();
+  const { data: login } = useXtsAuth();
+  const { token, marketUrl } = useXtsMarketAccess();
+  const { subscribeInstrumentsMultiple } = useSubscribe();
+  const { mutate, data, status } = useMutation({
+    mutationKey: subscribeMutationKey,
+    mutationFn: subscribeInstrumentsMultiple,
+    retry: false,
+  });
+
+  useEffect(() => {
+    if (login && token && marketUrl && instrumentId && instrumentName)
+      mutate(refsOfSelected(instrumentId, instrumentName));
+  }, [login, token, marketUrl, instrumentId, instrumentName, mutate]);
+
+  return { subscribeInstrumentData: data, subscriptionStatus: status };
+};
+
+/**
+ * Keeps a list of at most one request's worth subscribed. The list is sent again when its length changes, not
+ * when only its content does.
+ */
+export const useSubscribeOptionContracts = (
+  instruments: XtsInstrumentRef[],
+  enabled: boolean,
+  isPosition: boolean,
+) => {
+  const { token, marketUrl } = useXtsMarketAccess();
+  const { setPositionInstruments, setSubScribedInstruments } = useInstrumentTokenStoreContext();
+  const { subscribeOptionContracts } = useSubscribe();
+  const setAccepted = isPosition ? setPositionInstruments : setSubScribedInstruments;
+
+  const accept = (ids: number[]) => setAccepted((known) => [...new Set([...known, ...ids])]);
+  const forgetAll = () => {
+    setPositionInstruments([]);
+    setSubScribedInstruments([]);
+  };
+
+  const { mutate, data, status } = useMutation({
+    mutationKey: subscribeContractsMutationKey(instruments.map(idOf)),
+    mutationFn: subscribeOptionContracts,
+    retry: false,
+    onSuccess: ({ data: { result } }, requested) => {
+      accept((result?.quotesList?.length ? result.quotesList : requested).map(idOf));
+      if (Number(result?.Remaining_Subscription_Count ?? 1) <= 0) forgetAll();
+    },
+    onError: (failure, requested) => {
+      const description = String(catchErrors(failure).errorData?.description ?? '');
+      if (description.includes('Exceeded Instrument Subscription Limit')) forgetAll();
+      else if (description.includes('Instrument Already Subscribed')) accept(requested.map(idOf));
+    },
+  });
+
+  const count = instruments.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the length of the list counts
+  useEffect(() => {
+    if (token && marketUrl && enabled && count > 0) mutate(instruments);
+  }, [token, marketUrl, enabled, count]);
+
+  return { subscribeInstrumentData: data, subscriptionStatus: status };
+};
+
+const idOf = ({ exchangeInstrumentID }: { exchangeInstrumentID: number }) => exchangeInstrumentID;

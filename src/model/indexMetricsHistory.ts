@@ -1,0 +1,83 @@
+import { openMtmDb, type StoredMetricsSample } from './historyDatabase';
+import type { IndexMetricsSample } from './records';
+
+const MINUTE_MS = 60_000;
+
+const startOfMinute = (timestamp: number): number => Math.floor(timestamp / MINUTE_MS) * MINUTE_MS;
+
+/** The fields that are never 0 in truth: a gap is filled with the last value before it. */
+const pricedFields = [
+  'spotPrice',
+  'syntheticPrice',
+  'atmStraddle',
+  'atmStrike',
+  'ceQuote',
+  'peQuote',
+] as const;
+
+type Prices = Pick<IndexMetricsSample, 'ceQuote' | 'peQuote'> &
+  Partial<Pick<IndexMetricsSample, (typeof pricedFields)[number]>>;
+
+/** The known prices of `sample` laid over those known before. */
+const carryOn = (known: Prices, sample: Prices): Prices => {
+  const next = { ...known };
+  for (const field of pricedFields) {
+    const value = sample[field];
+    if (value && value > 0) next[field] = value;
+  }
+  return next;
+};
+
+/** One sample a minute, its gaps filled from the day's samples up to that minute. `points` are in time's order. */
+export const saveIndexMetricsHistory = async (
+  date: string,
+  symbol: string,
+  points: readonly IndexMetricsSample[],
+): Promise<void> => {
+  const [first] = points;
+  if (!first) return;
+  const transaction = (await openMtmDb()).transaction('index-metrics-history', 'readwrite');
+  const { store } = transaction;
+  const stored = await store.index('by-date-symbol').getAll([date, symbol]);
+  let known = stored.filter(({ timestamp }) => timestamp <= first.timestamp).reduce<Prices>(carryOn, {});
+  const samples = points.map((point): StoredMetricsSample => {
+    known = carryOn(known, point);
+    known.syntheticPrice ??= known.spotPrice;
+    return {
+      ...known,
+      date,
+      symbol,
+      timestamp: startOfMinute(point.timestamp),
+      spotPrice: known.spotPrice ?? 0,
+      atmStraddle: known.atmStraddle ?? 0,
+      atmStrike: known.atmStrike ?? 0,
+      syntheticPrice: known.syntheticPrice ?? 0,
+      vix: point.vix || 0,
+    };
+  });
+  await Promise.all([...samples.map((sample) => store.put(sample)), transaction.done]);
+};
+
+/** The day's samples, one a minute, in the order of time and without gaps. */
+export const loadIndexMetricsHistory = async (
+  date: string,
+  symbol: string,
+): Promise<StoredMetricsSample[]> => {
+  const stored = await (await openMtmDb()).getAllFromIndex('index-metrics-history', 'by-date-symbol', [
+    date,
+    symbol,
+  ]);
+  const byMinute = new Map(
+    stored.map((sample) => [
+      startOfMinute(sample.timestamp),
+      { ...sample, timestamp: startOfMinute(sample.timestamp) },
+    ]),
+  );
+  let known: Prices = {};
+  return [...byMinute.values()]
+    .sort((one, other) => one.timestamp - other.timestamp)
+    .map((sample) => {
+      known = carryOn(known, sample);
+      return { ...sample, ...known };
+    });
+};

@@ -1,0 +1,168 @@
+import { defaultContractExpirations, filterExpiredContracts } from './contracts';
+import { deployment } from './deployment';
+import {
+  angleOneFormat,
+  greekFormat,
+  IndexedInstruments,
+  type InstrumentFormat,
+  kambalaFormat,
+  kotakFormat,
+  multiTradeFormat,
+  upstoxFormat,
+  xtsFormat,
+  zerodhaFormat,
+} from './instrumentList';
+import type { ContractExpirations, InstrumentData, InstrumentList } from './records';
+import { pauseWhenDue } from './timeSlices';
+
+type MakeList = <Instrument extends object>(
+  file: string,
+  format: InstrumentFormat<Instrument>,
+) => InstrumentList<Instrument> | Promise<InstrumentList<Instrument>>;
+
+/** The lists of all brokers, each made from its file. */
+const makeLists = async (make: MakeList): Promise<Omit<InstrumentData, 'indexContractExpirations'>> => {
+  const [xts, multiTrade, upstox, kotak, angleOne, zerodha, greek, kambala] = await Promise.all([
+    make('weekly_instruments.json', xtsFormat),
+    make('multi_trade_response_data.json', multiTradeFormat),
+    make('filtered_output.json', upstoxFormat),
+    make('kotak_combined_filtered_data.json', kotakFormat),
+    make('angleOne_filtered_data.json', angleOneFormat),
+    make('zerodha_filtered_data.json', zerodhaFormat),
+    make('greek_filtered_data.json', greekFormat),
+    make('kambala_filtered_data.json', kambalaFormat),
+  ]);
+  return {
+    weeklyInstruments: xts,
+    multiTradeInstruments: multiTrade,
+    upstoxInstruments: upstox,
+    kotakInstruments: kotak,
+    angleOneInstruments: angleOne,
+    zerodhaInstruments: zerodha,
+    greekInstruments: greek,
+    kambalaInstruments: kambala,
+  };
+};
+
+export const fetchInstrumentFile = async (address: string): Promise<Response> => {
+  const { instrumentAccessKeyId, instrumentAccessSecret } = deployment().model;
+  const reply = await fetch(address, {
+    mode: 'cors',
+    headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
+  });
+  if (!reply.ok) throw new Error(`Failed to fetch ${address}: ${reply.statusText}`);
+  return reply;
+};
+
+/** Bytes that are read in one go: a few milliseconds' worth. */
+const PIECE = 128 * 1024;
+
+/** The text as it arrives, in pieces; the browser itself may hand over megabytes at once. */
+async function* textOf(reply: Response): AsyncGenerator<string> {
+  const reader = reply.body?.getReader();
+  const decoder = new TextDecoder();
+  for (;;) {
+    const { value } = (await reader?.read()) ?? {};
+    if (!value) return;
+    for (let start = 0; start < value.length; start += PIECE) {
+      yield decoder.decode(value.subarray(start, start + PIECE), { stream: true });
+    }
+  }
+}
+
+const parseRows = <Row>(text: string): Row[] => {
+  const rows: unknown = JSON.parse(text) || [];
+  if (!Array.isArray(rows)) throw new SyntaxError('There is no list in it.');
+  return rows;
+};
+
+/**
+ * Reads a list while it arrives. Its text is parsed in parts that end behind a "}". Where that is not the end of
+ * a row, the part does not parse and waits for more. Every part but the first begins with a comma, so a 0 goes
+ * before it and is dropped again.
+ */
+export const readList = async <Instrument>(
+  reply: Response,
+  format: InstrumentFormat<Instrument>,
+): Promise<IndexedInstruments<Instrument>> => {
+  const list = new IndexedInstruments(format);
+  let text = '';
+  let lengthToParse = PIECE;
+  let placeholders = 0;
+  for await (const piece of textOf(reply)) {
+    text += piece;
+    if (text.length < lengthToParse) continue;
+    await pauseWhenDue();
+    const end = text.lastIndexOf('}') + 1;
+    try {
+      list.add(parseRows<Instrument>(`${text.slice(0, end)}]`).slice(placeholders));
+      text = `[0${text.slice(end)}`;
+      placeholders = 1;
+      lengthToParse = PIECE;
+    } catch {
+      lengthToParse = 2 * text.length;
+    }
+  }
+  list.add(parseRows<Instrument>(text).slice(placeholders));
+  return list;
+};
+
+/** Gets the share of the files that have arrived, 0 to 100. */
+type OnProgress = (percentage: number) => void;
+
+const FILES = 9;
+
+/** Downloads the nine files side by side; fails when any of them does. */
+export const loadInstrumentFiles = async (onProgress?: OnProgress): Promise<InstrumentData> => {
+  let finished = 0;
+  const load = async <Content>(file: string, read: (reply: Response) => Promise<Content>) => {
+    try {
+      const content = await read(await fetchInstrumentFile(`${deployment().model.instrumentFolder}/${file}`));
+      onProgress?.(Math.round(((finished + 1) / FILES) * 100));
+      return content;
+    } catch (error) {
+      throw new Error(`${file}: ${error instanceof Error ? error.message : error}`);
+    } finally {
+      finished++;
+    }
+  };
+
+  const [contracts, lists] = await Promise.all([
+    load('index_contract_expirations.json', (reply): Promise<ContractExpirations | null> => reply.json()),
+    makeLists((file, format) => load(file, (reply) => readList(reply, format))),
+  ]);
+  return { indexContractExpirations: filterExpiredContracts(contracts), ...lists };
+};
+
+/** No instruments, and the contracts that the program knows by itself. */
+const withoutFiles = async (): Promise<InstrumentData> => ({
+  indexContractExpirations: filterExpiredContracts(defaultContractExpirations),
+  ...(await makeLists((_, format) => new IndexedInstruments(format))),
+});
+
+let loaded: InstrumentData | undefined;
+let loading: Promise<InstrumentData> | undefined;
+
+/**
+ * The page's instruments: loaded once and shared by all callers. After a failed load there are none; the next
+ * call tries again.
+ */
+export const getInstrumentData = async (onProgress?: OnProgress): Promise<InstrumentData> => {
+  if (loaded) {
+    onProgress?.(100);
+    return loaded;
+  }
+  loading ??= loadInstrumentFiles(onProgress)
+    .then((data) => {
+      loaded = data;
+      return data;
+    })
+    .catch((error) => {
+      console.error('Failed to fetch instrument data:', error);
+      return withoutFiles();
+    })
+    .finally(() => {
+      loading = undefined;
+    });
+  return loading;
+};

@@ -1,0 +1,52 @@
+export { type ChurningRuleRow, initialPriceRule, initialRule } from './blankRules';
+export {
+  useCacheEntry,
+  useContractIEP,
+  useContractOI,
+  useContractQuote,
+  useIsUpdateRolling,
+  usePositionStories,
+  usePriceDiffRules,
+  useRulesDesc,
+  useTimeRule,
+} from './cacheQueries';
+export {
+  type ExpiryFilters,
+  isLegacyExpiryFilterKey,
+  loadExpiryFilters,
+  saveExpiryFilters,
+} from './expiryFilters';
+export { deleteMtmDatabase } from './historyDatabase';
+export { setupIndexMetricsPersistenceInterval, setupMtmPersistenceInterval } from './historyFlush';
+export { loadIndexMetricsHistory, saveIndexMetricsHistory } from './indexMetricsHistory';
+export { getInstrumentData } from './instrumentFiles';
+export { getExchangeDataByExchangeId, getExchangeId, instrumentsOf } from './instrumentLookups';
+export {
+  getOpenStrangle,
+  type InstrumentStore,
+  InstrumentStoreProvider,
+  useInstrumentStoreContext,
+} from './instrumentStore';
+export { mergeStraddleRule, mergeStrangleRule } from './mergeRules';
+export { loadMtmHistory, saveMtmHistory } from './mtmHistory';
+export { loadErrorNotifications, NOTICE_STORED_EVENT, saveErrorNotification } from './noticeHistory';
+export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './orderStore';
+export { PriceDiffLabel } from './PriceDiffLabel';
+export { updateProfile, useUpsertProfile } from './profile';
+export { createQueryCache } from './queryCache';
+export { handleResetActiveRules, removeQueryData } from './resetRules';
+export {
+  changeListEntry,
+  clearAllLocalStorageData,
+  getLocalStorageData,
+  getQueryLocalStorageData,
+  getStoredEmail,
+  getStoredValue,
+  getUserData,
+  removeLocalStorageData,
+  removeQueryLocalStorageData,
+  setLocalStorageData,
+  setQueryLocalStorageData,
+} from './storage';
+export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './timeStore';
+export { type Setters, useStoreValues } from './useStoreValues';

@@ -1,0 +1,119 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { userSettingsKey } from '../app/keys';
+import type { UserSettings } from '../app/records';
+import {
+  autoDeltaRuleKey,
+  isResetRulesKey,
+  mtmSlTargetKey,
+  storedAtmEntryRules,
+  storedAtmSlTarget,
+  storedAutoDeltaRule,
+  storedCalendarRules,
+  storedChurningRules,
+  storedMtmMultiplierRules,
+  storedMtmSlTarget,
+  storedMultilegRules,
+  storedPairRules,
+  storedRatioRules,
+  storedRollingRules,
+  storedRuleDescriptions,
+  storedSlTarget,
+  storedStraddleRules,
+  storedStrangleRules,
+  storedTimeBasedEntryRules,
+} from '../rules';
+import { isValidValue } from './settingValues';
+import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from './storage';
+
+const storedRuleLists = [
+  storedAtmEntryRules,
+  storedMtmMultiplierRules,
+  storedMultilegRules,
+  storedTimeBasedEntryRules,
+  storedRuleDescriptions,
+  storedPairRules,
+  storedChurningRules,
+  storedCalendarRules,
+  storedRatioRules,
+];
+
+/** These have one entry per instrument; their names all begin alike. */
+const beginningOf = (entry: (id: string) => { name: string }) => entry('').name;
+const storedPerIndex = [storedRollingRules, storedStraddleRules, storedStrangleRules].map(beginningOf);
+const storedPerPosition = (['target', 'sl'] as const).map((kind) =>
+  beginningOf((id) => storedSlTarget(kind, id)),
+);
+
+/** Deletes the stored rules, and the stop losses and targets of the positions where asked to. */
+export const removeQueryData = (withSlTarget: boolean): void => {
+  if (withSlTarget) storedPerPosition.forEach(removeLocalStorageKeysContaining);
+  storedRuleLists.forEach(removeLocalStorageData);
+  storedPerIndex.forEach(removeLocalStorageKeysContaining);
+};
+
+/**
+ * Removes all entries that begin so. Whoever shows one is told first: a reader that is on the screen would go on
+ * showing what it read last.
+ */
+const removeFamily = (cache: QueryClient, family: 'ATM' | 'Rules'): void => {
+  const queries = cache.getQueryCache();
+  for (const query of queries.findAll({ queryKey: [family] })) {
+    query.setState({ data: undefined, status: 'pending' });
+    queries.remove(query);
+  }
+};
+
+/** Rule forms and engines drop their own state while the flag is up. */
+const RESET_FLAG_MS = 100;
+
+/**
+ * Ends every active rule. `skipServer` is true while the caller's own change of the settings is under way:
+ * then the limits that the account service keeps stay as they are.
+ */
+export const handleResetActiveRules = async (
+  cache: QueryClient,
+  skipServer: boolean,
+  updateSettings: (changes: UserSettings) => Promise<UserSettings>,
+  withSlTarget: boolean,
+): Promise<void> => {
+  try {
+    removeQueryData(withSlTarget);
+    for (const kind of ['SL', 'Target'] as const) removeLocalStorageData(storedAtmSlTarget(kind));
+
+    cache.setQueryData(isResetRulesKey, true);
+    setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
+
+    removeFamily(cache, 'ATM');
+    removeFamily(cache, 'Rules');
+    if (withSlTarget) {
+      const blank = { data: { value: null, trailing: null, isManual: true, qty: null } };
+      for (const kind of ['sl', 'target']) cache.setQueriesData({ queryKey: [kind] }, blank);
+    }
+
+    cache.setQueryData(autoDeltaRuleKey, null);
+    removeLocalStorageData(storedAutoDeltaRule);
+
+    for (const kind of ['SL', 'Target'] as const) {
+      const key = mtmSlTargetKey(kind);
+      const record = {
+        ...cache.getQueryData(key),
+        value: null,
+        isManual: true,
+        slAnchorMtm: null,
+        highestMtmSeen: null,
+        trailing: false,
+      };
+      cache.setQueryData(key, record);
+      setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
+    }
+
+    const settings = cache.getQueryData(userSettingsKey);
+    const hasLimits =
+      isValidValue(settings?.predefined_mtm_sl) || isValidValue(settings?.predefined_mtm_target);
+    if (skipServer || !hasLimits) return;
+    const saved = await updateSettings({ predefined_mtm_sl: null, predefined_mtm_target: null });
+    cache.setQueryData(userSettingsKey, saved);
+  } catch (error) {
+    console.error('Error resetting active rules:', error);
+  }
+};

@@ -1,0 +1,8 @@
+/** Settings come back from the account service as number, text or true, whatever they were saved as. */
+
+/** Whether a switch is on: 1 as number or text, or true. */
+export const isOn = (value: unknown): boolean => value === true || value === 1 || value === '1';
+
+/** Whether anything is set: not missing, null, the empty text or the number 0. The text "0" is set. */
+export const isValidValue = (value: unknown): boolean =>
+  value !== undefined && value !== null && value !== '' && value !== 0;

@@ -1,0 +1,59 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import puppeteer, { type Page } from 'puppeteer-core';
+import { build, type Rolldown } from 'vite';
+import { findBrowser } from '../../shell/platform/findBrowser';
+import type { DeploymentSettings } from '../deployment';
+
+/** The code under test as the page sees it. */
+export type Tested = typeof import('./pageEntry');
+
+declare const tested: Tested;
+
+export interface BrowserPage {
+  page: Page;
+  /** Loads the page anew, with all that the browser has stored. */
+  reload(): Promise<void>;
+  close(): Promise<void>;
+}
+
+const bundle = async (): Promise<string> => {
+  const entry = new URL('./pageEntry.ts', import.meta.url).pathname;
+  const result = (await build({
+    configFile: false,
+    logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: { write: false, minify: false, lib: { entry, formats: ['iife'], name: 'tested' } },
+  })) as Rolldown.RolldownOutput[];
+  return result[0]?.output[0].code ?? '';
+};
+
+/** A page of a real browser, from an address of its own, in which `tested` holds the code. */
+export const openBrowserPage = async (settings: DeploymentSettings): Promise<BrowserPage> => {
+  const html = `<!doctype html><body><script>${(await bundle()).replaceAll('</script', '<\\/script')}</script>`;
+  const server = createServer((_, reply) =>
+    reply.setHeader('content-type', 'text/html; charset=utf-8').end(html),
+  );
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    pipe: true,
+    args: ['--no-sandbox'],
+    // Otherwise the browser keeps and decodes every reply for its own tools.
+    networkEnabled: false,
+  });
+  const page = await browser.newPage();
+  const reload = async () => {
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    await page.evaluate((values) => tested.applyDeploymentSettings(values), settings);
+  };
+  await reload();
+  return {
+    page,
+    reload,
+    close: async () => {
+      await browser.close();
+      server.close();
+    },
+  };
+};

@@ -1,0 +1,20 @@
+/** Work of a page that must not hold up clicks and prices for longer than this. */
+const SLICE_MS = 8;
+
+let sliceEnd = 0;
+
+/** Present in Chromium; a timer does elsewhere, if more slowly. */
+const { scheduler } = globalThis as {
+  scheduler?: { postTask(task: () => void): Promise<void> };
+};
+
+const nextTask = (): Promise<void> =>
+  scheduler ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
+
+/** Awaited between the steps of long work: lets the page go on when all such work together has had its slice. */
+export const pauseWhenDue = async (): Promise<void> => {
+  if (performance.now() > sliceEnd) {
+    await nextTask();
+    sliceEnd = performance.now() + SLICE_MS;
+  }
+};

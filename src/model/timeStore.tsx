@@ -1,0 +1,56 @@
+import { createContext, type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
+import { type Setters, useStoreValues } from './useStoreValues';
+
+type Timer = ReturnType<typeof setTimeout>;
+
+/** Shared by code that runs at different times; changing one redraws nothing. */
+interface TimeCells {
+  /** Ends the countdown of the automatic reconcile. */
+  intervalRef: RefObject<Timer | null>;
+  /** The positions have been fetched again in this countdown. */
+  didRefetchRef: RefObject<boolean>;
+  /** Counts the seconds down. */
+  countdownRef: RefObject<Timer | null>;
+  secondsRef: RefObject<number>;
+  /** Raised while such orders go out, so that they do not go out twice. */
+  isDeltaExecutingRef: RefObject<boolean>;
+  isExecutingSlRef: RefObject<boolean>;
+}
+
+interface TimeValues {
+  /** Seconds to the next automatic reconcile, as shown. */
+  reconcileTimer: number;
+  isReconcileDone: boolean;
+  /** The user asks for an auto-delta run now. */
+  autoDeltaButtonClicked: boolean;
+}
+
+export interface TimeStore extends TimeCells, TimeValues, Setters<TimeValues> {}
+
+const TimeStoreContext = createContext<TimeStore | null>(null);
+
+const newCells = (): TimeCells => ({
+  intervalRef: { current: null },
+  didRefetchRef: { current: false },
+  countdownRef: { current: null },
+  secondsRef: { current: 0 },
+  isDeltaExecutingRef: { current: false },
+  isExecutingSlRef: { current: false },
+});
+
+export const TimeStoreProvider = ({ children }: { children: ReactNode }) => {
+  const [cells] = useState(newCells);
+  const values = useStoreValues<TimeValues>(() => ({
+    reconcileTimer: 0,
+    isReconcileDone: true,
+    autoDeltaButtonClicked: false,
+  }));
+  const store = useMemo(() => ({ ...cells, ...values }), [cells, values]);
+  return <TimeStoreContext value={store}>{children}</TimeStoreContext>;
+};
+
+export const useTimeStoreContext = (): TimeStore => {
+  const store = useContext(TimeStoreContext);
+  if (!store) throw new Error('useTimeStoreContext must be used within a TimeStoreProvider');
+  return store;
+};

@@ -1,0 +1,30 @@
+/** One row of a broker's answer or one event of its stream, in the broker's own words. */
+export type BrokerRow = Record<string, unknown>;
+
+/** Where a broker's answer keeps its rows. */
+export interface RowsPlace {
+  /** Nothing when the answer has no list there. */
+  rowsOf(body: unknown): BrokerRow[] | undefined;
+  /** The answer with other rows and everything else as it was. */
+  withRows(body: unknown, rows: BrokerRow[]): unknown;
+}
+
+const put = (record: unknown, [name, ...further]: string[], rows: BrokerRow[]): unknown =>
+  name === undefined
+    ? rows
+    : { ...(record as BrokerRow), [name]: put((record as BrokerRow | undefined)?.[name], further, rows) };
+
+/** The names that lead to the rows; none when the answer is the list itself. */
+export const rowsAt = (...path: string[]): RowsPlace => ({
+  rowsOf: (body) => {
+    const rows = path.reduce((record, name) => (record as BrokerRow | null | undefined)?.[name], body);
+    return Array.isArray(rows) ? rows : undefined;
+  },
+  withRows: (body, rows) => put(body, path, rows),
+});
+
+/** Brokers send numbers as text as well; what is no number counts as 0. */
+export const numberIn = (value: unknown): number => Number(value) || 0;
+
+export const textIn = (value: unknown): string =>
+  value === undefined || value === null ? '' : String(value);

@@ -1,0 +1,12 @@
+import type { BrokerAccount } from '../../gateway';
+import { isOn, readOrderTag } from '../../model';
+import type { ReportedOrder } from './format';
+
+/**
+ * Whether the primary's order concerns the family accounts: one from outside the program, a stop-loss order, which
+ * stands at the primary alone, or any order where the user has them copied from here.
+ */
+export const isForFamily = (order: ReportedOrder, primary: BrokerAccount): boolean => {
+  const { isOwn, isStopLoss } = readOrderTag(order.tag);
+  return !isOwn || isStopLoss || isOn(primary.isDirectCopy);
+};

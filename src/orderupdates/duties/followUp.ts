@@ -1,0 +1,38 @@
+import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import { InstrumentIntervals, now, type OptionType, readOrderTag } from '../../model';
+import type { Fill } from './format';
+
+/** The order that a fill asks for by its tag. */
+export type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
+
+export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | undefined => {
+  const { priceRule, shift } = readOrderTag(fill.tag);
+  const [underlying = '', expiry, type, strike] = fill.tradingSymbol.split(' ');
+  const [, code] = fill.tag.split(' ');
+  const optionAt = (strikePrice: number) => ({
+    strikePrice,
+    type: type as OptionType,
+    tradingSymbol: `${underlying} ${expiry} ${type} ${strikePrice}`,
+  });
+
+  if (priceRule) {
+    const logContext = {
+      strikePrice: priceRule.strike,
+      message: `User Action ${code} Rule Triggered`,
+      executedAt: now(),
+      ruleDesc: 'order placed from trade socket',
+    };
+    const order = { ...optionAt(priceRule.strike), orderQuantity: fill.quantity, isHedge: false, logContext };
+    return { sell: { ...order, isSingleOrder: true, interactiveBroker: account } };
+  }
+  if (shift === undefined) return undefined;
+
+  // A stop loss has closed the position; the same position begins again some strikes away.
+  const outwards = type === 'CE' ? shift : -shift;
+  const option = optionAt(Number(strike) + outwards * (InstrumentIntervals[underlying] ?? 0));
+  const logContext = { reason: code, qty: fill.quantity };
+  return fill.side === 'BUY'
+    ? { sell: { ...option, orderQuantity: fill.quantity, isHedge: false, logContext } }
+    : { buy: { ...option, exitQty: fill.quantity, logContext } };
+};

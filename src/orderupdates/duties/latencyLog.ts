@@ -1,0 +1,47 @@
+import type { OrderLatencyStore } from '../../execution/page';
+import { type BrokersAlias, now } from '../../model';
+import { logInfo } from '../../shell/logging/page';
+import type { ReportedOrder } from './format';
+
+const QUIET_MS = 10_000;
+
+/** Notes how long after its placement each order of the program reached each status, and logs it once all is quiet. */
+export class LatencyLog {
+  #times = new Map<string, Record<string, number>>();
+  #flush: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly brokerName: BrokersAlias,
+    private readonly placed: OrderLatencyStore,
+  ) {}
+
+  /** Only the first event of each status counts. */
+  note({ id, status }: ReportedOrder): void {
+    const placedAt = this.placed.getTimestamp(id);
+    if (placedAt === undefined) return;
+    const times = this.#times.get(id) ?? {};
+    times[status] ??= now() - placedAt;
+    this.#times.set(id, times);
+  }
+
+  flushLater(): void {
+    clearTimeout(this.#flush);
+    this.#flush = setTimeout(() => this.#write(), QUIET_MS);
+  }
+
+  end(): void {
+    clearTimeout(this.#flush);
+  }
+
+  #write(): void {
+    for (const [id, timeStamps] of this.#times) {
+      const placedAt = new Date(this.placed.getTimestamp(id) ?? 0);
+      logInfo(
+        `${this.brokerName} | Order ${id} placed at: ${placedAt.toLocaleTimeString()} on ${placedAt.toLocaleDateString()}`,
+        { timeStamps, brokerType: this.brokerName },
+      );
+      this.placed.deleteTimestamp(id);
+    }
+    this.#times.clear();
+  }
+}

@@ -1,0 +1,250 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { setting, userSettingsKey } from '../../app';
+import { brokerAccountsKey, reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
+import {
+  type CustomBuyInput,
+  type CustomSellInput,
+  notifyThrottled,
+  type OrderLatencyStore,
+  retrySocketOrder,
+} from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import { debounce, quoteKey } from '../../marketdata';
+import { ORDER_TAG, primaryBrokerKey, readOrderTag, streamAccountLabel } from '../../model';
+import { setLocalStorageData } from '../../model/page';
+import { slTargetKey, storedSlTarget } from '../../rules';
+import { tradeBookKey } from '../../trading/keys';
+import type { BrokerRow } from '../brokerRows';
+import { overwrite } from '../cacheWrites';
+import { positionsKey } from '../keys';
+import { positionsFormats } from '../positions/table';
+import type { StopLossOrder } from '../stopLossOrder';
+import type { OrderDesk } from './changes';
+import { isForFamily } from './copies';
+import { withFill, withTrade } from './fills';
+import { decideFollowUp } from './followUp';
+import type { Fill, ReportedOrder, StreamFormat } from './format';
+import { LatencyLog } from './latencyLog';
+import { memoryOf, type StreamMemory } from './memory';
+import { decideRetry } from './retries';
+import { syncStopOrderQuantities } from './stopOrders';
+
+type Book = keyof StreamFormat['refetchDelays'];
+
+/** What a stream uses of the page that it runs in. */
+export interface StreamPage {
+  cache: QueryClient;
+  latency: OrderLatencyStore;
+  /** Keeps the rule engines from acting while positions are moving. */
+  holdEngines(): void;
+  sell(order: CustomSellInput): void;
+  buy(order: CustomBuyInput): void;
+  placeStopLoss(order: StopLossOrder): void;
+  /** What the user trades by default. */
+  orderQuantity(): number;
+  refetch: Record<Book, () => unknown>;
+}
+
+const STOP_ORDER_PAUSE_MS = 1000;
+
+/**
+ * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
+ * for is ordered, once however often the event comes.
+ */
+export class OrderStream {
+  readonly #memory: StreamMemory;
+  readonly #latency: LatencyLog;
+  readonly #timers = new Set<ReturnType<typeof setTimeout>>();
+  readonly #refetches: Record<Book, ReturnType<typeof debounce>>;
+  readonly #stopOrders = debounce(() => this.#syncStopOrders(), STOP_ORDER_PAUSE_MS);
+
+  constructor(
+    private readonly mounted: BrokerAccount,
+    private readonly format: StreamFormat,
+    private readonly page: StreamPage,
+  ) {
+    this.#memory = memoryOf(page.cache, mounted.id);
+    this.#latency = new LatencyLog(mounted.brokerName, page.latency);
+    const later = (book: Book) => debounce(() => page.refetch[book](), format.refetchDelays[book]);
+    this.#refetches = {
+      orderBook: later('orderBook'),
+      tradeBook: later('tradeBook'),
+      positions: later('positions'),
+      balance: later('balance'),
+    };
+  }
+
+  /** The account as the page knows it now; its session may be newer than the stream. */
+  get desk(): OrderDesk {
+    const { cache } = this.page;
+    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+    const account = accounts?.find(({ id }) => id === this.mounted.id) ?? this.mounted;
+    return { cache, account, format: this.format };
+  }
+
+  updatedOrder(message: unknown): void {
+    const row = this.#receive(message);
+    const order = row && this.format.readOrder(row);
+    if (!order?.isCarried) return;
+
+    this.#forgetRefusedStopLoss(order);
+    if (this.#isPrimary && isForFamily(order, this.desk.account)) {
+      this.#after(setting(this.page.cache.getQueryData(userSettingsKey), 'copyDelay'), () => {
+        this.#copyToFamily(order);
+        this.#refetchLater('orderBook', 'balance');
+      });
+      return;
+    }
+    this.#latency.note(order);
+    this.#refetchLater('orderBook', 'balance');
+    if (this.#memory.handledOrders.has(order.id)) return;
+    if (order.state === 'rejected' || order.state === 'cancelled') {
+      this.#memory.handledOrders.add(order.id);
+      this.#placeAgain(order);
+    }
+    this.#latency.flushLater();
+  }
+
+  updatedTrade(message: unknown): void {
+    const row = this.#receive(message);
+    const fill = row && this.format.readFill(row);
+    if (!fill?.id || !fill.isCarried || this.#memory.seenTrades.has(fill.id)) return;
+    this.#memory.seenTrades.add(fill.id);
+
+    this.#stopOrders.ask();
+    this.#placeFollowUp(fill);
+    this.#addToPositions(fill);
+    this.#addToTradeBook(fill);
+    this.#refetchLater('tradeBook', 'positions');
+  }
+
+  /** Reads all books again: what happened without a connection was never reported. */
+  refresh(): void {
+    for (const refetch of Object.values(this.page.refetch)) refetch();
+  }
+
+  /** Drops what was still to come, the orders included: the account no longer takes part. */
+  end(): void {
+    for (const timer of this.#timers) clearTimeout(timer);
+    for (const refetch of Object.values(this.#refetches)) refetch.cancel();
+    this.#stopOrders.cancel();
+    this.#latency.end();
+  }
+
+  get #isPrimary(): boolean {
+    return this.page.cache.getQueryData(primaryBrokerKey)?.id === this.mounted.id;
+  }
+
+  /** Every event holds off the reconciling and the rule engines, whatever it says. */
+  #receive(message: unknown): BrokerRow | undefined {
+    const { cache, holdEngines } = this.page;
+    cache.setQueryData(reconcileIsResetKey, true);
+    cache.setQueryData(reconcileIsResetNowKey, (flag) => !flag);
+    holdEngines();
+    if (typeof message !== 'string') return message as BrokerRow;
+    try {
+      return JSON.parse(message);
+    } catch {
+      console.error('Failed to parse trade JSON string:', message);
+      return undefined;
+    }
+  }
+
+  #after(milliseconds: number, run: () => void): void {
+    if (milliseconds > 0) {
+      const timer = setTimeout(() => {
+        this.#timers.delete(timer);
+        run();
+      }, milliseconds);
+      this.#timers.add(timer);
+    } else run();
+  }
+
+  #refetchLater(...books: Book[]): void {
+    for (const book of books) this.#refetches[book].ask();
+  }
+
+  get #errorNotice() {
+    return { variant: 'error' as const, brokerId: streamAccountLabel(this.desk.account) };
+  }
+
+  /** The exchange takes no stop loss so far from the market; its record would have it placed again and again. */
+  #forgetRefusedStopLoss(order: ReportedOrder): void {
+    const { handledOrders } = this.#memory;
+    const isRefused = order.stopPrice > 0 && order.reason.includes('price is out of the');
+    if (!readOrderTag(order.tag).isStopLoss || !isRefused || handledOrders.has(order.id)) return;
+    handledOrders.add(order.id);
+    const key = slTargetKey('sl', order.instrumentId);
+    if (this.page.cache.getQueryData(key)?.data.value)
+      enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
+    const blank = { data: { value: null, trailing: false, isManual: true, qty: null } };
+    this.page.cache.setQueryData(key, blank);
+    setLocalStorageData(storedSlTarget('sl', order.instrumentId), blank);
+  }
+
+  #copyToFamily(order: ReportedOrder): void {
+    const { cache } = this.page;
+    const price = order.limitPrice || order.averagePrice;
+    // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
+    if (price && !cache.getQueryData(quoteKey(order.instrumentId))) {
+      cache.setQueryData(quoteKey(order.instrumentId), price);
+    }
+    if (order.state !== 'filled' || this.#memory.copiedOrders.has(order.id)) return;
+    this.#memory.copiedOrders.add(order.id);
+    this.#place(order, ORDER_TAG, order.quantity, true);
+  }
+
+  #placeAgain(order: ReportedOrder): void {
+    const retry = decideRetry(order, this.page.cache.getQueryData(userSettingsKey));
+    if (!retry) return;
+    if ('notice' in retry) notifyThrottled(retry.notice, `stream ${this.mounted.id}`, this.#errorNotice);
+    else this.#after(retry.afterMs, () => this.#place(order, retry.tag, order.unfilled, false));
+  }
+
+  /** On the family accounts, or on this account alone. */
+  #place(order: ReportedOrder, tag: string, quantity: number, onFamily: boolean): void {
+    const row = this.format.rowToPlace(order, tag, quantity);
+    retrySocketOrder(this.page.cache, row, this.desk.account, onFamily).catch((failure: Error) => {
+      console.error('retrySocketOrder error', failure);
+      const notice = `${order.side} Order Failed for ${order.tradingSymbol}, message : ${failure.message}`;
+      enqueueSnackbar(notice, this.#errorNotice);
+    });
+  }
+
+  #placeFollowUp(fill: Fill): void {
+    const order = decideFollowUp(fill, this.desk.account);
+    if (!order) return;
+    if ('sell' in order) this.page.sell(order.sell);
+    else this.page.buy(order.buy);
+  }
+
+  #addToPositions(fill: Fill): void {
+    const { cache } = this.page;
+    const key = positionsKey(this.mounted.id);
+    const positions = cache.getQueryData(key);
+    const format = positionsFormats[this.mounted.brokerName];
+    if (!format.rowsOf(positions?.data) || this.#isListed(fill)) return;
+    overwrite(cache, key, { ...positions, data: withFill(positions?.data, fill, format, this.format) });
+  }
+
+  /** A late event: the books are read together, so the positions hold a trade that the trade book lists. */
+  #isListed(fill: Fill): boolean {
+    const trades = this.page.cache.getQueryData(tradeBookKey(this.mounted.id));
+    const rows = this.format.tradeBook.rowsOf(trades?.data) ?? [];
+    return rows.some((row) => this.format.readFill(row).id === fill.id);
+  }
+
+  #addToTradeBook(fill: Fill): void {
+    this.page.cache.setQueryData(tradeBookKey(this.mounted.id), (trades) => ({
+      ...trades,
+      data: withTrade(trades?.data, fill, this.format),
+    }));
+  }
+
+  #syncStopOrders(): void {
+    if (this.#isPrimary) {
+      syncStopOrderQuantities(this.desk, this.page.orderQuantity(), this.page.placeStopLoss);
+    }
+  }
+}

@@ -1,0 +1,29 @@
+import { useMutation } from '@tanstack/react-query';
+import type { BrokerAccount, ModifyOrderRequest, OrderId } from '../gateway';
+import { askBroker } from '../gateway/page';
+import { useInstrumentStoreContext } from '../model/page';
+
+export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderRequest) =>
+  askBroker('fetchXtsModifyOrder', { reqPayload: modifiedOrder, broker });
+
+export const cancelOrder = (broker: BrokerAccount, orderId: OrderId) =>
+  askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker });
+
+/** Changes an open order of the given account. The flag only tells the users of the hook apart. */
+export const useModifyOrder = (flag: boolean) =>
+  useMutation({
+    mutationKey: ['xts', 'interactive', 'modifyLimitOrder', flag],
+    mutationFn: ({ modifiedOrder, broker }: { modifiedOrder: ModifyOrderRequest; broker: BrokerAccount }) =>
+      modifyOrder(broker, modifiedOrder),
+    retry: false,
+  });
+
+/** Cancels an order of the account whose positions are shown. */
+export const useCancelOrder = (flag: boolean) => {
+  const { positionBroker } = useInstrumentStoreContext();
+  return useMutation({
+    mutationKey: ['xts', 'interactive', 'cancelLimitOrder', flag],
+    mutationFn: ({ appOrderID }: { appOrderID: OrderId }) => cancelOrder(positionBroker, appOrderID),
+    retry: false,
+  });
+};

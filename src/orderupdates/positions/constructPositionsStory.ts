@@ -1,0 +1,105 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { setting, userSettingsKey } from '../../app';
+import { orderBookKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { BrokersAlias, type InstrumentId, streamAccountLabel, type TradingSymbol } from '../../model';
+import {
+  changeListEntry,
+  getInstrumentData,
+  type InstrumentStore,
+  removeLocalStorageData,
+} from '../../model/page';
+import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../../rules';
+import { logWarn } from '../../shell/logging/page';
+import { storedMovedStrike } from '../../trading/storedKeys';
+import type { BrokerRow } from '../brokerRows';
+import { removeEntry } from '../cacheWrites';
+import { positionsKey } from '../keys';
+import type { PositionsStoryRow } from '../records';
+import { type StoryMarket, storyRow } from './storyRow';
+import { positionsFormats } from './table';
+
+/** The story of one account, from what the cache holds of its positions; of a paper account from its orders. */
+export const constructPositionsStory = async (
+  cache: QueryClient,
+  lookupBroker: BrokersAlias,
+  account: BrokerAccount,
+  primary: BrokerAccount,
+  setCustomStrikePriceMapper?: InstrumentStore['setCustomStrikePriceMapper'],
+): Promise<{ data: PositionsStoryRow[] }> => {
+  const instruments = await getInstrumentData();
+  const settings = cache.getQueryData(userSettingsKey);
+  const isPaper = Boolean(account.isPaperTrade) || account.brokerName === BrokersAlias.PAPERTRADE;
+  const brokerName = isPaper ? BrokersAlias.PAPERTRADE : account.brokerName;
+  const answer = cache.getQueryData(isPaper ? orderBookKey(account.id) : positionsKey(account.id));
+  const { rows, unreadable } = buildStory(brokerName, answer?.data, {
+    instruments,
+    feedBroker: primary.brokerName,
+    lookupBroker,
+    movesByExchangeInterval:
+      setting(settings, 'moveToOrginalInterval') && brokerName !== BrokersAlias.MULTITRADE,
+    initialMoveTo: setting(settings, 'initial_move_to'),
+  });
+  for (const reason of unreadable) reportOnce(account, reason);
+  if (account.id === primary.id) forgetFlatPositions(cache, rows);
+  else setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
+  return { data: rows };
+};
+
+/** A row that cannot be read is left out, with the reason; the others still count. */
+export const buildStory = (
+  brokerName: BrokersAlias,
+  body: unknown,
+  market: StoryMarket,
+): { rows: PositionsStoryRow[]; unreadable: string[] } => {
+  const { rowsOf, isTraded, merge, read } = positionsFormats[brokerName];
+  const unreadable: string[] = [];
+  const toStoryRow = (row: BrokerRow): PositionsStoryRow | [] => {
+    try {
+      const held = read(row, market.instruments);
+      return held ? storyRow(held, market) : [];
+    } catch (failure) {
+      unreadable.push(String(failure));
+      return [];
+    }
+  };
+  const all = rowsOf(body) ?? [];
+  const traded = isTraded ? all.filter(isTraded) : all;
+  return { rows: (merge ? merge(traded) : traded).flatMap(toStoryRow), unreadable };
+};
+
+/** Stories are built with every fill; the log hears of a row once. */
+const reported = new Set<string>();
+
+const reportOnce = (account: BrokerAccount, reason: string): void => {
+  const message = `${streamAccountLabel(account)}: a position cannot be shown`;
+  if (reported.has(message + reason)) return;
+  reported.add(message + reason);
+  logWarn(message, { reason });
+};
+
+/** A closed position leaves no stop loss, target or chosen strike behind for the next one in that option. */
+const forgetFlatPositions = (cache: QueryClient, rows: PositionsStoryRow[]): void => {
+  const flat = rows.filter((row) => row.netQuantity === 0);
+  if (flat.length === 0) return;
+  for (const { instrumentId, tradingSymbol } of flat) {
+    for (const kind of ['sl', 'target'] as const) {
+      removeEntry(cache, slTargetKey(kind, instrumentId));
+      removeLocalStorageData(storedSlTarget(kind, instrumentId));
+    }
+    removeLocalStorageData(storedMovedStrike(tradingSymbol));
+  }
+  const ids = new Set(flat.map((row) => row.instrumentId));
+  const isOfFlat = (entry: { instrumentId: InstrumentId }) => ids.has(entry.instrumentId);
+  changeListEntry(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget, isOfFlat, () => null);
+};
+
+/** Lets the primary's feed price what only another account holds. An id that is known already stays. */
+const withSymbolsOf = (
+  rows: PositionsStoryRow[],
+  known: Map<TradingSymbol, InstrumentId>,
+): Map<TradingSymbol, InstrumentId> => {
+  const added = rows.filter((row) => row.marketFeedId && !known.has(row.tradingSymbol));
+  if (added.length === 0) return known;
+  return new Map([...known, ...added.map((row) => [row.tradingSymbol, row.marketFeedId!] as const)]);
+};

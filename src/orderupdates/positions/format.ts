@@ -1,0 +1,36 @@
+import { ExpiringInstrumentOptions, type InstrumentData } from '../../model';
+import type { BrokerRow, RowsPlace } from '../brokerRows';
+import type { PositionsStoryRow } from '../records';
+
+/** One option that an account holds or has held today, as its broker tells it. */
+export interface HeldOption
+  extends Pick<
+    PositionsStoryRow,
+    | 'tradingSymbol'
+    | 'instrumentId'
+    | 'exchangeSegment'
+    | 'netQuantity'
+    | 'closedBuyQuantity'
+    | 'closedSellQuantity'
+    | 'avgBuyPrice'
+    | 'avgSellPrice'
+  > {
+  /** Stands in where the broker leaves out the average price of the open side. */
+  netPrice?: number;
+}
+
+/** How one broker answers with an account's positions. Every broker's file fills this record. */
+export interface PositionsFormat extends RowsPlace {
+  /** Whether the row is a carried option on what the program trades; rows of any other kind are left out. */
+  isTraded?(row: BrokerRow): boolean;
+  /** Undoes a habit of the broker in one row. */
+  tidy?(row: BrokerRow): BrokerRow;
+  /** Puts together the rows that are one position. */
+  merge?(rows: BrokerRow[]): BrokerRow[];
+  /** Nothing when the row turns out to be no option of the program; throws when it cannot be read. */
+  read(row: BrokerRow, instruments: InstrumentData): HeldOption | undefined;
+}
+
+/** Whether the program trades options on it. */
+export const isListed = (underlying: unknown): boolean =>
+  ExpiringInstrumentOptions.includes(String(underlying));

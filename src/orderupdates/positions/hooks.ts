@@ -1,0 +1,77 @@
+import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { setting, userSettingsKey } from '../../app';
+import { brokerAccountsKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+import { logError } from '../../shell/logging/page';
+import { overwrite } from '../cacheWrites';
+import { positionsKey, positionsStoryKey } from '../keys';
+import { constructPositionsStory } from './constructPositionsStory';
+import { fetchBrokerPositions } from './fetchPositions';
+
+const hasPositions = ({ brokerName, token }: BrokerAccount): boolean => {
+  if (!token || brokerName === BrokersAlias.PAPERTRADE) return false;
+  return brokerName !== BrokersAlias.XTS || Boolean(token.interactive_url);
+};
+
+const positionsQuery = (broker: BrokerAccount, isNetWise: boolean) => ({
+  queryKey: positionsKey(broker.id),
+  queryFn: () => fetchBrokerPositions(broker, isNetWise),
+  enabled: hasPositions(broker),
+});
+
+/** The positions of one account as its broker tells them. A paper account has none: see its order book. */
+export const useXtsPositions = (account: BrokerAccount) => {
+  const settings = useQueryClient().getQueryData(userSettingsKey);
+  const broker = account.isPaperTrade
+    ? { ...account, brokerName: BrokersAlias.PAPERTRADE, id: PAPER_ACCOUNT_ID }
+    : account;
+  return useQuery(positionsQuery(broker, setting(settings, 'isNetWise')));
+};
+
+/** The positions of all copying accounts. `refetchAll` waits for every answer, also for those that fail. */
+export const useCopyTradingPositions = () => {
+  const cache = useQueryClient();
+  const settings = cache.getQueryData(userSettingsKey);
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+  const results = useQueries({
+    queries: accounts
+      .filter((account) => isOn(account.copyTradeStatus))
+      .map((account) => {
+        const query = positionsQuery(account, setting(settings, 'isNetWise'));
+        return { ...query, enabled: query.enabled && !setting(settings, 'isPaperMode') };
+      }),
+  });
+  return { results, refetchAll: () => Promise.all(results.map(({ refetch }) => refetch())) };
+};
+
+/** These name neighbouring strikes by the ids of the primary's feed, the others by their own. */
+const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
+
+/**
+ * Keeps an account's story in step with what it is built from: the answer that holds its positions or, on paper,
+ * its orders. An account without an answer has no story: it may hold anything.
+ */
+export const usePositionsStory = (account: BrokerAccount, answer: unknown): void => {
+  const cache = useQueryClient();
+  const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
+  const build = useEffectEvent(() => {
+    const lookupBroker = feedNamed.includes(account.brokerName) ? thirdPartyBroker : account.brokerName;
+    return constructPositionsStory(cache, lookupBroker, account, primaryBroker, setCustomStrikePriceMapper);
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another primary account has other instrument ids
+  useEffect(() => {
+    if (!answer) return;
+    let isLatest = true;
+    build().then(
+      (story) => isLatest && overwrite(cache, positionsStoryKey(account.id), story),
+      (failure) => logError('A positions story cannot be built', { failure: String(failure) }),
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [cache, account.id, answer, primaryBroker]);
+};

@@ -1,0 +1,49 @@
+import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
+import type { HeldOption, PositionsFormat } from './format';
+
+/** Paper positions are what the executed orders of the paper order book come to. */
+export const paperTrade: PositionsFormat = {
+  ...rowsAt('data'),
+  merge: (orders) => {
+    const positions = new Map<unknown, BrokerRow[]>();
+    for (const order of orders) {
+      if (order.status !== 'Execute') continue;
+      const earlier = positions.get(order.instrument_token);
+      if (earlier) earlier.push(order);
+      else positions.set(order.instrument_token, [order]);
+    }
+    return [...positions.values()].map((executed) => ({ ...executed[0], executed }));
+  },
+  read: ({ tradingsymbol, instrument_token, exchange, executed }) => ({
+    tradingSymbol: textIn(tradingsymbol),
+    instrumentId: Number(instrument_token) || textIn(instrument_token),
+    exchangeSegment: textIn(exchange),
+    ...calculateOrderStats(executed as BrokerRow[]),
+  }),
+};
+
+/** What a list of executed orders of one option comes to. */
+export const calculateOrderStats = (
+  orders: BrokerRow[],
+): Omit<HeldOption, 'tradingSymbol' | 'instrumentId' | 'exchangeSegment'> => {
+  const [bought, buyValue] = totalOf(orders, 'buy');
+  const [sold, sellValue] = totalOf(orders, 'sell');
+  return {
+    netQuantity: bought - sold,
+    closedBuyQuantity: bought,
+    closedSellQuantity: sold,
+    avgBuyPrice: bought && buyValue / bought,
+    avgSellPrice: sold && sellValue / sold,
+  };
+};
+
+const totalOf = (orders: BrokerRow[], side: string): [quantity: number, value: number] => {
+  let quantity = 0;
+  let value = 0;
+  for (const order of orders) {
+    if (textIn(order.transaction_type).toLowerCase() !== side) continue;
+    quantity += numberIn(order.quantity);
+    value += numberIn(order.quantity) * numberIn(order.price);
+  }
+  return [quantity, value];
+};

@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, beforeEach, expect, it, test } from 'vitest';
+import type { Sandbox, TradingAccount } from '../../../sandbox';
+import { openSandbox } from '../../../sandbox/testing/openSandbox';
+import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals } from '../../model';
+import { getInstrumentData } from '../../model/page';
+import { buildStory } from './constructPositionsStory';
+import { fetchBrokerPositions } from './fetchPositions';
+import type { StoryMarket } from './storyRow';
+
+let sandbox: Sandbox;
+let market: StoryMarket;
+
+beforeAll(async () => {
+  sandbox = await openSandbox();
+  market = {
+    instruments: await getInstrumentData(),
+    feedBroker: 'xts',
+    lookupBroker: 'xts',
+    movesByExchangeInterval: false,
+    initialMoveTo: 3,
+  };
+});
+afterAll(() => sandbox.stop());
+beforeEach(() => void Object.assign(InstrumentIntervals, originalInstrumentIntervals));
+
+const LONG = 'NIFTY 18AUG2026 CE 24500';
+const SHORT = 'SENSEX 13AUG2026 PE 80000';
+const FLAT = 'BANKNIFTY 25AUG2026 CE 55000';
+
+const trade = (account: TradingAccount, symbol: string, side: 'BUY' | 'SELL', lots: number) => {
+  const contract = sandbox.market.contract(symbol)!;
+  const quantity = lots * contract.underlying.lotSize;
+  account.place({ contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: 'PV' });
+};
+
+const brokers = Object.values(BrokersAlias).filter((broker) => broker !== 'PaperTrade');
+
+test.each(brokers)('the story of an account tells what the exchange knows (%s)', async (broker) => {
+  const client = sandbox.exchange.open(broker);
+  client.carry(sandbox.market.contract(LONG)!, 65, 90);
+  trade(client, LONG, 'BUY', 2);
+  trade(client, SHORT, 'SELL', 3);
+  trade(client, FLAT, 'BUY', 1);
+  sandbox.market.step({ BANKNIFTY: 55_200 });
+  trade(client, FLAT, 'SELL', 1);
+
+  const { data } = await fetchBrokerPositions(sandbox.brokerAccount(client), true);
+  const { rows, unreadable } = buildStory(broker, data, { ...market, lookupBroker: broker });
+  expect(unreadable).toEqual([]);
+  expect(rows.map((row) => row.tradingSymbol)).toEqual([LONG, SHORT, FLAT]);
+
+  for (const row of rows) {
+    const held = client.positions.get(row.tradingSymbol)!;
+    const { contract } = held;
+    const carried = held.carriedQuantity * held.carriedPrice;
+    const bought = held.carriedQuantity + held.buyQuantity;
+    expect(row).toMatchObject({
+      instrument: contract.underlying.name,
+      expiry: contract.expiryWord,
+      derivativeType: contract.type,
+      strikePrice: String(contract.strike),
+      instrumentId: contract.ids[broker],
+      marketFeedId: contract.ids.xts,
+      netQuantity: held.netQuantity,
+      closedBuyQuantity: bought,
+      closedSellQuantity: held.sellQuantity,
+    });
+    expect(row.avgBuyPrice).toBeCloseTo(bought && (carried + held.buyValue) / bought, 1);
+    expect(row.avgSellPrice).toBeCloseTo(held.sellQuantity && held.sellValue / held.sellQuantity, 1);
+  }
+  const [long, short, flat] = rows;
+  expect(long?.openTradePrice).toBeCloseTo(long!.avgBuyPrice, 2);
+  expect(short?.openTradePrice).toBeCloseTo(short!.avgSellPrice, 2);
+  expect(flat).toMatchObject({ openTradePrice: 0, moveAwayTradingSymbol: '', moveToStrikes: [] });
+  const { buyValue, sellValue } = client.positions.get(FLAT)!;
+  expect(flat?.realizedMtm).toBeCloseTo(sellValue - buyValue, 0);
+  const neighbour = sandbox.market.contract('NIFTY 18AUG2026 CE 24550')!;
+  expect(long?.moveAwayInstrumentId).toBe(neighbour.ids[broker]);
+});
+
+const strikesOf = (type: 'CE' | 'PE', changes: Partial<StoryMarket> = {}) => {
+  const row = {
+    ProductType: 'NRML',
+    TradingSymbol: `NIFTY 18AUG2026 ${type} 25000`,
+    ExchangeSegment: 'NSEFO',
+    ExchangeInstrumentId: '1',
+    Quantity: '65',
+  };
+  const { rows } = buildStory('xts', { result: { positionList: [row] } }, { ...market, ...changes });
+  const strike = (symbol: string) => Number(symbol.split(' ')[3]);
+  return {
+    away: strike(rows[0]!.moveAwayTradingSymbol),
+    close: strike(rows[0]!.closeAwayTradingSymbol),
+    targets: rows[0]!.moveToStrikes.map(({ tradingSymbol }) => strike(tradingSymbol)),
+  };
+};
+const near = [25_050, 25_100, 25_150, 24_950, 24_900, 24_850];
+
+it.each([
+  ['CE', 3, { away: 25_050, close: 24_950, targets: near }],
+  ['CE', 5, { away: 25_050, close: 24_950, targets: [...near, 25_250] }],
+  ['CE', -5, { away: 25_050, close: 24_950, targets: [...near, 24_750] }],
+  ['PE', 5, { away: 24_950, close: 25_050, targets: [...near, 24_750] }],
+] as const)('names the strikes that a %s can move to (%i further away)', (type, initialMoveTo, strikes) => {
+  expect(strikesOf(type, { initialMoveTo })).toEqual(strikes);
+});
+
+it('moves by the exchange’s interval where the user wants it, and closer and away by the user’s own', () => {
+  InstrumentIntervals.NIFTY = 100;
+  expect(strikesOf('CE')).toMatchObject({
+    away: 25_100,
+    targets: [25_100, 25_200, 25_300, 24_900, 24_800, 24_700],
+  });
+  expect(strikesOf('CE', { movesByExchangeInterval: true })).toEqual({
+    away: 25_100,
+    close: 24_900,
+    targets: near,
+  });
+});
+
+it('leaves out a row that cannot be read, and nothing else', () => {
+  const rows = [
+    { instrument_token: 'NSE_EQ|INE002A01018' },
+    { instrument_token: sandbox.market.contract(LONG)!.ids.Upstox },
+  ];
+  const story = buildStory('Upstox', { data: rows }, market);
+  expect(story.rows.map((row) => row.tradingSymbol)).toEqual([LONG]);
+  expect(story.unreadable).toEqual([expect.stringContaining('NSE_EQ|INE002A01018')]);
+});
+
+it('adds up the rows of one Greek option', () => {
+  const row = { description: 'NIFTY 18AUG26 CE 24500', tradeSymbol: 'NIFTY', instrument: 'OPTIDX' };
+  const body = {
+    data: [{ ...row, buyQty: 65, buyAmt: 6500 }, { ...row, sellQty: 65, sellAmt: 7800 }, { buyQty: 1 }],
+  };
+  expect(buildStory('Greek', body, market).rows).toMatchObject([
+    { tradingSymbol: LONG, closedBuyQuantity: 65, closedSellQuantity: 65, netQuantity: 0, realizedMtm: 1300 },
+  ]);
+});
+
+it('makes paper positions from executed orders', () => {
+  const order = {
+    tradingsymbol: LONG,
+    instrument_token: '41001',
+    exchange: 'NSEFO',
+    quantity: '65',
+    status: 'Execute',
+  };
+  const data = [
+    { ...order, transaction_type: 'BUY', price: '100' },
+    { ...order, transaction_type: 'SELL', price: '120' },
+    { ...order, transaction_type: 'SELL', price: '130', status: 'New' },
+  ];
+  expect(buildStory('PaperTrade', { data }, market).rows).toMatchObject([
+    {
+      instrumentId: 41_001,
+      netQuantity: 0,
+      closedBuyQuantity: 65,
+      closedSellQuantity: 65,
+      realizedMtm: 1300,
+    },
+  ]);
+});

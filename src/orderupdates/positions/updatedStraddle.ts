@@ -1,0 +1,40 @@
+import type { OrderLeg } from '../../execution';
+import { InstrumentIntervals, isoToXtsTradingSymbolData, type NavInsData } from '../../model';
+import { Direction, type PositionsStoryRow } from '../records';
+
+/**
+ * What rolls the open positions of one strike to the next one: for each the leg that closes it, then the one that
+ * opens it again. Only positions of the selected contract roll. A plain function, despite its name.
+ */
+export const useUpdatedStraddle = (
+  direction: Direction,
+  strike: string,
+  rows: readonly PositionsStoryRow[] | null | undefined,
+  instrument: string,
+  { instrumentName, instrumentExpiry }: Pick<NavInsData, 'instrumentName' | 'instrumentExpiry'>,
+  derivativeType?: string,
+  shiftingPoints?: number,
+): OrderLeg[] => {
+  const expiry = isoToXtsTradingSymbolData(instrumentExpiry ?? '');
+  const rolling = (rows ?? []).filter(
+    (row) =>
+      row.strikePrice === strike &&
+      row.netQuantity !== 0 &&
+      row.instrument === instrument &&
+      row.instrument === instrumentName &&
+      row.expiry === expiry &&
+      (!derivativeType || row.derivativeType === derivativeType),
+  );
+  return rolling.flatMap((row) => {
+    const shift = shiftingPoints || InstrumentIntervals[row.instrument] || 50;
+    const from = Number(strike);
+    const to = direction === Direction.UP ? from + shift : from - shift;
+    const [close, open] = row.netQuantity > 0 ? (['SELL', 'BUY'] as const) : (['BUY', 'SELL'] as const);
+    const { netQuantity, derivativeType: type, tradingSymbol } = row;
+    const target = `${row.instrument} ${row.expiry} ${type} ${to}`;
+    return [
+      { action: close, netQuantity, strikePrice: from, derivativeType: type, tradingSymbol },
+      { action: open, netQuantity, strikePrice: to, derivativeType: type, tradingSymbol: target },
+    ];
+  });
+};

@@ -1,0 +1,25 @@
+import { numberIn, rowsAt, textIn } from '../brokerRows';
+import { isListed, type PositionsFormat } from './format';
+
+export const xts: PositionsFormat = {
+  ...rowsAt('result', 'positionList'),
+  isTraded: (row) => {
+    const words = textIn(row.TradingSymbol).split(' ');
+    return (
+      row.ProductType === 'NRML' &&
+      words.length > 3 &&
+      isListed(words[0]) &&
+      (row.ExchangeSegment === 'NSEFO' || row.ExchangeSegment === 'BSEFO')
+    );
+  },
+  read: (row) => ({
+    tradingSymbol: textIn(row.TradingSymbol),
+    instrumentId: Number(row.ExchangeInstrumentId),
+    exchangeSegment: textIn(row.ExchangeSegment),
+    closedBuyQuantity: numberIn(row.OpenBuyQuantity),
+    closedSellQuantity: numberIn(row.OpenSellQuantity),
+    netQuantity: numberIn(row.Quantity),
+    avgBuyPrice: numberIn(row.BuyAveragePrice),
+    avgSellPrice: numberIn(row.SellAveragePrice),
+  }),
+};

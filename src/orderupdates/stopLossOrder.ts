@@ -1,0 +1,70 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { createOrderPromises, runExecutors, useOrderLatency } from '../execution/page';
+import type { BrokerAccount, LogContext } from '../gateway';
+import { type BrokersAlias, withStopLossTag } from '../model';
+import { getExchangeId, useInstrumentStoreContext } from '../model/page';
+
+/** A stop-loss order that is to stand at the primary account's broker. */
+export interface StopLossOrder {
+  tradingSymbol: string;
+  /** In units. */
+  qty: number;
+  /** Trigger and limit price in one. */
+  stopPrice: number | string;
+  orderSide: 'BUY' | 'SELL';
+  /** The order tag; "PV SL" when absent. */
+  OrderUniqueIdentifier?: string;
+  logContext?: LogContext;
+}
+
+interface Surroundings {
+  cache: QueryClient;
+  positionBroker?: BrokerAccount;
+  /** Broker kind in whose ids prices are kept. */
+  thirdPartyBroker: BrokersAlias;
+  setTimestamp: (orderId: string, time: number) => void;
+}
+
+/** Places a stop-loss order at the primary account. The placement core tells the user of a failure. */
+export const placeStopLossOrder = async (
+  order: StopLossOrder,
+  { cache, positionBroker, thirdPartyBroker, setTimestamp }: Surroundings,
+): Promise<'successful'> => {
+  const { tradingSymbol, qty, stopPrice, orderSide, logContext } = order;
+  const [instrumentName = '', , type, strike] = tradingSymbol.split(' ');
+  try {
+    const buysAndSells = createOrderPromises({
+      queryClient: cache,
+      positionBroker,
+      instrumentID: (await getExchangeId(tradingSymbol, thirdPartyBroker)) ?? 0,
+      instrumentBroker: thirdPartyBroker,
+      strikePrice: Number(strike),
+      orderQuantity: qty,
+      type: type as 'CE' | 'PE',
+      instrumentName,
+      orderSide,
+      orderType: 'SL',
+      limitPrice: Number(stopPrice),
+      tradingSymbol,
+      logContext,
+      returnExecutors: true,
+      orderUniqueIdentifier: order.OrderUniqueIdentifier || withStopLossTag(undefined),
+    });
+    await runExecutors({ sells: buysAndSells, cache, setTimestamp });
+  } catch (failure) {
+    console.error('Error placing a stop-loss order:', failure);
+  }
+  return 'successful';
+};
+
+export const useSLOrder = () => {
+  const cache = useQueryClient();
+  const { setTimestamp } = useOrderLatency();
+  const { positionBroker, thirdPartyBroker } = useInstrumentStoreContext();
+  return useMutation({
+    mutationKey: ['xts', 'interactive', 'sl'],
+    mutationFn: (order: StopLossOrder) =>
+      placeStopLossOrder(order, { cache, positionBroker, thirdPartyBroker, setTimestamp }),
+  });
+};

@@ -1,0 +1,58 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useEffect, useEffectEvent } from 'react';
+import { isBrokerEnableTriggredKey } from '../../app';
+import type { BrokerAccount } from '../../gateway';
+import { streamAccountLabel } from '../../model';
+import { ipcBridge } from '../../shell/bridge/page';
+import type { InteractiveDisconnect } from '../channels';
+import { handleMessagesOf, openInteractivePipe } from './interactivePipe';
+import { useOrderStream } from './useOrderStream';
+import { connectByMainProcess, connectByPage, socketRequest, type XtsOrderListener } from './xtsConnections';
+import { xtsFormat } from './xtsFormat';
+
+const LOST = 'Disconnected from Interactive server, Regenerate token or press (Ctrl + R)';
+
+/** Streams the orders and trades of one XTS account. */
+export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
+  const cache = useQueryClient();
+  const stream = useOrderStream(account, xtsFormat);
+
+  const notify = useEffectEvent((text: string) => {
+    // Changing accounts ends connections.
+    if (cache.getQueryData(isBrokerEnableTriggredKey)) return;
+    const user = account.interactiveUserId || account.marketUserId;
+    enqueueSnackbar(`${user}, ${text}`, { variant: 'error', brokerId: streamAccountLabel(account) });
+  });
+  const reportDisconnect = useEffectEvent(({ reason }: InteractiveDisconnect) => {
+    // An end that was asked for has no reason.
+    if (reason) notify(reason === 'io server disconnect' ? LOST : `${reason}, Reconnecting Interactive...`);
+  });
+  const connect = useEffectEvent((listener: XtsOrderListener) => {
+    const request = socketRequest(account);
+    const bridge = ipcBridge();
+    if (!request) return undefined;
+    return bridge ? connectByMainProcess(bridge, request, listener) : connectByPage(request, listener);
+  });
+
+  const session = account.token?.interactive_token;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another session needs another connection
+  useEffect(() => {
+    openInteractivePipe();
+    const handlers = {
+      updatedOrder: (message: unknown) => stream.updatedOrder(message),
+      updatedTrade: (message: unknown) => stream.updatedTrade(message),
+    };
+    const stopHandling = handleMessagesOf(account.id, handlers);
+    const disconnect = connect({
+      ...handlers,
+      onJoined: () => stream.refresh(),
+      onLogout: () => notify(LOST),
+      onDisconnect: (event) => reportDisconnect(event),
+    });
+    return () => {
+      disconnect?.();
+      stopHandling();
+    };
+  }, [stream, account.id, session]);
+};

@@ -1,0 +1,87 @@
+import { type BrokerAccount, BrokerServerMapper } from '../../gateway';
+import { openEventSocket, type PushChannels } from '../../shell';
+import type { IpcBridge, PushListener } from '../../shell/bridge/page';
+import type { InteractiveDisconnect } from '../channels';
+import type { XtsInteractiveSocketRequest } from '../records';
+import type { MessageHandlers } from './interactivePipe';
+
+/** What the connection to an XTS order server tells its account's stream. */
+export interface XtsOrderListener extends MessageHandlers {
+  /** The session has begun, or begun again. */
+  onJoined: () => void;
+  onLogout: () => void;
+  onDisconnect: (event: InteractiveDisconnect) => void;
+}
+
+/** Nothing while something is missing without which the server lets nobody in. */
+export const socketRequest = (account: BrokerAccount): XtsInteractiveSocketRequest | undefined => {
+  const { token, interactiveUserId: userID, brokerServer, id } = account;
+  if (!token?.interactive_url || !token.interactive_token || !userID) return undefined;
+  const { origin, pathname } = new URL(token.interactive_url);
+  const server = BrokerServerMapper[brokerServer] ?? BrokerServerMapper['XTS-Other'];
+  return {
+    interactiveUrl: origin,
+    socketPath: server!.socketPath(pathname),
+    data: {
+      token: token.interactive_token,
+      userID,
+      publishFormat: 'JSON',
+      broadcastMode: 'Full',
+      apiType: 'INTERACTIVE',
+    },
+    brokerId: id,
+  };
+};
+
+/** The desktop's way: the main process holds the socket. Returns what ends the connection. */
+export const connectByMainProcess = (
+  bridge: IpcBridge,
+  request: XtsInteractiveSocketRequest,
+  listener: XtsOrderListener,
+): (() => void) => {
+  const id = request.brokerId;
+  const ends: (() => void)[] = [];
+  const on = <Channel extends keyof PushChannels>(channel: Channel, listen: PushListener<Channel>) => {
+    bridge.on(channel, listen);
+    ends.push(() => bridge.off(channel, listen));
+  };
+  const reconnect = () => bridge.send('reconnectInteractive', id);
+
+  on(`interactive-connect-${id}`, () => console.log(`[${id}] interactive connected`));
+  on(`interactive-connect_error-${id}`, (_event, error) => console.error(`[${id}] connect_error`, error));
+  on(`interactive-error-${id}`, (_event, error) => console.error(`[${id}] error`, error));
+  on(`interactive-joined-${id}`, () => listener.onJoined());
+  on(`interactive-logout-${id}`, () => {
+    listener.onLogout();
+    reconnect();
+  });
+  on(`interactive-disconnect-${id}`, (_event, event) => {
+    listener.onDisconnect(event);
+    reconnect();
+  });
+  // Orders and trades come this way only until the page has its port.
+  on(`interactive-order-${id}`, (_event, message) => listener.updatedOrder(message));
+  on(`interactive-trade-${id}`, (_event, message) => listener.updatedTrade(message));
+
+  bridge.invoke('wsXtsInteractive', JSON.stringify(request)).catch((error) => console.error(error));
+  return () => {
+    for (const end of ends) end();
+    bridge.invoke('dcXtsInteractive', id).catch((error) => console.error(error));
+  };
+};
+
+/** A plain browser's way: the page holds the socket. */
+export const connectByPage = (
+  { interactiveUrl, socketPath, data: query, brokerId: id }: XtsInteractiveSocketRequest,
+  { onJoined, updatedOrder, updatedTrade }: XtsOrderListener,
+): (() => void) => {
+  const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
+  socket.on('connect', () => console.log(`[${id}] interactive connected`));
+  for (const event of ['connect_error', 'error', 'logout', 'disconnect']) {
+    socket.on(event, (details) => console.error(`[${id}] ${event}`, details));
+  }
+  socket.on('joined', onJoined);
+  socket.on('order', updatedOrder);
+  socket.on('trade', updatedTrade);
+  return () => void socket.disconnect();
+};

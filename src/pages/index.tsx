@@ -1,0 +1,3 @@
+import { rendererEntry } from '../app/frame/page';
+
+rendererEntry();

@@ -1,0 +1,9 @@
+// Hands what the main process puts into the inbox on into the message port that the page has sent here.
+self.inbox ??= [];
+self.onmessage = ({ data: port }) => {
+  const push = (...values) => {
+    for (const value of values) port.postMessage(value);
+  };
+  push(...self.inbox);
+  self.inbox = { push };
+};

@@ -1,0 +1,1 @@
+export { PriceRulesContext, PriceRulesProvider } from './PriceRulesProvider';

@@ -1,0 +1,81 @@
+import type { ChannelEvent, FileLogger, IpcBridge } from './bridge';
+import type { FromPage, ToPage } from './messages';
+
+type Listener = (event: ChannelEvent, ...values: unknown[]) => void;
+
+/** `ipcBridge` and `logger`, over any way to send a message. What comes back is given to `receive`. */
+export const createChannelFacade = (send: (message: FromPage) => void) => {
+  const listeners = new Map<string, Listener[]>();
+  const requests = new Map<
+    string,
+    { channel: string; settle: (result: unknown) => void; fail: (e: Error) => void }
+  >();
+  // An answer to a request of the page before a reload must not settle one of this page.
+  const load = Math.random().toString(36).slice(2);
+  let requestCount = 0;
+
+  const ipcBridge = {
+    on: (channel: string, listener: Listener) =>
+      void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
+    off: (channel: string, listener: Listener) => {
+      const left = [...(listeners.get(channel) ?? [])];
+      const place = left.lastIndexOf(listener);
+      if (place >= 0) left.splice(place, 1);
+      listeners.set(channel, left);
+    },
+    removeAll: (channels?: string | string[]) => {
+      if (channels === undefined) listeners.clear();
+      else for (const channel of [channels].flat()) listeners.delete(channel);
+    },
+    send: (channel: string, ...values: unknown[]) => send(['send', channel, withoutTrailingGaps(values)]),
+    invoke: (channel: string, ...values: unknown[]) =>
+      new Promise((settle, fail) => {
+        requestCount += 1;
+        const id = `${load}-${requestCount}`;
+        requests.set(id, { channel, settle, fail });
+        send(['invoke', id, channel, withoutTrailingGaps(values)]);
+      }),
+    requestPort: () => ipcBridge.send('request-interactive-port'),
+  };
+
+  const log =
+    (channel: string) =>
+    (message: string, level = 'INFO') =>
+      ipcBridge.send(channel, { message, level });
+  const logger: FileLogger = {
+    logMessage: log('log-message'),
+    socketMessage: log('socket-message'),
+    binarySocketMessage: log('binary-socket-message'),
+    logBatch: (entries) => ipcBridge.send('log-batch', entries),
+  };
+
+  const receive = (message: ToPage) => {
+    const [kind, name] = message;
+    if (kind === 'push') {
+      for (const listener of listeners.get(name) ?? []) callSafely(listener, name, message[2]);
+      return;
+    }
+    if (kind !== 'answer' && kind !== 'failure') return;
+    const request = requests.get(name);
+    requests.delete(name);
+    if (kind === 'answer') request?.settle(message[2]);
+    else request?.fail(new Error(`Error invoking remote method '${request.channel}': ${message[2]}`));
+  };
+
+  return { ipcBridge: ipcBridge as unknown as IpcBridge, logger, receive };
+};
+
+/** One listener's fault must not keep the others from hearing. */
+const callSafely = (listener: Listener, channel: string, values: unknown[]) => {
+  try {
+    listener({ channel }, ...values);
+  } catch (error) {
+    reportError(error);
+  }
+};
+
+/** JSON would turn a missing last value into null. */
+const withoutTrailingGaps = (values: unknown[]) => {
+  const filled = values.findLastIndex((value) => value !== undefined);
+  return values.slice(0, filled + 1);
+};

@@ -1,0 +1,1 @@
+export { type FromPage, RECEIVE, SEND, type ToPage } from './messages';

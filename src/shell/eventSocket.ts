@@ -1,0 +1,17 @@
+/// <reference path="./socket.io-client.d.ts" />
+import io, { type EventSocket, type EventSocketOptions } from 'socket.io-client';
+
+export type { EventSocket };
+
+/** How the main process reconnects: after 2 to 5 seconds, for ever. */
+export const MAIN_PROCESS_RECONNECTION = {
+  reconnectionDelay: 2000,
+  reconnectionDelayMax: 5000,
+  timeout: 20_000,
+} as const;
+
+/** Connects to an XTS server at once, and again by itself whenever the connection is lost. */
+export const openEventSocket = (
+  address: string,
+  options: Omit<EventSocketOptions, 'forceNew'>,
+): EventSocket => io(address, { ...options, forceNew: true });

@@ -1,0 +1,25 @@
+export type { OneWayChannels, Push, PushChannels, RequestChannels } from './channels';
+export { type EventSocket, MAIN_PROCESS_RECONNECTION, openEventSocket } from './eventSocket';
+export type {
+  BrokerLoginRedirect,
+  BrokerLoginRequest,
+  DownloadProgress,
+  IndexQuoteMap,
+  IpcNotice,
+  MtmChartWindowData,
+  NoticeVariant,
+  PayoffWindowData,
+  PayoffWindowLiveData,
+  PositionWindowData,
+  PositionWindowLiveData,
+  SavedLoginCommand,
+  SavedLoginEntry,
+  SpotWindowData,
+  SpotWindowLiveData,
+  SpotWindowSymbol,
+  SyncTimeResult,
+  SystemPrivileges,
+  ThemeMode,
+  UpdateCheckResult,
+  UpdateStatus,
+} from './records';

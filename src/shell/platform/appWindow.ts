@@ -1,0 +1,248 @@
+import { type FromPage, RECEIVE, SEND, type ToPage } from '../bridge';
+import { type Engine, isBlankPage, type OpenedPage } from './engine';
+import type { EngineSession } from './enginePipe';
+import { keepAbove } from './keepAbove';
+import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './platform';
+import { Signal } from './signal';
+
+export interface PageSource {
+  /** The whole address of the page. */
+  address: string;
+  /** Runs before the page's own scripts, on every load. */
+  script: string;
+}
+
+/** A window of the program, from the moment it was asked for. */
+export class EngineWindow implements AppWindow {
+  readonly #engine: Engine;
+  readonly #origin: string;
+  readonly #isReady: Promise<OpenedPage>;
+  readonly #loaded = new Signal();
+  readonly #openRefused = new Signal<string>();
+  readonly #closed = new Signal();
+  readonly #closing: (() => Promise<void>)[] = [];
+  readonly #messages = new Signal<FromPage>();
+  readonly #boxes = new Map<number, () => void>();
+  readonly #ports = new Map<string, WorkerPort>();
+  #session?: EngineSession;
+  #isOpen = true;
+  #outbox: string[] = [];
+  #lastId = 0;
+
+  constructor(engine: Engine, page: Promise<OpenedPage>, source: PageSource, options: WindowOptions) {
+    this.#engine = engine;
+    this.#origin = new URL(source.address).origin;
+    this.#isReady = page.then((opened) => {
+      this.#session = opened.session;
+      engine.onPageClosed(opened.targetId, () => this.#end());
+      this.#showPage(opened.session, source.address, source.script + holdMinimumSize(options.minimumSize));
+      return opened;
+    });
+    if (options.maximized) this.maximize();
+    if (options.alwaysOnTop) this.onFirstLoad(() => this.setAlwaysOnTop(true));
+    if (options.developerTools) {
+      this.#whenReady(({ targetId }) => engine.browser.tell('Target.openDevTools', { targetId }));
+    }
+  }
+
+  /** To open further windows from; missing while the window itself is opening. */
+  get session(): EngineSession | undefined {
+    return this.#session;
+  }
+
+  isOpen = () => this.#isOpen;
+
+  push: AppWindow['push'] = (channel, ...values) =>
+    this.#tellPage(['push', channel, values.map(readableError)]);
+
+  /** Sends what the bridge understands; all of one turn goes out together. */
+  #tellPage = (message: ToPage) => {
+    if (!this.#isOpen || !this.#session) return;
+    this.#outbox.push(JSON.stringify(message));
+    if (this.#outbox.length === 1) queueMicrotask(this.#flush);
+  };
+
+  #flush = () => {
+    const expression = `globalThis.${RECEIVE}?.([${this.#outbox.join()}])`;
+    this.#outbox = [];
+    this.#session?.tell('Runtime.evaluate', { expression });
+  };
+
+  answer = (id: string, result: unknown) =>
+    this.#tellPage(result === undefined ? ['answer', id] : ['answer', id, result]);
+  refuse = (id: string, error: unknown) => this.#tellPage(['failure', id, String(error)]);
+
+  openPort = (): PagePort => {
+    const name = `port-${this.#nextId()}`;
+    const port = new WorkerPort();
+    this.#ports.set(name, port);
+    this.#tellPage(['port', name]);
+    return port;
+  };
+
+  showMessageBox = ({ title, message }: MessageBox) =>
+    new Promise<void>((settle) => {
+      if (!this.#isOpen) return settle();
+      const id = this.#nextId();
+      this.#boxes.set(id, settle);
+      this.#tellPage(['box', id, title, message]);
+    });
+
+  notify = (title: string, body: string) => {
+    const id = this.#nextId();
+    this.#tellPage(['notify', id, title, body]);
+    return { close: () => this.#tellPage(['endNotice', id]) };
+  };
+
+  bringToFront = () =>
+    this.#whenReady(async ({ session, targetId }) => {
+      const { windowId, bounds } = await this.#engine.browser.send('Browser.getWindowForTarget', {
+        targetId,
+      });
+      if (bounds.windowState === 'minimized') {
+        this.#engine.browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+      }
+      session.tell('Page.bringToFront');
+    });
+
+  maximize = () =>
+    this.#whenReady(async ({ targetId }) => {
+      const { windowId } = await this.#engine.browser.send('Browser.getWindowForTarget', { targetId });
+      this.#engine.browser.tell('Browser.setWindowBounds', {
+        windowId,
+        bounds: { windowState: 'maximized' },
+      });
+    });
+
+  setAlwaysOnTop = (on: boolean) =>
+    this.#whenReady(async ({ session }) => {
+      const { result } = await session.send('Runtime.evaluate', { expression: 'document.title' });
+      await keepAbove(this.#engine.processId, String(result.value), on);
+    });
+
+  close = () =>
+    this.#whenReady(({ targetId }) => this.#engine.browser.tell('Target.closeTarget', { targetId }));
+
+  onLoaded = (listener: () => void) => this.#loaded.add(listener);
+  onClosing = (listener: () => Promise<void>) => void this.#closing.push(listener);
+  onClosed = (listener: () => void) => this.#closed.add(listener);
+  onOpenRefused = (listener: (address: string) => void) => this.#openRefused.add(listener);
+  refuseOpening = (address: string) => this.#openRefused.call(address);
+  onMessage = (listener: (message: FromPage) => void) => this.#messages.add(listener);
+  onFirstLoad = (listener: () => void) => {
+    let isFirst = true;
+    this.#loaded.add(() => {
+      if (isFirst) listener();
+      isFirst = false;
+    });
+  };
+
+  /** A window that closes meanwhile needs nothing more. */
+  #whenReady = (act: (page: OpenedPage) => unknown) =>
+    void this.#isReady.then(act).catch((error) => {
+      if (this.#isOpen) console.error(error);
+    });
+
+  #nextId = () => {
+    this.#lastId += 1;
+    return this.#lastId;
+  };
+
+  #showPage(session: EngineSession, address: string, script: string) {
+    session.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload)));
+    let isShown = false;
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      isShown = !isBlankPage(frame.url);
+      this.#closeBoxes();
+    });
+    session.on('Page.loadEventFired', () => {
+      if (isShown) this.#loaded.call();
+    });
+    session.on('Fetch.requestPaused', ({ requestId, request }) =>
+      this.#guard(session, requestId, request.url),
+    );
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
+      this.#ports.get(targetInfo.title)?.connect(this.#engine.workerSession(sessionId)),
+    );
+
+    session.tell('Page.enable');
+    // Without it the binding ends with the document.
+    session.tell('Runtime.enable');
+    session.tell('Runtime.addBinding', { name: SEND });
+    const isScriptSet = session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
+    session.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+    isScriptSet.then(
+      () => session.tell('Page.navigate', { url: address }),
+      () => {},
+    );
+  }
+
+  /** Our pages have the bridge, so no other page may take their place. */
+  #guard(session: EngineSession, requestId: string, address: string) {
+    if (new URL(address).origin === this.#origin) return session.tell('Fetch.continueRequest', { requestId });
+    session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  #hear(message: FromPage) {
+    if (message[0] === 'open') this.refuseOpening(message[1]);
+    else if (message[0] === 'boxClosed') this.#boxes.get(message[1])?.();
+    else this.#messages.call(message);
+  }
+
+  #closeBoxes() {
+    for (const settle of this.#boxes.values()) settle();
+    this.#boxes.clear();
+  }
+
+  async #end() {
+    this.#isOpen = false;
+    this.#closeBoxes();
+    await Promise.allSettled(this.#closing.map((listener) => listener()));
+    this.#closed.call();
+  }
+}
+
+/** The engine knows no smallest size, so the page restores it. */
+const holdMinimumSize = (size?: Size) =>
+  size
+    ? `addEventListener('resize', () => {
+        const width = Math.max(outerWidth, ${size.width}), height = Math.max(outerHeight, ${size.height});
+        if (width > outerWidth || height > outerHeight) resizeTo(width, height);
+      });`
+    : '';
+
+/** JSON has no words for an error object. */
+const readableError = (value: unknown) =>
+  value instanceof Error ? { ...value, name: value.name, message: value.message } : value;
+
+class WorkerPort implements PagePort {
+  #session?: EngineSession;
+  #waiting: string[] = [];
+  #isClosed = false;
+
+  connect(session: EngineSession) {
+    this.#session = session;
+    if (this.#isClosed) this.close();
+    else this.#flush();
+  }
+
+  postMessage = (value: unknown) => {
+    if (this.#isClosed) return;
+    this.#waiting.push(JSON.stringify(value));
+    if (this.#session && this.#waiting.length === 1) queueMicrotask(this.#flush);
+  };
+
+  close = () => {
+    this.#isClosed = true;
+    this.#session?.tell('Runtime.evaluate', { expression: 'close()' });
+  };
+
+  #flush = () => {
+    if (this.#waiting.length === 0) return;
+    const expression = `(globalThis.inbox ??= []).push(${this.#waiting.join()})`;
+    this.#waiting = [];
+    this.#session?.tell('Runtime.evaluate', { expression });
+  };
+}

@@ -1,0 +1,163 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { FromPage } from '../bridge';
+import { EngineWindow } from './appWindow';
+import { Engine } from './engine';
+import { receiveLinks, registerLinkScheme } from './links';
+import { EngineLoginView } from './loginView';
+import type { PageServer } from './pageServer';
+import type { AppWindow, Platform, Size, WindowOptions } from './platform';
+import { makeInstanceFolder, removeOldInstances, userDataFolder } from './profiles';
+import { RESTART } from './restart';
+import { Signal } from './signal';
+import { blockSuspension, openExternal, watchSuspension } from './system';
+
+export interface DesktopOptions {
+  /** Holds package.json and the built program. */
+  programFolder: string;
+  /** The browser to open windows with. */
+  browser: string;
+  pageServer: PageServer;
+  developmentServer?: string;
+  /** Without a screen, for tests. */
+  headless: boolean;
+  /** Lets a test drive the windows from outside; 0 takes a free port. */
+  debuggingPort?: number;
+  /** A link that the program was started with. */
+  link?: string;
+}
+
+type Handler = (from: AppWindow, ...values: unknown[]) => unknown;
+
+/** The desktop on the browser engine that the user's system has. */
+export const startDesktop = (options: DesktopOptions): Platform => {
+  const { programFolder, pageServer, developmentServer } = options;
+  const { version, packaged = false } = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8'));
+  const bridge = readFileSync(join(programFolder, 'dist/windowBridge.js'), 'utf8');
+  // A development server knows nothing of the settings.
+  const script = developmentServer ? pageServer.handover() + bridge : bridge;
+  const origin = developmentServer ? new URL(developmentServer).origin : pageServer.origin;
+
+  const engine = new Engine({
+    executable: options.browser,
+    profileFolder: makeInstanceFolder(),
+    origin,
+    headless: options.headless,
+    debuggingPort: options.debuggingPort,
+  });
+  const firstPage = engine.firstPage();
+  const handlers = new Map<string, Handler>();
+  const listeners = new Map<string, Handler>();
+  const windows = new Set<EngineWindow>();
+  const addressOpened = new Signal<string>();
+  const suspended = new Signal();
+  const activated = new Signal();
+  const allClosed = new Signal();
+  let screen: Size = { width: 0, height: 0 };
+  let isFirstPageTaken = false;
+
+  const prepare = async () => {
+    const { session } = await firstPage;
+    const { browser } = engine;
+    const { name, value } = pageServer.cookie;
+    const [{ screenInfos }] = await Promise.all([
+      session.send('Emulation.getScreenInfos'),
+      browser.send('Storage.setCookies', {
+        cookies: [{ name, value, url: pageServer.origin, httpOnly: true }],
+      }),
+      browser.send('Browser.grantPermissions', { origin, permissions: ['notifications'] }),
+    ]);
+    const primary = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+    if (primary) screen = { width: primary.width, height: primary.height };
+  };
+  const isReady = prepare();
+
+  const openWindow = (windowOptions: WindowOptions): AppWindow => {
+    const opener = [...windows].find((window) => window.isOpen() && window.session)?.session;
+    const page = isFirstPageTaken
+      ? engine.openPage(opener, windowOptions.size)
+      : isReady.then(() => firstPage);
+    isFirstPageTaken = true;
+    const source = { address: pageAddress(origin, windowOptions), script };
+    const window = new EngineWindow(engine, page, source, windowOptions);
+    windows.add(window);
+    window.onMessage((message) => hear(window, message));
+    window.onClosed(() => {
+      windows.delete(window);
+      if (windows.size === 0) allClosed.call();
+    });
+    return window;
+  };
+
+  const hear = async (window: EngineWindow, message: FromPage) => {
+    if (message[0] === 'send') listeners.get(message[1])?.(window, ...message[2]);
+    if (message[0] !== 'invoke') return;
+    const [, id, channel, values] = message;
+    try {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      window.answer(id, await handler(window, ...values));
+    } catch (error) {
+      window.refuse(id, error);
+    }
+  };
+
+  // A page can also be opened past its scripts, with the middle button or from the system's dock.
+  engine.onStrayPage((address) => {
+    const [window] = windows;
+    if (window) window.refuseOpening(address);
+    else activated.call();
+  });
+  watchSuspension(() => suspended.call());
+  receiveLinks((link) => addressOpened.call(link));
+  isReady.then(removeOldInstances);
+
+  let isEnding = false;
+  const end = async (exitCode: number) => {
+    if (isEnding) return;
+    isEnding = true;
+    await engine.stop();
+    pageServer.stop();
+    process.exit(exitCode);
+  };
+
+  return {
+    version,
+    packaged,
+    programFolder,
+    logFile: join(userDataFolder(), 'pavona.log'),
+    developmentServer,
+    whenReady: () => isReady,
+    screenSize: () => screen,
+    openWindow,
+    openLoginView: (viewOptions) => new EngineLoginView(engine, viewOptions),
+    handle: (channel, handler) => void handlers.set(channel, handler as Handler),
+    listen: (channel, listener) => void listeners.set(channel, listener as Handler),
+    showMessageBox: (window, box) => (window as EngineWindow).showMessageBox(box),
+    notify: ({ title, body }) => [...windows][0]?.notify(title, body) ?? { close: () => {} },
+    openExternal,
+    blockSuspension,
+    registerLinkScheme: (scheme) => {
+      const command = [process.execPath, join(programFolder, 'scripts/start.mjs')];
+      registerLinkScheme(scheme, command).catch((error) =>
+        console.warn('Links do not open the program:', error.message),
+      );
+    },
+    onOpenAddress: (listener) => {
+      addressOpened.add(listener);
+      if (options.link) listener(options.link);
+    },
+    onSuspend: (listener) => suspended.add(listener),
+    onActivate: (listener) => activated.add(listener),
+    onAllWindowsClosed: (listener) => allClosed.add(listener),
+    quit: () => void end(0),
+    restart: () => void end(RESTART),
+  };
+};
+
+const pageAddress = (origin: string, { page, query = {}, hash = '' }: WindowOptions): string => {
+  const address = new URL(page === 'index' ? '/' : `/${page}.html`, origin);
+  address.search = new URLSearchParams(query).toString();
+  address.hash = hash;
+  return address.href;
+};

@@ -1,0 +1,11 @@
+export type {
+  AppWindow,
+  LoginView,
+  LoginViewOptions,
+  MessageBox,
+  PageName,
+  PagePort,
+  Platform,
+  Size,
+  WindowOptions,
+} from './platform';

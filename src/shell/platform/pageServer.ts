@@ -1,0 +1,130 @@
+import { randomBytes } from 'node:crypto';
+import { createReadStream, existsSync, statSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join, sep } from 'node:path';
+import type { ClockReading } from '../../model/clock';
+import type { DeploymentSettings } from '../../model/deployment';
+
+export interface PageServerOptions {
+  /** Holds the built pages. */
+  programFolder: string;
+  settings: DeploymentSettings;
+  /** The clock that the pages follow, when it is not the system's. */
+  clock?: ClockReading;
+  host?: string;
+  /** A free one when missing. */
+  port?: number;
+}
+
+export interface PageServer {
+  origin: string;
+  /** What a user opens in a browser; it lets that browser in. */
+  address: string;
+  /** Opens the pages to the browser that asks for them with it, as a cookie or as "?key=" of an address. */
+  cookie: { name: string; value: string };
+  /** A script that gives a page what it needs before its own scripts run; they load it as "/handover.js". */
+  handover(): string;
+  /** Tells every page the new reading of the clock that it follows. */
+  followClock(reading: ClockReading): void;
+  stop(): void;
+}
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+};
+
+/** What the engine shows before it has the cookie. It holds nothing of the installation. */
+const OPEN_TO_ALL = ['/blank.html', '/favicon.ico'];
+
+/**
+ * Serves the pages on loopback: static files, and the settings of this installation. Every program on the
+ * machine can ask here, so only the browser that was given the key gets an answer.
+ */
+export const startPageServer = async (options: PageServerOptions): Promise<PageServer> => {
+  const { programFolder, settings, host = '127.0.0.1', port = 0 } = options;
+  const folder = join(programFolder, 'dist/pages');
+  const key = randomBytes(24).toString('base64url');
+  const clockFollowers = new Set<ServerResponse>();
+  let { clock } = options;
+
+  const handover = () =>
+    `globalThis.pavonaSettings = ${JSON.stringify(settings)};${clock ? clockScript(clock) : ''}`;
+
+  const serve = (request: IncomingMessage, response: ServerResponse) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    if (searchParams.get('key') === key) {
+      response.setHeader('set-cookie', `${cookie.name}=${key}; Path=/; HttpOnly; SameSite=Lax`);
+      return response.writeHead(302, { location: pathname }).end();
+    }
+    const cookies = request.headers.cookie?.split('; ') ?? [];
+    if (!cookies.includes(`${cookie.name}=${key}`) && !OPEN_TO_ALL.includes(pathname)) {
+      return response.writeHead(403).end('Open the address that the program has printed.');
+    }
+    // Pages of other origins must not read the settings by loading them as a script.
+    response.setHeader('cross-origin-resource-policy', 'same-origin');
+    if (pathname === '/handover.js') {
+      response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
+      return response.end(handover());
+    }
+    if (pathname === '/clock') {
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(clockEvent(clock));
+      clockFollowers.add(response);
+      return response.on('close', () => clockFollowers.delete(response));
+    }
+    serveFile(folder, pathname, response);
+  };
+
+  const server = createServer(serve);
+  await new Promise<void>((settle, fail) => {
+    server.once('error', fail).listen(port, host, settle);
+  });
+  const { port: openPort } = server.address() as AddressInfo;
+  const origin = `http://${host}:${openPort}`;
+  const cookie = { name: `pavona-${openPort}`, value: key };
+
+  return {
+    origin,
+    address: `${origin}/?key=${key}`,
+    cookie,
+    handover,
+    followClock: (reading) => {
+      clock = reading;
+      for (const follower of clockFollowers) follower.write(clockEvent(reading));
+    },
+    stop: () => server.close().closeAllConnections(),
+  };
+};
+
+const clockEvent = (reading?: ClockReading) => `data: ${JSON.stringify(reading)}\n\n`;
+
+const clockScript = (clock: ClockReading) => `
+globalThis.pavonaClock = ${JSON.stringify(clock)};
+new EventSource('/clock').onmessage = ({ data }) => { globalThis.pavonaClock = JSON.parse(data); };`;
+
+const serveFile = (folder: string, pathname: string, response: ServerResponse) => {
+  const path = fileOf(folder, pathname);
+  if (!path) return response.writeHead(404).end();
+  const isNamedByContent = pathname.startsWith('/assets/');
+  response.writeHead(200, {
+    'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
+    'cache-control': isNamedByContent ? 'max-age=31536000, immutable' : 'no-cache',
+  });
+  createReadStream(path)
+    .on('error', () => response.destroy())
+    .pipe(response);
+};
+
+/** A path without a file type is a screen of the main page, which reads it itself. */
+const fileOf = (folder: string, pathname: string): string | undefined => {
+  if (!extname(pathname)) return join(folder, 'index.html');
+  const path = join(folder, pathname);
+  return path.startsWith(folder + sep) && existsSync(path) && statSync(path).isFile() ? path : undefined;
+};

@@ -1,0 +1,56 @@
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const INSTANCE = /^instance-(\d+)$/;
+
+/** Where the program keeps what the system should not show the user. */
+export const userDataFolder = (): string => {
+  const { env, platform } = process;
+  if (env.PAVONA_USER_DATA) return env.PAVONA_USER_DATA;
+  const home = homedir();
+  if (platform === 'win32') return join(env.APPDATA ?? join(home, 'AppData/Roaming'), 'Pavona');
+  if (platform === 'darwin') return join(home, 'Library/Application Support/Pavona');
+  return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Pavona');
+};
+
+export const instanceFolder = (processId: number): string => join(userDataFolder(), `instance-${processId}`);
+
+/** The folder of this run, empty: process ids come back, and an earlier run's rules must not. */
+export const makeInstanceFolder = (): string => {
+  const folder = instanceFolder(process.pid);
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  return folder;
+};
+
+/** Process ids of the program's copies that are running now, the last started first. */
+export const runningInstances = (): number[] => {
+  const startOf = (id: number) => statSync(instanceFolder(id)).birthtimeMs;
+  return instances()
+    .filter(isRunning)
+    .sort((a, b) => startOf(b) - startOf(a));
+};
+
+/** Removes what earlier runs have left; each holds a whole browser profile. */
+export const removeOldInstances = async (): Promise<void> => {
+  const ended = instances().filter((id) => !isRunning(id));
+  // A folder that the system still holds on to goes at the next start.
+  await Promise.allSettled(ended.map((id) => rm(instanceFolder(id), { recursive: true, force: true })));
+};
+
+const instances = (): number[] =>
+  readdirSync(userDataFolder())
+    .flatMap((name) => INSTANCE.exec(name)?.[1] ?? [])
+    .map(Number);
+
+const isRunning = (processId: number): boolean => {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    // Another user's process cannot be asked, but it is there.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+};

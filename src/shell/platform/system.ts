@@ -1,0 +1,66 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+
+/** Opens an address with the program that the system has for its scheme. */
+export const openExternal = (address: string): Promise<void> => {
+  // Parsed, the address begins with its scheme and cannot be taken for an option.
+  const { href, protocol } = new URL(address);
+  if (['file:', 'javascript:', 'data:'].includes(protocol)) throw new Error('This address is not opened.');
+  const [program, ...options] = OPENERS[process.platform] ?? ['xdg-open'];
+  return new Promise((settle, fail) => {
+    execFile(program!, [...options, href], { windowsHide: true }, (error) =>
+      error ? fail(error) : settle(),
+    );
+  });
+};
+
+const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+  darwin: ['open'],
+};
+
+/** Keeps the system awake for as long as this process lives. */
+export const blockSuspension = (): ChildProcess => {
+  const [program, ...options] = SLEEP_BLOCKERS[process.platform] ?? linuxSleepBlocker();
+  return spawn(program!, options, { stdio: 'ignore', windowsHide: true }).on('error', (error) =>
+    console.warn('The system may go to sleep:', error.message),
+  );
+};
+
+const linuxSleepBlocker = () => [
+  'systemd-inhibit',
+  '--what=sleep:idle',
+  '--who=Pavona',
+  '--why=Trading rules are running',
+  'tail',
+  `--pid=${process.pid}`,
+  '--follow',
+  '/dev/null',
+];
+
+const SLEEP_BLOCKERS: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: ['caffeinate', '-i', '-w', String(process.pid)],
+  win32: [
+    'powershell',
+    '-NoProfile',
+    '-Command',
+    `$power = Add-Type -PassThru -Name Power -Namespace Pavona -MemberDefinition '
+      [DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint state);'
+    # The system is required, until further notice.
+    $power::SetThreadExecutionState([uint32]2147483649) | Out-Null
+    Wait-Process -Id ${process.pid}`,
+  ],
+};
+
+const LOOK_EVERY = 5000;
+const LONGEST_PAUSE = 30_000;
+
+/** No timer runs while the system sleeps, so a timer that comes much too late tells that it did. */
+export const watchSuspension = (onSuspend: () => void): void => {
+  // The system's own clock: the program's may stand or jump.
+  let lastLook = Date.now();
+  setInterval(() => {
+    const look = Date.now();
+    if (look - lastLook > LONGEST_PAUSE) onSuspend();
+    lastLook = look;
+  }, LOOK_EVERY).unref();
+};
