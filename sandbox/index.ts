@@ -19,6 +19,7 @@ import { type Feeds, openFeeds } from './feeds';
 import { Faults } from './http/faults';
 import { SandboxServer } from './http/server';
 import { isTradingTime, Market } from './market/market';
+import { type OrderStreams, openOrderStreams } from './orderStreams';
 import { seededRandom } from './random';
 import { AccountService } from './services/accountService';
 import { controls } from './services/controls';
@@ -69,6 +70,7 @@ export interface Sandbox {
   server: SandboxServer;
   accountService: AccountService;
   feeds: Feeds;
+  orderStreams: OrderStreams;
   /** What the account service has mailed to its users. */
   mails: Mail[];
   /** Every line that reached the hosted log service. */
@@ -104,6 +106,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
     options.onMail?.(mail);
   });
   const feeds = openFeeds({ server, market, exchange, faults });
+  const orderStreams = openOrderStreams({ server, exchange, faults });
   openDemo(world, store, accountService);
 
   const sandbox = {
@@ -116,6 +119,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
     server,
     accountService,
     feeds,
+    orderStreams,
     mails,
     logs,
     brokerAccount: (client: TradingAccount, id = 1) => ({
@@ -123,7 +127,8 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
       token: openTokens(world, client),
     }),
   };
-  const brokers = [xts, zerodha, upstox, kotak, angelOne, kambala, greek, multiTrade];
+  server.serve(orderStreams.xts.joinedTo(xts(world)));
+  const brokers = [zerodha, upstox, kotak, angelOne, kambala, greek, multiTrade];
   for (const broker of brokers) server.serve(broker(world));
   for (const service of [
     accountService.service,

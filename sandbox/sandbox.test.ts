@@ -1,27 +1,16 @@
 import { afterEach, expect, it } from 'vitest';
-import { fetchXtsOrder, type OrderRequest } from '../src/gateway';
+import { type BrokerAccount, fetchXtsOrder } from '../src/gateway';
 import { catchErrors, now } from '../src/model';
 import type { Fault, Sandbox } from './index';
 import { openSandbox } from './testing/openSandbox';
+import { orderRequest } from './testing/orderRequest';
 
 let sandbox: Sandbox;
 afterEach(() => sandbox.stop());
 
-const order: OrderRequest = {
-  exchangeSegment: 'NSEFO',
-  exchangeInstrumentID: 40_200,
-  tradingSymbol: '',
-  orderSide: 'BUY',
-  orderQuantity: 65,
-  orderType: 'MARKET',
-  limitPrice: 0,
-  stopPrice: 0,
-  productType: 'NRML',
-  timeInForce: 'DAY',
-  disclosedQuantity: 0,
-  clientID: '*****',
-  orderUniqueIdentifier: 'PV',
-};
+/** Sends one order to the first XTS client. */
+const send = (account: BrokerAccount) =>
+  fetchXtsOrder(orderRequest(sandbox.market.contracts[199]!, 'xts'), account);
 
 it('gives the same market and the same mishaps under the same seed', async () => {
   const run = async (seed: number) => {
@@ -77,11 +66,11 @@ it.each<[kind: Fault['kind'], arrived: number, statusCode: number | undefined]>(
     times: 1,
     message: 'have reached max limit',
   });
-  const failure = await fetchXtsOrder(order, account).catch(catchErrors);
+  const failure = await send(account).catch(catchErrors);
   expect(failure).toMatchObject({ isError: true });
   expect((failure as { statusCode?: number }).statusCode).toBe(statusCode);
   expect(client.orders).toHaveLength(arrived);
-  await fetchXtsOrder(order, account);
+  await send(account);
   expect(client.orders).toHaveLength(arrived + 1);
 });
 
@@ -91,15 +80,15 @@ it('answers late, in nonsense, and again after a restart', async () => {
   const account = sandbox.brokerAccount(client);
   sandbox.faults.set('xts', { kind: 'late', delay: 60, times: 1 });
   const start = performance.now();
-  await fetchXtsOrder(order, account);
+  await send(account);
   expect(performance.now() - start).toBeGreaterThan(55);
 
   sandbox.faults.set('xts', { kind: 'garbage', times: 1 });
-  expect((await fetchXtsOrder(order, account)).data).toEqual(expect.any(String));
+  expect((await send(account)).data).toEqual(expect.any(String));
 
   const restart = sandbox.server.restart(50);
-  await expect(fetchXtsOrder(order, account)).rejects.toBeTruthy();
+  await expect(send(account)).rejects.toBeTruthy();
   await restart;
-  await fetchXtsOrder(order, account);
+  await send(account);
   expect(client.orders).toHaveLength(3);
 });

@@ -17,7 +17,16 @@ import {
 } from '../http/service';
 import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractById, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  contractById,
+  isTag,
+  limitOf,
+  optionExchange,
+  orderStatuses,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 
 const success = (data: unknown): Answer => json({ status: true, message: 'SUCCESS', errorcode: '', data });
 
@@ -25,22 +34,14 @@ const success = (data: unknown): Answer => json({ status: true, message: 'SUCCES
 const refuse = (message: string, status = 200): Answer =>
   json({ status: false, success: false, message, errorcode: 'AB1000', data: null }, status);
 
-const exchangeOf = (contract: Contract): string => (contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO');
 const time = (value: number): string => dayjs(value).format('DD-MMM-YYYY HH:mm:ss');
 
-const statuses: Record<Order['status'], string> = {
-  waiting: 'trigger pending',
-  open: 'open',
-  replaced: 'modified',
-  filled: 'complete',
-  cancelled: 'cancelled',
-  rejected: 'rejected',
-};
+const statuses = { ...orderStatuses, replaced: 'modified' };
 
 const contractFields = (contract: Contract) => ({
   tradingsymbol: contract.symbols.AngleOne,
   symboltoken: String(contract.ids.AngleOne),
-  exchange: exchangeOf(contract),
+  exchange: optionExchange(contract),
   instrumenttype: 'OPTIDX',
   strikeprice: contract.strike.toFixed(1),
   optiontype: contract.type,
@@ -169,8 +170,8 @@ export const angelOne = (world: World): Service => {
   };
 
   /** An order names its contract by id and by symbol; both must mean the same one. */
-  const contract = (token: unknown, symbol: unknown, exchangeName: unknown): Contract => {
-    const found = contractById(world, 'AngleOne', token, exchangeName === 'NFO' ? 'NSE' : 'BSE');
+  const contract = (token: unknown, symbol: unknown, segment: unknown): Contract => {
+    const found = contractById(world, 'AngleOne', token, segment);
     refuseUnless(found.symbols.AngleOne === symbol, 'tradingsymbol and symboltoken differ');
     return found;
   };

@@ -1,7 +1,7 @@
 import type { BrokersAlias } from '../../src/model';
 import type { Exchange } from '../exchange/exchange';
-import type { Order, Position } from '../exchange/tradingAccount';
-import type { Rule } from '../http/service';
+import type { Order, OrderTerms, Position } from '../exchange/tradingAccount';
+import type { Fields, Rule } from '../http/service';
 import type { Contract } from '../market/contracts';
 import type { Market } from '../market/market';
 import type { Random } from '../random';
@@ -22,16 +22,27 @@ export interface World {
   webAddress: string;
 }
 
+/** The options of an exchange as Zerodha, Upstox, AngelOne and Kambala call them. */
+export const optionExchange = (contract: Contract): string =>
+  contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO';
+
+/** The same as XTS and MultiTrade call them. */
+export const optionSegment = (contract: Contract): string => `${contract.underlying.exchange}FO`;
+
+/** Whatever a broker calls a segment, it begins with the exchange's letter. Greek alone has numbers. */
+const isIn = (segment: unknown, contract: Contract): boolean =>
+  /^[n2]/i.test(String(segment)) === (contract.underlying.exchange === 'NSE');
+
 /** The contract that a broker knows by an id; it must trade in the segment that the order names. */
 export const contractById = (
   { market }: World,
   broker: BrokersAlias,
   id: unknown,
-  exchange: Contract['underlying']['exchange'],
+  segment: unknown,
 ): Contract => {
   const instrument = market.instrument(broker, String(id));
   refuseUnless(instrument && 'symbol' in instrument, `Instrument ${id} is not tradable`);
-  refuseUnless(instrument.underlying.exchange === exchange, `Instrument ${id} trades in another segment`);
+  refuseUnless(isIn(segment, instrument), `Instrument ${id} trades in another segment`);
   return instrument;
 };
 
@@ -40,11 +51,11 @@ export const contractBySymbol = (
   { market }: World,
   broker: BrokersAlias,
   symbol: unknown,
-  exchange: Contract['underlying']['exchange'],
+  segment: unknown,
 ): Contract => {
   const contract = market.contract(String(symbol), broker);
   refuseUnless(contract, `Symbol ${symbol} is unknown`);
-  refuseUnless(contract.underlying.exchange === exchange, `Symbol ${symbol} trades in another segment`);
+  refuseUnless(isIn(segment, contract), `Symbol ${symbol} trades in another segment`);
   return contract;
 };
 
@@ -56,6 +67,30 @@ export const limitOf = (isLimit: boolean, price: unknown): number => {
   const limit = Number(price);
   refuseUnless(isLimit ? limit > 0 : limit === 0, `Price ${price} does not fit the order type`);
   return limit;
+};
+
+/** Terms that Zerodha, Upstox and MultiTrade name alike. */
+export const changedTerms = (body: Fields): Pick<OrderTerms, 'quantity' | 'limitPrice'> => ({
+  quantity: Number(body.quantity),
+  limitPrice: limitOf(body.order_type === 'LIMIT', body.price),
+});
+
+export const orderTerms = (body: Fields, contract: Contract): OrderTerms => ({
+  ...changedTerms(body),
+  contract,
+  side: body.transaction_type as OrderTerms['side'],
+  triggerPrice: 0,
+  tag: String(body.tag),
+});
+
+/** Most brokers' words for what has become of an order. */
+export const orderStatuses: Record<Order['status'], string> = {
+  waiting: 'trigger pending',
+  open: 'open',
+  replaced: 'open',
+  filled: 'complete',
+  cancelled: 'cancelled',
+  rejected: 'rejected',
 };
 
 /** What is still to be filled. */

@@ -16,8 +16,9 @@ import {
   xtsCancelAllPayloads,
 } from '../../src/gateway';
 import type { BrokersAlias } from '../../src/model';
-import { type Contract, oneTimeCode, type Sandbox, type TradingAccount } from '../index';
+import { oneTimeCode, type Sandbox, type TradingAccount } from '../index';
 import { openSandbox } from '../testing/openSandbox';
+import { orderRequest } from '../testing/orderRequest';
 import { signIn } from '../testing/signIn';
 
 let sandbox: Sandbox;
@@ -31,23 +32,6 @@ const exchangeWords: Partial<Record<BrokersAlias, [nse: string, bse: string]>> =
   multitrade: ['NSEFO', 'BSEFO'],
   Kotak: ['nse_fo', 'bse_fo'],
 };
-
-const orderOf = (broker: BrokersAlias, contract: Contract, changes: Partial<OrderRequest>): OrderRequest => ({
-  exchangeSegment: `${contract.underlying.exchange}FO`,
-  exchangeInstrumentID: contract.ids[broker],
-  tradingSymbol: contract.symbols[broker],
-  orderSide: 'BUY',
-  orderQuantity: 2 * contract.underlying.lotSize,
-  orderType: 'MARKET',
-  limitPrice: 0,
-  stopPrice: 0,
-  productType: 'NRML',
-  timeInForce: 'DAY',
-  disclosedQuantity: 0,
-  clientID: '*****',
-  orderUniqueIdentifier: 'PV',
-  ...changes,
-});
 
 /** Where the program looks for the rows of a book. */
 const rowsIn = (reply: unknown): object[] => {
@@ -79,11 +63,8 @@ describe.each<BrokersAlias>([
     async (symbol) => {
       const contract = sandbox.market.contract(symbol)!;
       const { lotSize, exchange } = contract.underlying;
-      await fetchXtsOrder(orderOf(broker, contract, {}), account);
-      await fetchXtsOrder(
-        orderOf(broker, contract, { orderType: 'LIMIT', limitPrice: 0.05, orderQuantity: lotSize }),
-        account,
-      );
+      await fetchXtsOrder(orderRequest(contract, broker, { orderQuantity: 2 * lotSize }), account);
+      await fetchXtsOrder(orderRequest(contract, broker, { orderType: 'LIMIT', limitPrice: 0.05 }), account);
       expect(client.orders.map(({ status, limitPrice, tag }) => ({ status, limitPrice, tag }))).toEqual([
         { status: 'filled', limitPrice: 0, tag: 'PV' },
         { status: 'open', limitPrice: 0.05, tag: 'PV' },
@@ -130,7 +111,7 @@ describe.each<BrokersAlias>([
   it('cancels all that is open', async () => {
     const contract = sandbox.market.contract('NIFTY 18AUG2026 CE 24500')!;
     for (const limitPrice of [0.05, 0.1]) {
-      await fetchXtsOrder(orderOf(broker, contract, { orderType: 'LIMIT', limitPrice }), account);
+      await fetchXtsOrder(orderRequest(contract, broker, { orderType: 'LIMIT', limitPrice }), account);
     }
     const ids = client.orders.map((order) => order.id);
     for (const body of broker === 'xts' ? xtsCancelAllPayloads : [null]) {
@@ -150,7 +131,7 @@ describe.each<BrokersAlias>([
       ...(broker === 'Upstox' ? [] : [{ exchangeSegment: 'BSEFO' } as const]),
     ];
     for (const changes of wrongOrders) {
-      const reply = await fetchXtsOrder(orderOf(broker, contract, changes), account).catch(
+      const reply = await fetchXtsOrder(orderRequest(contract, broker, changes), account).catch(
         (failure) => failure,
       );
       expect(JSON.stringify(reply)).toMatch(/error|Not_Ok/);
@@ -170,8 +151,10 @@ it('XTS takes stop-loss orders, and of a dealer only those that name the client'
   const account = sandbox.brokerAccount(client);
   const contract = sandbox.market.contract('NIFTY 18AUG2026 CE 24500')!;
   const stop = { orderType: 'StopLimit', stopPrice: 5, limitPrice: 4.5, orderSide: 'SELL' } as const;
-  await expect(fetchXtsOrder(orderOf('xts', contract, stop), account)).rejects.toContain('Invalid clientID');
-  await fetchXtsOrder(orderOf('xts', contract, { ...stop, clientID: client.clientCode }), account);
+  await expect(fetchXtsOrder(orderRequest(contract, 'xts', stop), account)).rejects.toContain(
+    'Invalid clientID',
+  );
+  await fetchXtsOrder(orderRequest(contract, 'xts', { ...stop, clientID: client.clientCode }), account);
   const rows = rowsIn((await fetchXtsOrderBook({ clientId: client.clientCode }, account)).data);
   expect(rows).toMatchObject([{ OrderType: 'StopLimit', OrderStatus: 'New', OrderStopPrice: 5 }]);
   await fetchXtsCancelOrder(client.orders[0]!.id, account);

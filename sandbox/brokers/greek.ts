@@ -184,7 +184,7 @@ export const greek = (world: World): Service => {
         strategyName: ['GREEKSOFT'],
         tag: isText,
       });
-      const contract = contractById(world, 'Greek', body.token, body.segment === '2' ? 'NSE' : 'BSE');
+      const contract = contractById(world, 'Greek', body.token, body.segment);
       refuseUnless(contract.underlying.name === body.tradeSymbol, 'tradeSymbol and token differ');
       refuseUnless(Number(body.lot) * contract.underlying.lotSize === Number(body.qty), 'lot and qty differ');
       const order = client.place({

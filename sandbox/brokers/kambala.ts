@@ -19,7 +19,15 @@ import {
 } from '../http/service';
 import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractBySymbol, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  contractBySymbol,
+  isTag,
+  limitOf,
+  optionExchange,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 import { loginPage } from './signIn';
 
 const success = (fields: Fields): Answer => json({ request_time: time(now()), stat: 'Ok', ...fields });
@@ -27,7 +35,6 @@ const success = (fields: Fields): Answer => json({ request_time: time(now()), st
 /** Most refusals come with the HTTP status of a success. */
 const refuse = (emsg: string, status = 200): Answer => json({ stat: 'Not_Ok', emsg }, status);
 
-const exchangeOf = (contract: Contract): string => (contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO');
 const time = (value: number): string => dayjs(value).format('HH:mm:ss DD-MM-YYYY');
 
 const statuses: Record<Order['status'], string> = {
@@ -42,7 +49,7 @@ const statuses: Record<Order['status'], string> = {
 const contractFields = (account: TradingAccount, contract: Contract) => ({
   uid: account.clientCode,
   actid: account.clientCode,
-  exch: exchangeOf(contract),
+  exch: optionExchange(contract),
   tsym: contract.symbols.Kambala,
   token: String(contract.ids.Kambala),
   symname: contract.underlying.name,
@@ -161,8 +168,7 @@ export const kambala = (world: World): Service => {
     ret: ['DAY', 'IOC'],
   };
 
-  const contract = (body: Fields): Contract =>
-    contractBySymbol(world, 'Kambala', body.tsym, body.exch === 'NFO' ? 'NSE' : 'BSE');
+  const contract = (body: Fields): Contract => contractBySymbol(world, 'Kambala', body.tsym, body.exch);
 
   const calls: Record<string, Handler> = {
     'POST /GenAcsTok': (request) => {

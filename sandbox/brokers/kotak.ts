@@ -17,7 +17,15 @@ import {
 } from '../http/service';
 import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractBySymbol, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  contractBySymbol,
+  isTag,
+  limitOf,
+  orderStatuses,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 
 const success = (fields: Fields): Answer => json({ stat: 'Ok', stCode: 200, ...fields });
 
@@ -30,15 +38,6 @@ const refuse = (message: string, status = 400): Answer =>
 const segmentOf = (contract: Contract): string =>
   contract.underlying.exchange === 'NSE' ? 'nse_fo' : 'bse_fo';
 const time = (value: number): string => dayjs(value).format('DD-MMM-YYYY HH:mm:ss');
-
-const statuses: Record<Order['status'], string> = {
-  waiting: 'trigger pending',
-  open: 'open',
-  replaced: 'open',
-  filled: 'complete',
-  cancelled: 'cancelled',
-  rejected: 'rejected',
-};
 
 /** One row of the order book, which the order stream sends as well. */
 export const kotakOrder = (account: TradingAccount, order: Order) => ({
@@ -65,8 +64,8 @@ export const kotakOrder = (account: TradingAccount, order: Order) => ({
   dscQty: 0,
   prod: 'NRML',
   vldt: 'DAY',
-  stat: statuses[order.status],
-  ordSt: statuses[order.status],
+  stat: orderStatuses[order.status],
+  ordSt: orderStatuses[order.status],
   rejRsn: order.reason || '--',
   ordDtTm: time(order.placedAt),
   strategyCode: order.tag,
@@ -186,7 +185,7 @@ export const kotak = (world: World): Service => {
         sc: isTag,
       });
       const order = client.place({
-        contract: contractBySymbol(world, 'Kotak', body.ts, body.es === 'nse_fo' ? 'NSE' : 'BSE'),
+        contract: contractBySymbol(world, 'Kotak', body.ts, body.es),
         side: body.tt === 'B' ? 'BUY' : 'SELL',
         quantity: Number(body.qt),
         limitPrice: limitOf(body.pt === 'L', body.pr),

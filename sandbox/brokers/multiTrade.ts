@@ -1,5 +1,5 @@
 import dayjs from 'dayjs';
-import type { Order, OrderTerms, Trade, TradingAccount } from '../exchange/tradingAccount';
+import type { Order, Trade, TradingAccount } from '../exchange/tradingAccount';
 import {
   type Answer,
   checkFields,
@@ -11,16 +11,23 @@ import {
   type ServiceRequest,
   serviceOf,
 } from '../http/service';
-import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractById, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  changedTerms,
+  contractById,
+  isTag,
+  optionSegment,
+  orderTerms,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 
 const success = (data: unknown): Answer => json({ status: 'successful', data });
 
 const refuse = (message: string, status = 400): Answer =>
   json({ status: 'unsuccessful', message, data: { error: message, error_text: message } }, status);
 
-const segmentOf = (contract: Contract): string => `${contract.underlying.exchange}FO`;
 const time = (value: number): string => dayjs(value).format('DD-MM-YYYY HH:mm:ss');
 
 const statuses: Record<Order['status'], string> = {
@@ -38,7 +45,7 @@ export const multiTradeOrder = (account: TradingAccount, order: Order) => ({
   parent_order_id: order.id,
   exchange_order_id: order.status === 'rejected' ? '' : `1${order.id}`,
   userid: account.clientCode,
-  exchange: segmentOf(order.contract),
+  exchange: optionSegment(order.contract),
   instrument_token: String(order.contract.ids.multitrade),
   tradingsymbol: order.contract.symbols.multitrade,
   transaction_type: order.side,
@@ -62,8 +69,8 @@ export const multiTradeOrder = (account: TradingAccount, order: Order) => ({
 export const multiTradeTrade = ({ order, ...trade }: Trade) => ({
   trade_id: trade.id,
   order_id: order.id,
-  Exchange: segmentOf(order.contract),
-  exchange: segmentOf(order.contract),
+  Exchange: optionSegment(order.contract),
+  exchange: optionSegment(order.contract),
   instrument_token: String(order.contract.ids.multitrade),
   tradingsymbol: order.contract.symbols.multitrade,
   transaction_type: order.side,
@@ -82,7 +89,7 @@ const positionRows = (world: World, account: TradingAccount) =>
     const figures = positionFigures(world, position);
     return {
       product: 'CNC',
-      exchange: segmentOf(contract),
+      exchange: optionSegment(contract),
       symbol: contract.underlying.name,
       expiry_date: contract.expiryWord,
       option_type: contract.type,
@@ -143,19 +150,8 @@ export const multiTrade = (world: World): Service => {
         status: ['Executed'],
         userid: ['*****', client.clientCode],
       });
-      const order = client.place({
-        contract: contractById(
-          world,
-          'multitrade',
-          form.tradingsecurity,
-          form.exchange === 'NSEFO' ? 'NSE' : 'BSE',
-        ),
-        side: form.transaction_type as OrderTerms['side'],
-        quantity: Number(form.quantity),
-        limitPrice: limitOf(form.order_type === 'LIMIT', form.price),
-        triggerPrice: 0,
-        tag: form.tag ?? '',
-      });
+      const contract = contractById(world, 'multitrade', form.tradingsecurity, form.exchange);
+      const order = client.place(orderTerms(form, contract));
       return success({ orderid: order.id });
     },
     'PUT /orders/regular/*': (request) => {
@@ -168,10 +164,7 @@ export const multiTrade = (world: World): Service => {
         validity: ['DAY'],
         trigger_price: ['0'],
       });
-      const order = client.modify(request.parts[0]!, {
-        quantity: Number(form.quantity),
-        limitPrice: limitOf(form.order_type === 'LIMIT', form.price),
-      });
+      const order = client.modify(request.parts[0]!, changedTerms(form));
       return success({ orderid: order.id });
     },
     'DELETE /orders/regular/*': (request) =>

@@ -1,5 +1,5 @@
 import dayjs from 'dayjs';
-import type { Order, OrderTerms, Trade, TradingAccount } from '../exchange/tradingAccount';
+import type { Order, Trade, TradingAccount } from '../exchange/tradingAccount';
 import {
   type Answer,
   callsBelow,
@@ -12,9 +12,18 @@ import {
   type ServiceRequest,
   serviceOf,
 } from '../http/service';
-import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractById, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  changedTerms,
+  contractById,
+  isTag,
+  optionExchange,
+  orderStatuses,
+  orderTerms,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 import { loginPage } from './signIn';
 
 const success = (data: unknown): Answer => json({ status: 'success', data });
@@ -25,25 +34,15 @@ const refuse = (message: string, status = 400): Answer =>
     status,
   );
 
-const exchangeOf = (contract: Contract): string => (contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO');
 const time = (value: number): string => dayjs(value).format('YYYY-MM-DD HH:mm:ss');
-
-const statuses: Record<Order['status'], string> = {
-  waiting: 'trigger pending',
-  open: 'open',
-  replaced: 'open',
-  filled: 'complete',
-  cancelled: 'cancelled',
-  rejected: 'rejected',
-};
 
 /** One row of the order book, which the portfolio stream sends as well. */
 export const upstoxOrder = (account: TradingAccount, order: Order) => ({
-  exchange: exchangeOf(order.contract),
+  exchange: optionExchange(order.contract),
   product: 'D',
   price: order.limitPrice,
   quantity: order.quantity,
-  status: statuses[order.status],
+  status: orderStatuses[order.status],
   tag: order.tag || null,
   instrument_token: order.contract.ids.Upstox,
   placed_by: account.clientCode,
@@ -67,7 +66,7 @@ export const upstoxOrder = (account: TradingAccount, order: Order) => ({
 });
 
 const tradeRow = ({ order, ...trade }: Trade) => ({
-  exchange: exchangeOf(order.contract),
+  exchange: optionExchange(order.contract),
   product: 'D',
   tradingsymbol: order.contract.symbols.Upstox,
   instrument_token: order.contract.ids.Upstox,
@@ -85,7 +84,7 @@ const positionRows = (world: World, account: TradingAccount) =>
   [...account.positions.values()].map((position) => {
     const figures = positionFigures(world, position);
     return {
-      exchange: exchangeOf(position.contract),
+      exchange: optionExchange(position.contract),
       product: 'D',
       multiplier: 1,
       trading_symbol: position.contract.symbols.Upstox,
@@ -154,15 +153,9 @@ export const upstox = (world: World): Service => {
         trigger_price: [0],
         is_amo: [false],
       });
-      const exchangeName = String(body.instrument_token).startsWith('NSE') ? 'NSE' : 'BSE';
-      const order = client.place({
-        contract: contractById(world, 'Upstox', body.instrument_token, exchangeName),
-        side: body.transaction_type as OrderTerms['side'],
-        quantity: Number(body.quantity),
-        limitPrice: limitOf(body.order_type === 'LIMIT', body.price),
-        triggerPrice: 0,
-        tag: String(body.tag),
-      });
+      // The id begins with the segment.
+      const contract = contractById(world, 'Upstox', body.instrument_token, body.instrument_token);
+      const order = client.place(orderTerms(body, contract));
       return success({ order_id: order.id });
     },
     'PUT /order/modify': (request) => {
@@ -176,10 +169,7 @@ export const upstox = (world: World): Service => {
         order_type: ['LIMIT', 'MARKET'],
         trigger_price: [0],
       });
-      const order = client.modify(String(body.order_id), {
-        quantity: Number(body.quantity),
-        limitPrice: limitOf(body.order_type === 'LIMIT', body.price),
-      });
+      const order = client.modify(String(body.order_id), changedTerms(body));
       return success({ order_id: order.id });
     },
     'DELETE /order/cancel': (request) =>

@@ -17,9 +17,16 @@ import {
   type ServiceRequest,
   serviceOf,
 } from '../http/service';
-import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractById, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  contractById,
+  isTag,
+  limitOf,
+  optionSegment,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 
 /** What an XTS host lookup asks for. */
 export const hostLookupPassword = '2021HostLookUpAccess';
@@ -30,7 +37,6 @@ const success = (description: string, result: unknown): Answer =>
 const refuse = (description: string, status = 400): Answer =>
   json({ type: 'error', code: 'e-0001', description, result: {} }, status);
 
-const segmentOf = (contract: Contract): string => `${contract.underlying.exchange}FO`;
 const time = (value: number): string => dayjs(value).format('YYYY-MM-DDTHH:mm:ss.SSS');
 
 const statuses: Record<Order['status'], string> = {
@@ -51,7 +57,7 @@ export const xtsOrder = (account: TradingAccount, order: Order) => ({
   GeneratedBy: 'TWSAPI',
   ExchangeOrderID: order.status === 'rejected' ? '' : `1${order.id}`,
   OrderCategoryType: 'NORMAL',
-  ExchangeSegment: segmentOf(order.contract),
+  ExchangeSegment: optionSegment(order.contract),
   ExchangeInstrumentID: order.contract.ids.xts,
   TradingSymbol: order.contract.symbol,
   OrderSide: order.side,
@@ -91,7 +97,7 @@ const positionRow = (world: World, account: TradingAccount, position: Position, 
   return {
     AccountID: account.clientCode,
     TradingSymbol: position.contract.symbol,
-    ExchangeSegment: segmentOf(position.contract),
+    ExchangeSegment: optionSegment(position.contract),
     ExchangeInstrumentId: String(position.contract.ids.xts),
     ProductType: 'NRML',
     Marketlot: String(position.contract.underlying.lotSize),
@@ -239,12 +245,7 @@ const tradingCalls = (world: World, proofs: Record<string, Rule>): Record<string
       checkFields(body, orderFields);
       checkClient(open, body.clientID);
       const order = open.account.place({
-        contract: contractById(
-          world,
-          'xts',
-          body.exchangeInstrumentID,
-          body.exchangeSegment === 'NSEFO' ? 'NSE' : 'BSE',
-        ),
+        contract: contractById(world, 'xts', body.exchangeInstrumentID, body.exchangeSegment),
         side: body.orderSide as OrderTerms['side'],
         quantity: Number(body.orderQuantity),
         ...prices(String(body.orderType), body.limitPrice, body.stopPrice),
@@ -289,7 +290,7 @@ const tradingCalls = (world: World, proofs: Record<string, Rule>): Record<string
       checkClient(open, body.clientID);
       const cancelled = open.account.cancelAll(
         ({ contract }) =>
-          segmentOf(contract) === body.exchangeSegment &&
+          optionSegment(contract) === body.exchangeSegment &&
           (body.exchangeInstrumentID === 0 || contract.ids.xts === body.exchangeInstrumentID),
       );
       return success('Cancel all request sent', { AppOrderID: cancelled.map((order) => Number(order.id)) });

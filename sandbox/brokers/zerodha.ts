@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import dayjs from 'dayjs';
 import type { Session } from '../exchange/exchange';
-import type { Order, OrderTerms, Trade, TradingAccount } from '../exchange/tradingAccount';
+import type { Order, Trade, TradingAccount } from '../exchange/tradingAccount';
 import {
   type Answer,
   callsBelow,
@@ -14,9 +14,18 @@ import {
   type ServiceRequest,
   serviceOf,
 } from '../http/service';
-import type { Contract } from '../market/contracts';
 import { refuseUnless } from '../refusal';
-import { contractBySymbol, isTag, limitOf, pendingQuantity, positionFigures, type World } from './broker';
+import {
+  changedTerms,
+  contractBySymbol,
+  isTag,
+  optionExchange,
+  orderStatuses,
+  orderTerms,
+  pendingQuantity,
+  positionFigures,
+  type World,
+} from './broker';
 import { loginPage } from './signIn';
 
 const success = (data: unknown): Answer => json({ status: 'success', data });
@@ -32,29 +41,19 @@ const refuse = (message: string, status = 400): Answer =>
     status,
   );
 
-const exchangeOf = (contract: Contract): string => (contract.underlying.exchange === 'NSE' ? 'NFO' : 'BFO');
 const time = (value: number): string => dayjs(value).format('YYYY-MM-DD HH:mm:ss');
-
-const statuses: Record<Order['status'], string> = {
-  waiting: 'TRIGGER PENDING',
-  open: 'OPEN',
-  replaced: 'OPEN',
-  filled: 'COMPLETE',
-  cancelled: 'CANCELLED',
-  rejected: 'REJECTED',
-};
 
 /** One row of the order book, which the ticker sends as well. */
 export const zerodhaOrder = (account: TradingAccount, order: Order) => ({
   placed_by: account.clientCode,
   order_id: order.id,
   exchange_order_id: order.status === 'rejected' ? null : `1${order.id}`,
-  status: statuses[order.status],
+  status: orderStatuses[order.status].toUpperCase(),
   status_message: order.reason || null,
   order_timestamp: time(order.placedAt),
   exchange_update_timestamp: time(order.changedAt),
   variety: 'regular',
-  exchange: exchangeOf(order.contract),
+  exchange: optionExchange(order.contract),
   tradingsymbol: order.contract.symbols.Zerodha,
   instrument_token: order.contract.ids.Zerodha,
   order_type: order.limitPrice > 0 ? 'LIMIT' : 'MARKET',
@@ -76,7 +75,7 @@ const tradeRow = ({ order, ...trade }: Trade) => ({
   trade_id: trade.id,
   order_id: order.id,
   exchange_order_id: `1${order.id}`,
-  exchange: exchangeOf(order.contract),
+  exchange: optionExchange(order.contract),
   tradingsymbol: order.contract.symbols.Zerodha,
   instrument_token: order.contract.ids.Zerodha,
   product: 'NRML',
@@ -94,7 +93,7 @@ const positionRows = (world: World, account: TradingAccount) =>
     const dayAverage = (value: number, quantity: number) => (quantity ? value / quantity : 0);
     return {
       tradingsymbol: contract.symbols.Zerodha,
-      exchange: exchangeOf(contract),
+      exchange: optionExchange(contract),
       instrument_token: contract.ids.Zerodha,
       product: 'NRML',
       quantity: netQuantity,
@@ -191,19 +190,8 @@ export const zerodha = (world: World): Service => {
         price: isNumberText,
         tag: isTag,
       });
-      const order = client.place({
-        contract: contractBySymbol(
-          world,
-          'Zerodha',
-          form.tradingsymbol,
-          form.exchange === 'NFO' ? 'NSE' : 'BSE',
-        ),
-        side: form.transaction_type as OrderTerms['side'],
-        quantity: Number(form.quantity),
-        limitPrice: limitOf(form.order_type === 'LIMIT', form.price),
-        triggerPrice: 0,
-        tag: form.tag ?? '',
-      });
+      const contract = contractBySymbol(world, 'Zerodha', form.tradingsymbol, form.exchange);
+      const order = client.place(orderTerms(form, contract));
       return success({ order_id: order.id });
     },
     'PUT /orders/regular/*': (request) => {
@@ -215,10 +203,7 @@ export const zerodha = (world: World): Service => {
         validity: ['DAY'],
         price: isNumberText,
       });
-      const order = client.modify(request.parts[0]!, {
-        quantity: Number(form.quantity),
-        limitPrice: limitOf(form.order_type === 'LIMIT', form.price),
-      });
+      const order = client.modify(request.parts[0]!, changedTerms(form));
       return success({ order_id: order.id });
     },
     'DELETE /orders/regular/*': (request) =>

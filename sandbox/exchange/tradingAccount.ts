@@ -203,12 +203,12 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
     this.cancelAll();
     this.#ordersBefore = this.orders.length;
     this.#tradesBefore = this.trades.length;
-    for (const position of this.positions.values()) {
+    const yesterday = [...this.positions.values()];
+    this.positions.clear();
+    this.#marginUsed = 0;
+    for (const position of yesterday) {
       const { contract, netQuantity } = position;
-      const price = openPrice(position);
-      this.#hold(position, 0);
-      this.positions.delete(contract.symbol);
-      if (netQuantity !== 0 && !hasExpired(contract)) this.carry(contract, netQuantity, price);
+      if (netQuantity !== 0 && !hasExpired(contract)) this.carry(contract, netQuantity, openPrice(position));
     }
   }
 

@@ -51,7 +51,10 @@ export class SandboxServer {
   }
 
   async #open(port: number, path: string): Promise<number> {
-    const server = createServer((request, response) => this.#receive(request, response));
+    // A connection that closes just when a request sets out would look like one of the faults.
+    const server = createServer({ keepAliveTimeout: 600_000 }, (request, response) =>
+      this.#receive(request, response),
+    );
     server.on('upgrade', (request, socket, head) => this.#upgrade(path + request.url, request, socket, head));
     server.on('connection', (socket) => {
       this.#connections.add(socket);

@@ -1,5 +1,4 @@
-import type { BrokersAlias } from '../../src/model/records';
-import { expiryWord } from '../../src/model/symbols';
+import { type BrokersAlias, isoToXtsTradingSymbolData as expiryWord } from '../../src/model';
 import { spotsAtStart, type Underlying, underlyings } from './underlyings';
 
 /** One option contract of the simulated exchanges, with what every broker calls it. */

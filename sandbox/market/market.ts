@@ -1,7 +1,11 @@
 import { EventEmitter } from 'node:events';
-import { now } from '../../src/model/clock';
-import { brokerInstrumentMappings, VIXInstrumentIDs } from '../../src/model/indexIds';
-import type { BrokersAlias, InstrumentId } from '../../src/model/records';
+import {
+  type BrokersAlias,
+  brokerInstrumentMappings,
+  type InstrumentId,
+  now,
+  VIXInstrumentIDs,
+} from '../../src/model';
 import { type Random, seededRandom } from '../random';
 import { type Contract, listContracts } from './contracts';
 import { optionPrice } from './pricing';

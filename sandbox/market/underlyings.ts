@@ -1,8 +1,4 @@
-import {
-  InstrumentFreezeQty,
-  InstrumentLotSize,
-  originalInstrumentIntervals,
-} from '../../src/model/underlyings';
+import { InstrumentFreezeQty, InstrumentLotSize, originalInstrumentIntervals } from '../../src/model';
 
 /** An index with options. */
 export interface Underlying {

@@ -9,12 +9,12 @@ import {
   fetchXtsOrder,
   fetchXtsOrderBook,
   type LoginResult,
-  type OrderRequest,
 } from '../../src/gateway';
 import { catchErrors } from '../../src/model';
 import { accountService } from '../../src/shell/account';
 import { demoUsers, oneTimeCode, type Sandbox, type TradingAccount } from '../index';
 import { openSandbox } from '../testing/openSandbox';
+import { orderRequest } from '../testing/orderRequest';
 import { signIn as signInAtBroker } from '../testing/signIn';
 import { type PaperOrder, UserStore } from './userStore';
 
@@ -97,21 +97,8 @@ it('keeps paper orders under one number each', async () => {
     brokerName: 'PaperTrade',
     token: { access_token: authToken },
   } as const;
-  const order: OrderRequest = {
-    exchangeSegment: 'NSEFO',
-    exchangeInstrumentID: 1_040_001,
-    tradingSymbol: 'NIFTY 18AUG2026 CE 24500',
-    orderSide: 'BUY',
-    orderQuantity: 65,
-    orderType: 'LIMIT',
-    limitPrice: 100,
-    stopPrice: 0,
-    productType: 'NRML',
-    timeInForce: 'DAY',
-    disclosedQuantity: 0,
-    clientID: '*****',
-    orderUniqueIdentifier: 'PV',
-  };
+  const contract = sandbox.market.contract('NIFTY 18AUG2026 CE 24500')!;
+  const order = orderRequest(contract, 'PaperTrade', { orderType: 'LIMIT', limitPrice: 100 });
   await fetchXtsOrder(order, account);
   await fetchXtsOrder(order, account);
   await fetchXtsOrder({ ...order, order_id: 1, orderType: 'MARKET' }, account);

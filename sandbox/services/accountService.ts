@@ -456,14 +456,14 @@ export class AccountService {
 
   #paperCalls(): Record<string, Handler> {
     return {
-      'GET /get': (request) => json({ data: Object.values(this.#user(request).paperOrders) }),
+      'GET /get': (request) => json({ data: this.#user(request).paperOrders }),
       'POST /create': (request) => {
         const user = this.#user(request);
         const { order_id, ...changes } = request.json();
-        const old = user.paperOrders[String(order_id)];
+        const old = user.paperOrders[Number(order_id) - 1];
         const order = { ...old, ...changes } as PaperOrder;
         checkPaperOrder(order);
-        order.order_id = old?.order_id ?? Object.keys(user.paperOrders).length + 1;
+        order.order_id = old?.order_id ?? user.paperOrders.length + 1;
         this.store.save({ id: user.id, paperOrder: order });
         return json({ data: order });
       },

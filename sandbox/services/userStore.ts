@@ -1,6 +1,6 @@
 import { existsSync, openSync, readFileSync, renameSync, writeFileSync, writeSync } from 'node:fs';
 import type { UserProfile, UserSettings } from '../../src/app/records';
-import type { BrokerAccount } from '../../src/gateway/records';
+import type { BrokerAccount } from '../../src/gateway';
 
 /** One order of paper trading. */
 export interface PaperOrder {
@@ -31,8 +31,8 @@ export interface User {
   profile: UserProfile;
   settings: UserSettings;
   accounts: BrokerAccount[];
-  /** By order id. */
-  paperOrders: Record<string, PaperOrder>;
+  /** The first has the id 1. */
+  paperOrders: PaperOrder[];
 }
 
 /** One line of the file: what has changed of one user. A paper order stands alone, since there are many. */
@@ -83,8 +83,8 @@ export class UserStore {
   #apply({ paperOrder, ...change }: Change): void {
     const user = this.users.get(change.id);
     if (user) Object.assign(user, change);
-    else this.users.set(change.id, { paperOrders: {}, ...change } as User);
-    if (paperOrder) this.users.get(change.id)!.paperOrders[paperOrder.order_id] = paperOrder;
+    else this.users.set(change.id, { paperOrders: [], ...change } as User);
+    if (paperOrder) this.users.get(change.id)!.paperOrders[paperOrder.order_id - 1] = paperOrder;
   }
 }
 
@@ -92,7 +92,7 @@ const lineOf = (change: Change): string => `${JSON.stringify(change)}\n`;
 
 const linesOf = ({ paperOrders, ...user }: User): string[] => [
   lineOf(user),
-  ...Object.values(paperOrders).map((paperOrder) => lineOf({ id: user.id, paperOrder })),
+  ...paperOrders.map((paperOrder) => lineOf({ id: user.id, paperOrder })),
 ];
 
 const parseChange = (line: string): Change | undefined => {
