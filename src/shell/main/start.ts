@@ -33,6 +33,7 @@ const start = async (options: ProgramStart) => {
     headless,
     debuggingPort,
     link,
+    exit: process.exit,
   });
 
   process.on('message', ({ clock }: { clock: ClockReading }) => {

@@ -1,5 +1,5 @@
 import { type FromPage, RECEIVE, SEND, type ToPage } from '../bridge';
-import { type Engine, isBlankPage, type OpenedPage } from './engine';
+import type { Engine, OpenedPage } from './engine';
 import type { EngineSession } from './enginePipe';
 import { keepAbove } from './keepAbove';
 import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './platform';
@@ -24,7 +24,7 @@ export class EngineWindow implements AppWindow {
   readonly #messages = new Signal<FromPage>();
   readonly #boxes = new Map<number, () => void>();
   readonly #ports = new Map<string, WorkerPort>();
-  #session?: EngineSession;
+  #page?: OpenedPage;
   #isOpen = true;
   #outbox: string[] = [];
   #lastId = 0;
@@ -33,9 +33,9 @@ export class EngineWindow implements AppWindow {
     this.#engine = engine;
     this.#origin = new URL(source.address).origin;
     this.#isReady = page.then((opened) => {
-      this.#session = opened.session;
+      this.#page = opened;
       engine.onPageClosed(opened.targetId, () => this.#end());
-      this.#showPage(opened.session, source.address, source.script + holdMinimumSize(options.minimumSize));
+      this.#showPage(opened, source.address, source.script + holdMinimumSize(options.minimumSize));
       return opened;
     });
     if (options.maximized) this.maximize();
@@ -46,8 +46,8 @@ export class EngineWindow implements AppWindow {
   }
 
   /** To open further windows from; missing while the window itself is opening. */
-  get session(): EngineSession | undefined {
-    return this.#session;
+  get page(): OpenedPage | undefined {
+    return this.#page;
   }
 
   isOpen = () => this.#isOpen;
@@ -57,7 +57,7 @@ export class EngineWindow implements AppWindow {
 
   /** Sends what the bridge understands; all of one turn goes out together. */
   #tellPage = (message: ToPage) => {
-    if (!this.#isOpen || !this.#session) return;
+    if (!this.#isOpen || !this.#page) return;
     this.#outbox.push(JSON.stringify(message));
     if (this.#outbox.length === 1) queueMicrotask(this.#flush);
   };
@@ -65,7 +65,7 @@ export class EngineWindow implements AppWindow {
   #flush = () => {
     const expression = `globalThis.${RECEIVE}?.([${this.#outbox.join()}])`;
     this.#outbox = [];
-    this.#session?.tell('Runtime.evaluate', { expression });
+    this.#page?.session.tell('Runtime.evaluate', { expression });
   };
 
   answer = (id: string, result: unknown) =>
@@ -148,12 +148,12 @@ export class EngineWindow implements AppWindow {
     return this.#lastId;
   };
 
-  #showPage(session: EngineSession, address: string, script: string) {
+  #showPage({ session, isHeld }: OpenedPage, address: string, script: string) {
     session.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload)));
     let isShown = false;
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      isShown = !isBlankPage(frame.url);
+      isShown = frame.url !== this.#engine.blankPage;
       this.#closeBoxes();
     });
     session.on('Page.loadEventFired', () => {
@@ -173,10 +173,8 @@ export class EngineWindow implements AppWindow {
     const isScriptSet = session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
     session.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
-    isScriptSet.then(
-      () => session.tell('Page.navigate', { url: address }),
-      () => {},
-    );
+    if (isHeld) session.tell('Runtime.runIfWaitingForDebugger');
+    else isScriptSet.then(() => session.tell('Page.navigate', { url: address }));
   }
 
   /** Our pages have the bridge, so no other page may take their place. */

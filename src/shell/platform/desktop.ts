@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { FromPage } from '../bridge';
 import { EngineWindow } from './appWindow';
+import { ChannelHandlers } from './channelHandlers';
 import { Engine } from './engine';
 import { receiveLinks, registerLinkScheme } from './links';
 import { EngineLoginView } from './loginView';
@@ -25,9 +25,9 @@ export interface DesktopOptions {
   debuggingPort?: number;
   /** A link that the program was started with. */
   link?: string;
+  /** Called when everything here has ended. */
+  exit(code: number): void;
 }
-
-type Handler = (from: AppWindow, ...values: unknown[]) => unknown;
 
 /** The desktop on the browser engine that the user's system has. */
 export const startDesktop = (options: DesktopOptions): Platform => {
@@ -41,13 +41,11 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const engine = new Engine({
     executable: options.browser,
     profileFolder: makeInstanceFolder(),
-    origin,
+    blankPage: `${origin}/blank.html`,
     headless: options.headless,
     debuggingPort: options.debuggingPort,
   });
-  const firstPage = engine.firstPage();
-  const handlers = new Map<string, Handler>();
-  const listeners = new Map<string, Handler>();
+  const channels = new ChannelHandlers();
   const windows = new Set<EngineWindow>();
   const addressOpened = new Signal<string>();
   const suspended = new Signal();
@@ -57,7 +55,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   let isFirstPageTaken = false;
 
   const prepare = async () => {
-    const { session } = await firstPage;
+    const { session } = await engine.firstPage;
     const { browser } = engine;
     const { name, value } = pageServer.cookie;
     const [{ screenInfos }] = await Promise.all([
@@ -73,33 +71,21 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const isReady = prepare();
 
   const openWindow = (windowOptions: WindowOptions): AppWindow => {
-    const opener = [...windows].find((window) => window.isOpen() && window.session)?.session;
+    const address = pageAddress(origin, windowOptions);
+    const opener = [...windows].find((window) => window.isOpen() && window.page)?.page;
     const page = isFirstPageTaken
-      ? engine.openPage(opener, windowOptions.size)
-      : isReady.then(() => firstPage);
+      ? engine.openPage(opener, address, windowOptions.size)
+      : isReady.then(() => engine.firstPage);
     isFirstPageTaken = true;
-    const source = { address: pageAddress(origin, windowOptions), script };
+    const source = { address, script };
     const window = new EngineWindow(engine, page, source, windowOptions);
     windows.add(window);
-    window.onMessage((message) => hear(window, message));
+    window.onMessage((message) => channels.hear(window, message));
     window.onClosed(() => {
       windows.delete(window);
       if (windows.size === 0) allClosed.call();
     });
     return window;
-  };
-
-  const hear = async (window: EngineWindow, message: FromPage) => {
-    if (message[0] === 'send') listeners.get(message[1])?.(window, ...message[2]);
-    if (message[0] !== 'invoke') return;
-    const [, id, channel, values] = message;
-    try {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      window.answer(id, await handler(window, ...values));
-    } catch (error) {
-      window.refuse(id, error);
-    }
   };
 
   // A page can also be opened past its scripts, with the middle button or from the system's dock.
@@ -118,7 +104,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     isEnding = true;
     await engine.stop();
     pageServer.stop();
-    process.exit(exitCode);
+    options.exit(exitCode);
   };
 
   return {
@@ -131,8 +117,8 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     screenSize: () => screen,
     openWindow,
     openLoginView: (viewOptions) => new EngineLoginView(engine, viewOptions),
-    handle: (channel, handler) => void handlers.set(channel, handler as Handler),
-    listen: (channel, listener) => void listeners.set(channel, listener as Handler),
+    handle: channels.handle,
+    listen: channels.listen,
     showMessageBox: (window, box) => (window as EngineWindow).showMessageBox(box),
     notify: ({ title, body }) => [...windows][0]?.notify(title, body) ?? { close: () => {} },
     openExternal,

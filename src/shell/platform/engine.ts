@@ -1,117 +1,94 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { release } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
-import type { Protocol } from 'devtools-protocol';
 import { EnginePipe, type EngineSession } from './enginePipe';
 import type { Size } from './platform';
 
 export interface EngineOptions {
   executable: string;
   profileFolder: string;
-  /** The page server's address. Every window starts on its blank page. */
-  origin: string;
+  /** A page without content, on which the first window waits. */
+  blankPage: string;
   /** Without a screen, for tests. */
   headless: boolean;
   debuggingPort?: number;
 }
 
-/** A page as the engine opened it, before it shows anything. */
 export interface OpenedPage {
   targetId: string;
   session: EngineSession;
+  /** It loads nothing until "Runtime.runIfWaitingForDebugger". */
+  isHeld: boolean;
 }
 
-const BLANK_PAGE = '/blank.html';
-
-/** The page on which every window starts. */
-export const isBlankPage = (address: string) => new URL(address).pathname === BLANK_PAGE;
-
-/** The system's browser as a window system: it opens pages without a browser's bars, and no others. */
+/** The system's browser as a window system: it opens our pages without a browser's bars, and no others. */
 export class Engine {
+  readonly blankPage: string;
+  readonly firstPage: Promise<OpenedPage>;
   readonly #pipe: EnginePipe;
   readonly #process: ChildProcess;
-  readonly #expected = new Map<string, (targetId: string) => void>();
-  readonly #known = new Set<string>();
+  /** Who waits for the next page that a page opens, by the opener's id. */
+  readonly #openings = new Map<string, ((page: OpenedPage) => void)[]>();
+  readonly #tabs = new Map<string, OpenedPage>();
   readonly #isolatedSessions = new Set<string>();
   readonly #closeListeners = new Map<string, () => void>();
-  readonly #firstPage: Promise<string>;
-  readonly #origin: string;
-  #pageCount = 0;
+  #receiveFirstPage: (page: OpenedPage) => void = () => {};
   #strayListener: (address: string) => void = () => {};
 
-  constructor({ executable, profileFolder, origin, headless, debuggingPort }: EngineOptions) {
-    this.#origin = origin;
-    const firstAddress = this.#blankAddress();
+  constructor({ executable, profileFolder, blankPage, headless, debuggingPort }: EngineOptions) {
+    this.blankPage = blankPage;
     this.#process = spawn(
       executable,
       [
         ...engineArguments(profileFolder, headless),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
-        `--app=${firstAddress}`,
+        `--app=${blankPage}`,
       ],
-      // Ctrl-C goes to the whole group; the engine has to outlive it until the main process has shut its sockets.
+      // Ctrl-C goes to the whole group, but the engine stays until the main process has shut its sockets.
       { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
     );
     const [, , , output, input] = this.#process.stdio;
     this.#pipe = new EnginePipe(output as Writable, input as Readable);
-    this.#firstPage = this.#expectPage(firstAddress);
+    this.firstPage = new Promise((settle, fail) => {
+      this.#receiveFirstPage = settle;
+      this.#process.once('error', fail);
+      this.#process.once('exit', (code) => fail(new Error(`The browser has ended (${code}).`)));
+    });
     this.#watchPages();
   }
-
-  /** Settles when the engine's process has ended; rejects when it could not be started. */
-  readonly ended = () =>
-    new Promise<void>((settle, fail) => {
-      if (this.#process.exitCode !== null) return settle();
-      this.#process.once('exit', () => settle()).once('error', fail);
-    });
 
   get processId(): number {
     return this.#process.pid ?? 0;
   }
 
+  /** Speaks with the engine as a whole. */
   get browser(): EngineSession {
     return this.#pipe.browser;
   }
 
-  /** The page that the engine has started with. */
-  async firstPage(): Promise<OpenedPage> {
-    return this.#attach(await this.#firstPage);
+  /** One more window, held before it loads. Only a page can open one without a browser's bars. */
+  async openPage(opener: OpenedPage | undefined, address: string, size?: Size): Promise<OpenedPage> {
+    if (!opener) return this.#openThroughTab(address, size);
+    const { targetId, session } = opener;
+    const opened = new Promise<OpenedPage>((settle) => {
+      this.#openings.set(targetId, [...(this.#openings.get(targetId) ?? []), settle]);
+    });
+    await openPopup(session, address, size);
+    return opened;
   }
 
-  /** One more window. Only an open page can open one without a browser's bars. */
-  async openPage(opener: EngineSession | undefined, size?: Size): Promise<OpenedPage> {
-    if (!opener) return this.#openThroughTab(size);
-    const address = this.#blankAddress();
-    const opened = this.#expectPage(address);
-    await openPopup(opener, address, size);
-    return this.#attach(await opened);
-  }
-
-  /** A window in a session of its own, which ends with `closeSession`. */
+  /** An empty window in a session of its own, which ends with `closeSession`. */
   async openIsolatedPage(size: Size): Promise<OpenedPage & { closeSession: () => void }> {
     const { browserContextId } = await this.browser.send('Target.createBrowserContext', {
       disposeOnDetach: true,
     });
     this.#isolatedSessions.add(browserContextId);
-    const page = await this.#openThroughTab(size, browserContextId);
+    const page = await this.#openThroughTab(EMPTY, size, browserContextId);
+    page.session.tell('Runtime.runIfWaitingForDebugger');
     return {
       ...page,
       closeSession: () => this.browser.tell('Target.disposeBrowserContext', { browserContextId }),
     };
-  }
-
-  /** Where no page is open yet, a minimized tab opens the window and goes. */
-  async #openThroughTab(size?: Size, browserContextId?: string): Promise<OpenedPage> {
-    const { targetId } = await this.browser.send('Target.createTarget', {
-      url: 'about:blank',
-      browserContextId,
-      newWindow: true,
-      windowState: 'minimized',
-    });
-    const tab = await this.#attach(targetId);
-    const page = await this.openPage(tab.session, size);
-    this.browser.tell('Target.closeTarget', { targetId });
-    return page;
   }
 
   /** Speaks with a page's worker that the engine has attached by itself. */
@@ -129,46 +106,56 @@ export class Engine {
   }
 
   async stop(): Promise<void> {
+    if (this.#process.exitCode !== null) return;
+    const ended = new Promise((settle) => this.#process.once('exit', settle));
     this.browser.tell('Browser.close');
     const forced = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
-    await this.ended();
+    await ended;
     clearTimeout(forced);
   }
 
-  #blankAddress(): string {
-    this.#pageCount += 1;
-    return `${this.#origin}${BLANK_PAGE}?${this.#pageCount}`;
-  }
-
-  #expectPage(address: string): Promise<string> {
-    return new Promise((settle) => this.#expected.set(address, settle));
-  }
-
-  async #attach(targetId: string): Promise<OpenedPage> {
-    this.#known.add(targetId);
-    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
-    return { targetId, session: this.#pipe.session(sessionId) };
+  /** Where no page is open yet, a minimized tab opens the window and goes. */
+  async #openThroughTab(address: string, size?: Size, browserContextId?: string): Promise<OpenedPage> {
+    const { targetId } = await this.browser.send('Target.createTarget', {
+      url: EMPTY,
+      browserContextId,
+      newWindow: true,
+      windowState: 'minimized',
+    });
+    const page = await this.openPage(this.#tabs.get(targetId), address, size);
+    this.browser.tell('Target.closeTarget', { targetId });
+    return page;
   }
 
   #watchPages() {
-    const look = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
-      const { type, targetId, url, browserContextId = '' } = targetInfo;
-      if (type !== 'page' || this.#known.has(targetId) || !url || url === 'about:blank') return;
-      const expected = this.#expected.get(url);
-      this.#expected.delete(url);
-      if (expected) return expected(targetId);
-      // A broker's login page may open what it likes in its own session.
-      if (url.startsWith('devtools:') || this.#isolatedSessions.has(browserContextId)) return;
-      this.browser.tell('Target.closeTarget', { targetId });
-      this.#strayListener(url);
-    };
-    this.browser.on('Target.targetCreated', look);
-    this.browser.on('Target.targetInfoChanged', look);
-    this.browser.on('Target.targetDestroyed', ({ targetId }) => this.#reportClosed(targetId));
+    const { browser } = this;
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const { targetId, url, openerId, browserContextId = '' } = targetInfo;
+      const page = { targetId, session: this.#pipe.session(sessionId), isHeld: waitingForDebugger };
+      const waiting = openerId && this.#openings.get(openerId)?.shift();
+      if (waiting) return waiting(page);
+      if (url === this.blankPage) return this.#receiveFirstPage(page);
+      if (url === EMPTY) this.#tabs.set(targetId, page);
+      else if (!this.#isolatedSessions.has(browserContextId)) return void this.#refuse(targetId);
+      // What a broker's login page opens in its own session is its own affair.
+      page.session.tell('Runtime.runIfWaitingForDebugger');
+    });
+    browser.on('Target.detachedFromTarget', ({ targetId = '' }) => this.#reportClosed(targetId));
     this.#process.on('exit', () => {
       for (const targetId of [...this.#closeListeners.keys()]) this.#reportClosed(targetId);
     });
-    this.browser.tell('Target.setDiscoverTargets', { discover: true });
+    browser.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    });
+  }
+
+  async #refuse(targetId: string) {
+    const { targetInfo } = await this.browser.send('Target.getTargetInfo', { targetId });
+    this.browser.tell('Target.closeTarget', { targetId });
+    this.#strayListener(targetInfo.url);
   }
 
   #reportClosed(targetId: string) {
@@ -177,6 +164,8 @@ export class Engine {
     listener?.();
   }
 }
+
+const EMPTY = 'about:blank';
 
 const openPopup = async (opener: EngineSession, address: string, size?: Size) => {
   const features = ['popup', 'noopener', ...(size ? [`width=${size.width}`, `height=${size.height}`] : [])];

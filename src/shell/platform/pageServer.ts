@@ -3,6 +3,7 @@ import { createReadStream, existsSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
+import { WebSocketServer } from 'ws';
 import type { ClockReading } from '../../model/clock';
 import type { DeploymentSettings } from '../../model/deployment';
 
@@ -52,11 +53,13 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   const { programFolder, settings, host = '127.0.0.1', port = 0 } = options;
   const folder = join(programFolder, 'dist/pages');
   const key = randomBytes(24).toString('base64url');
-  const clockFollowers = new Set<ServerResponse>();
   let { clock } = options;
 
   const handover = () =>
-    `globalThis.pavonaSettings = ${JSON.stringify(settings)};${clock ? clockScript(clock) : ''}`;
+    `globalThis.pavonaSettings = ${JSON.stringify(settings)};${clock ? clockScript(clock, origin) : ''}`;
+
+  const isLetIn = ({ headers }: IncomingMessage) =>
+    headers.cookie?.split('; ').includes(`${cookie.name}=${key}`) ?? false;
 
   const serve = (request: IncomingMessage, response: ServerResponse) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
@@ -64,8 +67,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
       response.setHeader('set-cookie', `${cookie.name}=${key}; Path=/; HttpOnly; SameSite=Lax`);
       return response.writeHead(302, { location: pathname }).end();
     }
-    const cookies = request.headers.cookie?.split('; ') ?? [];
-    if (!cookies.includes(`${cookie.name}=${key}`) && !OPEN_TO_ALL.includes(pathname)) {
+    if (!isLetIn(request) && !OPEN_TO_ALL.includes(pathname)) {
       return response.writeHead(403).end('Open the address that the program has printed.');
     }
     // Pages of other origins must not read the settings by loading them as a script.
@@ -73,11 +75,6 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     if (pathname === '/handover.js') {
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
-    }
-    if (pathname === '/clock') {
-      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(clockEvent(clock));
-      clockFollowers.add(response);
-      return response.on('close', () => clockFollowers.delete(response));
     }
     serveFile(folder, pathname, response);
   };
@@ -89,6 +86,13 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   const { port: openPort } = server.address() as AddressInfo;
   const origin = `http://${host}:${openPort}`;
   const cookie = { name: `pavona-${openPort}`, value: key };
+  // Not as an event stream: a browser keeps only six of those open, and nothing else loads beside them.
+  const clockFollowers = new WebSocketServer({
+    server,
+    path: '/clock',
+    verifyClient: ({ req }: { req: IncomingMessage }) => isLetIn(req),
+  });
+  clockFollowers.on('connection', (follower) => follower.send(JSON.stringify(clock)));
 
   return {
     origin,
@@ -97,17 +101,18 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     handover,
     followClock: (reading) => {
       clock = reading;
-      for (const follower of clockFollowers) follower.write(clockEvent(reading));
+      for (const follower of clockFollowers.clients) follower.send(JSON.stringify(reading));
     },
-    stop: () => server.close().closeAllConnections(),
+    stop: () => {
+      for (const follower of clockFollowers.clients) follower.terminate();
+      server.close().closeAllConnections();
+    },
   };
 };
 
-const clockEvent = (reading?: ClockReading) => `data: ${JSON.stringify(reading)}\n\n`;
-
-const clockScript = (clock: ClockReading) => `
+const clockScript = (clock: ClockReading, origin: string) => `
 globalThis.pavonaClock = ${JSON.stringify(clock)};
-new EventSource('/clock').onmessage = ({ data }) => { globalThis.pavonaClock = JSON.parse(data); };`;
+new WebSocket('${origin.replace('http', 'ws')}/clock').onmessage = ({ data }) => { globalThis.pavonaClock = JSON.parse(data); };`;
 
 const serveFile = (folder: string, pathname: string, response: ServerResponse) => {
   const path = fileOf(folder, pathname);

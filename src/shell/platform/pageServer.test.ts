@@ -1,0 +1,56 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { DeploymentSettings } from '../../model';
+import { type PageServer, startPageServer } from './pageServer';
+
+let programFolder: string;
+let server: PageServer;
+beforeAll(async () => {
+  programFolder = mkdtempSync(join(tmpdir(), 'pavona-pages-'));
+  mkdirSync(join(programFolder, 'dist/pages'), { recursive: true });
+  writeFileSync(join(programFolder, 'dist/main.js'), 'not a page');
+  for (const name of ['index.html', 'blank.html'])
+    writeFileSync(join(programFolder, 'dist/pages', name), name);
+  server = await startPageServer({
+    programFolder,
+    settings: { account: { secretKey: 'phrase' } } as DeploymentSettings,
+  });
+});
+afterAll(() => {
+  server.stop();
+  rmSync(programFolder, { recursive: true });
+});
+
+/** Sends the path as it is; `fetch` would tidy it up. */
+const get = (path: string, cookie = `${server.cookie.name}=${server.cookie.value}`) =>
+  new Promise<{ status?: number; text: string }>((settle, fail) => {
+    const { hostname, port } = new URL(server.origin);
+    request({ hostname, port, path, headers: { cookie } }, (reply) => {
+      let text = '';
+      reply.on('data', (part) => {
+        text += part;
+      });
+      reply.on('end', () => settle({ status: reply.statusCode, text }));
+    })
+      .on('error', fail)
+      .end();
+  });
+
+it.each([
+  { path: '/', status: 200, text: 'index.html' },
+  { path: '/zerodha-redirect?request_token=1', status: 200, text: 'index.html' },
+  { path: '/missing.js', status: 404, text: '' },
+  { path: '/../main.js', status: 404, text: '' },
+  { path: '/%2e%2e/main.js', status: 404, text: '' },
+])('answers $path with $status', async ({ path, status, text }) => {
+  expect(await get(path)).toEqual({ status, text });
+});
+
+it('gives the settings only to the browser that has the key', async () => {
+  expect((await get('/handover.js')).text).toContain('"secretKey":"phrase"');
+  for (const path of ['/', '/handover.js']) expect((await get(path, 'other=1')).status).toBe(403);
+  expect((await get('/blank.html', '')).status).toBe(200);
+});
