@@ -4,7 +4,7 @@ import { createOrderPromises } from '../src/execution/createOrderPromises';
 import { decideOrders } from '../src/execution/decideOrders';
 import type { OrderTicket } from '../src/execution/records';
 import { takeSnapshot } from '../src/execution/snapshot';
-import { openTraders, openTradingPage } from '../src/execution/testing/tradingPage';
+import { fillCache, openTraders } from '../src/execution/testing/tradingPage';
 import { connectGateway, type HttpRequest } from '../src/gateway';
 import { nodeHttpClient } from '../src/gateway/main';
 
@@ -21,11 +21,14 @@ export interface ExecutionTimes {
   decisionMicrosecondsPerAccount: number;
 }
 
-/** One ticket for twenty accounts, five slices each, from the page through the main process. */
+/**
+ * One ticket for twenty accounts, five slices each. The page asks the broker itself: what the bridge to the main
+ * process takes has a measure of its own.
+ */
 export const execution = async (): Promise<ExecutionTimes> => {
   const sandbox = await openSandbox();
   const traders = openTraders(sandbox, ACCOUNTS, undefined, ['xts']);
-  const queryClient = await openTradingPage(sandbox, traders);
+  const queryClient = await fillCache(sandbox, traders);
   const sent: HttpRequest[] = [];
   const http = {
     ...nodeHttpClient,
@@ -86,7 +89,6 @@ export const execution = async (): Promise<ExecutionTimes> => {
   for (let decision = 0; decision < DECISIONS; decision++) decideOrders(ticket, takeSnapshot(queryClient));
   const decisionMicrosecondsPerAccount = ((performance.now() - start) * 1000) / DECISIONS / ACCOUNTS;
 
-  globalThis.ipcBridge = undefined;
   await sandbox.stop();
   return { ratio: ratios.sort((a, b) => a - b)[ROUNDS / 2]!, decisionMicrosecondsPerAccount };
 };

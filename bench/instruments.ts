@@ -1,76 +1,67 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { startSandbox } from '../sandbox';
 import { type Contract, listContracts } from '../sandbox/market/contracts';
-import { applyDeploymentSettings } from '../src/model';
-import { loadInstrumentFiles } from '../src/model/instrumentFiles';
+import type { ModelSettings } from '../src/model/settings';
+import { openBrowserPage, type Tested } from '../src/model/testing/browserPage';
+
+declare const tested: Tested;
 
 /** In all eight lists together. */
 const ROWS = 150_000;
-const ROUNDS = 15;
-const WARM_UP = 3;
+const ROUNDS = 9;
+const WARM_UP = 2;
 
 export interface InstrumentLoad {
-  /** Time to load all instrument files, over that of `JSON.parse` on the same replies. Aim: 2. */
+  /** Time to download and read the instrument files, over that of a bare `JSON.parse` of each. Aim: 2. */
   time: number;
   /** Memory that they then take, likewise. Aim: 1.5. */
   memory: number;
-  /** The longest time in milliseconds for which nothing else could run. Aim: 50. */
+  /** The longest time in milliseconds for which the page could do nothing else; 0 when below 50. */
   longestBlock: number;
 }
 
 export const instruments = async (): Promise<InstrumentLoad> => {
-  const { files, folder } = await largeFiles();
-  const ownFetch = globalThis.fetch;
-  globalThis.fetch = async (address) => new Response(files.get(String(address).slice(folder.length)));
+  const sandbox = await startSandbox();
+  addContracts(sandbox.market.contracts as Contract[], sandbox.clock.now());
+  const { page, close } = await openBrowserPage(sandbox.settings);
+  const session = await page.createCDPSession();
 
-  const bare = () =>
-    Promise.all([...files.keys()].map(async (name) => JSON.parse(await (await fetch(folder + name)).text())));
-  const times: number[] = [];
-  const memories: number[] = [];
-  const delay = monitorEventLoopDelay({ resolution: 1 });
+  const usedMemory = async (): Promise<number> => {
+    await session.send('HeapProfiler.collectGarbage');
+    return (await session.send('Runtime.getHeapUsage')).usedSize;
+  };
+  const measure = async (way: 'ours' | 'bare') => {
+    await page.evaluate(forget);
+    const before = await usedMemory();
+    const times = await page.evaluate(load, way, sandbox.settings.model);
+    return { ...times, memory: (await usedMemory()) - before };
+  };
+
+  const rounds = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const theirs = await measure(bare);
-    if (round >= 0) delay.enable();
-    const ours = await measure(loadInstrumentFiles);
-    delay.disable();
+    const ours = await measure('ours');
+    const bare = await measure('bare');
     if (round < 0) continue;
-    times.push(ours.time / theirs.time);
-    memories.push(ours.memory / theirs.memory);
+    rounds.push({
+      time: ours.time / bare.time,
+      memory: ours.memory / bare.memory,
+      longestBlock: ours.longestBlock,
+    });
   }
-  globalThis.fetch = ownFetch;
-  return { time: median(times), memory: median(memories), longestBlock: delay.max / 1e6 };
+  await close();
+  await sandbox.stop();
+  return {
+    time: median(rounds.map(({ time }) => time)),
+    memory: median(rounds.map(({ memory }) => memory)),
+    longestBlock: median(rounds.map(({ longestBlock }) => longestBlock)),
+  };
 };
 
 const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
-setFlagsFromString('--expose_gc');
-const collectGarbage: () => void = runInNewContext('gc');
-
-const usedMemory = (): number => {
-  collectGarbage();
-  return process.memoryUsage().heapUsed;
-};
-
-const measure = async (load: () => Promise<unknown>): Promise<{ time: number; memory: number }> => {
-  const before = usedMemory();
-  const start = performance.now();
-  const loaded = await load();
-  const time = performance.now() - start;
-  const memory = usedMemory() - before;
-  // Named once more, so that it is still there when the memory is read.
-  return loaded ? { time, memory } : { time: 0, memory: 0 };
-};
-
-/** The sandbox's instrument files, with the contracts of many more weeks. */
-const largeFiles = async (): Promise<{ files: Map<string, ArrayBuffer>; folder: string }> => {
-  const sandbox = await startSandbox();
-  applyDeploymentSettings(sandbox.settings);
-  const contracts = sandbox.market.contracts as Contract[];
+/** The contracts of many more weeks, each with ids of its own. */
+const addContracts = (contracts: Contract[], from: number): void => {
   for (let copy = 1; contracts.length < ROWS / 8; copy++) {
-    const weeksLater = sandbox.clock.now() + copy * 70 * 24 * 3_600_000;
-    for (const contract of listContracts(weeksLater)) {
+    for (const contract of listContracts(from + copy * 70 * 24 * 3_600_000)) {
       const ids = Object.entries(contract.ids).map(([broker, id]) => [
         broker,
         typeof id === 'number' ? id + copy * 100_000_000 : `${id}${copy}`,
@@ -78,23 +69,35 @@ const largeFiles = async (): Promise<{ files: Map<string, ArrayBuffer>; folder: 
       contracts.push({ ...contract, ids: Object.fromEntries(ids) });
     }
   }
-  const { instrumentFolder, instrumentAccessKeyId, instrumentAccessSecret } = sandbox.settings.model;
+};
+
+/** What a load has brought stays in the page until the next one, so that its memory can be read. */
+type Keeper = typeof globalThis & { loaded?: unknown };
+
+const forget = () => {
+  (globalThis as Keeper).loaded = undefined;
+};
+
+/** Runs in the page. The bare way reads what the program has asked for before. */
+const load = async (
+  way: 'ours' | 'bare',
+  { instrumentFolder, instrumentAccessKeyId, instrumentAccessSecret }: ModelSettings,
+) => {
   const headers = { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret };
-  const names = [
-    'index_contract_expirations',
-    'weekly_instruments',
-    'multi_trade_response_data',
-    'filtered_output',
-    'kotak_combined_filtered_data',
-    'angleOne_filtered_data',
-    'zerodha_filtered_data',
-    'greek_filtered_data',
-    'kambala_filtered_data',
-  ].map((name) => `/${name}.json`);
-  const files = new Map<string, ArrayBuffer>();
-  for (const name of names) {
-    files.set(name, await (await fetch(instrumentFolder + name, { headers })).arrayBuffer());
-  }
-  await sandbox.stop();
-  return { files, folder: instrumentFolder };
+  const asked = performance.getEntriesByType('resource').map(({ name }) => name);
+  const known = new Set(asked.filter((address) => address.startsWith(instrumentFolder)));
+  const readBare = async (address: string) => JSON.parse(await (await fetch(address, { headers })).text());
+
+  const blocks: number[] = [];
+  const observer = new PerformanceObserver((list) => {
+    blocks.push(...list.getEntries().map(({ duration }) => duration));
+  });
+  observer.observe({ type: 'longtask' });
+  const start = performance.now();
+  (globalThis as Keeper).loaded =
+    way === 'ours' ? await tested.loadInstrumentFiles() : await Promise.all([...known].map(readBare));
+  const time = performance.now() - start;
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  observer.disconnect();
+  return { time, longestBlock: Math.max(0, ...blocks) };
 };

@@ -59,12 +59,15 @@ export const openEventServer = (
 
   server.onUpgrade(path, (request, connection, head) => {
     const query = new URL(request.url ?? '', 'http://sandbox').searchParams;
-    const polled = handshakes.get(query.get('sid') ?? '');
+    const sid = query.get('sid') ?? '';
+    const polled = handshakes.get(sid);
     if (!polled && !admit(query)) return void connection.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
-    handshakes.delete(query.get('sid') ?? '');
 
     sockets.handleUpgrade(request, connection, head, (socket) => {
-      answerPackets(socket, () => onClient(clientOf(socket, polled ?? query)));
+      answerPackets(socket, () => {
+        handshakes.delete(sid);
+        onClient(clientOf(socket, polled ?? query));
+      });
       if (polled) return;
       socket.send(shake(query));
       socket.send(MESSAGE + CONNECT);
@@ -84,14 +87,15 @@ export const openEventServer = (
         type: 'text/plain; charset=UTF-8',
         headers,
       });
-      if (request.query.has('sid')) {
-        return request.method === 'POST'
-          ? { status: 200, text: 'ok', type: 'text/html', headers }
-          : packets(NOTHING);
+      const refuse = (code: number, message: string) => ({ ...json({ code, message }, 400), headers });
+      const sid = request.query.get('sid');
+      if (sid === null) {
+        if (!admit(request.query)) return refuse(4, 'Authentication error');
+        return packets(shake(request.query), MESSAGE + CONNECT);
       }
-      if (!admit(request.query))
-        return { ...json({ code: 4, message: 'Authentication error' }, 400), headers };
-      return packets(shake(request.query), MESSAGE + CONNECT);
+      if (!handshakes.has(sid)) return refuse(1, 'Session ID unknown');
+      if (request.method === 'POST') return { status: 200, text: 'ok', type: 'text/html', headers };
+      return packets(NOTHING);
     },
   };
 };

@@ -1,4 +1,3 @@
-export type { SocketDisconnect, XtsQuotesBody, XtsSubscriptionBody } from './channels';
 export { isBetween315And335 } from './closingSession';
 export { debounce } from './debounce';
 export { feedIndexIds, feedVixId } from './feedIds';
@@ -8,13 +7,11 @@ export {
   ohlcKey,
   openInterestKey,
   quoteKey,
-  quotesMutationKey,
-  subscribeContractsMutationKey,
-  subscribeMutationKey,
   subscriptionLimitKey,
   syntheticFuturesPriceKey,
   xtsMarketLoginKey,
 } from './keys';
+export { writeQuote } from './quotes';
 export type {
   AtmValues,
   AtmValuesEntry,
@@ -28,8 +25,5 @@ export type {
   SubscriptionLimitNotice,
   XtsInstrumentRef,
   XtsMarketLoginReply,
-  XtsMarketSocketRequest,
-  XtsQuotesReply,
-  XtsSubscriptionReply,
 } from './records';
 export { remainingSubscriptionsEntry, subscriptionNoticeEntry } from './storedKeys';

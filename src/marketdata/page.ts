@@ -7,7 +7,7 @@ export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export { useInstrumentOhlc, usePrefetchOhlc, useVixOhlc } from './ohlc';
 export { useWebSocketContext, WebSocketProvider } from './serverFeed/WebSocketProvider';
 export { useSyntheticFuturesPrice } from './syntheticFuture';
-export { registerXtsTickHandler, type XtsTickHandler } from './ticks';
+export { registerTickHandler, type TickHandler, useTickRoutine } from './ticks';
 export { InstrumentTokenStoreProvider, useInstrumentTokenStoreContext } from './tokenStore';
 export { useContractQuotes, useSubscribedInstrumentQuotes } from './xts/quotes';
 export { useXtsAuth, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';

@@ -20,12 +20,12 @@ const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
   return entry;
 };
 
-/**
- * Writes a last price where every screen, rule and order reads it, and answers whether it is a new one. What
- * is no price, 0 included, is left out: it would turn the next protected limit order into a market order.
- */
+/** A price of 0 is none: it would turn the next protected limit order into a market order. */
+const isPrice = (price: number): boolean => Number.isFinite(price) && price > 0;
+
+/** Writes a last price where every screen, rule and order reads it, and answers whether it is a new one. */
 export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number): boolean => {
-  if (!Number.isFinite(price) || price <= 0) return false;
+  if (!isPrice(price)) return false;
   const entry = entryOf(cache, id);
   if (entry.state.data === price) return false;
   entry.setData(price, { manual: true });

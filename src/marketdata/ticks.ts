@@ -1,6 +1,5 @@
 import { notifyManager, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { BrokersAlias } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { useAtmValues } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
@@ -8,22 +7,22 @@ import { writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
 import { useSyntheticFuturesPrice } from './syntheticFuture';
 
-/** Takes the ticks of the XTS feed one by one, with all that has to happen on each. */
-export type XtsTickHandler = (tick: MarketTick) => void;
+/** Takes the new prices of one moment, when all of them stand in the quote cache. */
+export type TickHandler = (ticks: readonly MarketTick[]) => void;
 
-let xtsTickHandler: XtsTickHandler | undefined;
+let tickHandler: TickHandler | undefined;
 
-/** The rules take over the ticks of the XTS feed until the returned function is called. */
-export const registerXtsTickHandler = (handler: XtsTickHandler): (() => void) => {
-  xtsTickHandler = handler;
+/** Lets the rules follow the ticks of the primary account's feed, until the returned function is called. */
+export const registerTickHandler = (handler: TickHandler): (() => void) => {
+  tickHandler = handler;
   return () => {
-    if (xtsTickHandler === handler) xtsTickHandler = undefined;
+    if (tickHandler === handler) tickHandler = undefined;
   };
 };
 
 /**
- * What every feed does with its prices: each goes to the quote cache, that of an underlying into the ATM
- * picture as well. The screens hear of all of them together.
+ * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
+ * picture as well, and then the rules see what is new. The screens hear of all of them together.
  */
 export const useTickRoutine = () => {
   const cache = useQueryClient();
@@ -35,19 +34,16 @@ export const useTickRoutine = () => {
     [thirdPartyBroker],
   );
 
-  return (prices: Iterable<readonly [InstrumentId, number]>): void => {
-    const handler = thirdPartyBroker === BrokersAlias.XTS ? xtsTickHandler : undefined;
+  return (prices: Iterable<readonly [InstrumentId, number]>): void =>
     notifyManager.batch(() => {
+      const ticks: MarketTick[] = [];
       for (const [id, price] of prices) {
-        if (handler) {
-          if (Number.isFinite(price) && price > 0)
-            handler({ ExchangeInstrumentID: id, LastTradedPrice: price });
-        } else if (writeQuote(cache, id, price)) {
-          const underlying = underlyings.get(id);
-          if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
-        }
+        if (!writeQuote(cache, id, price)) continue;
+        ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
+        const underlying = underlyings.get(id);
+        if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
       }
-      if (!handler) refreshSyntheticFuture();
+      refreshSyntheticFuture();
+      if (ticks.length > 0) tickHandler?.(ticks);
     });
-  };
 };

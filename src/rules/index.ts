@@ -1,4 +1,5 @@
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
+export { generateId } from './generateId';
 export {
   atmEntryRulesKey,
   atmSlTargetKey,
@@ -27,6 +28,7 @@ export {
   timeBasedEntryRulesKey,
   unrealizedMtmKey,
 } from './keys';
+export { isWithinBlockedTime } from './marketWindow';
 export type {
   AtmEntryRule,
   AtmQtyCode,
@@ -82,4 +84,5 @@ export {
   storedStrangleRules,
   storedTimeBasedEntryRules,
 } from './storedKeys';
-export { ATM_TRACKED_SYMBOLS } from './trackedUnderlyings';
+export { isValidStrikeValue, parseRangeCheckOffset, strikeFromOffsetLabel } from './strikeLabels';
+export { ATM_TRACKED_SYMBOLS, METRICS_SYMBOLS } from './trackedUnderlyings';

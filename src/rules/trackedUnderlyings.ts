@@ -12,3 +12,6 @@ export const ATM_TRACKED_SYMBOLS = [
   'DIXON',
   'HAL',
 ] as const;
+
+/** The indices whose day is recorded minute by minute. */
+export const METRICS_SYMBOLS = ['NIFTY', 'BANKNIFTY', 'SENSEX'] as const;

@@ -69,18 +69,24 @@ test.each(['xts', 'multitrade', 'PaperTrade'] as const)(
 test('on the desktop the main process holds the XTS socket, and the page tells of its end', async () => {
   const leaveDesktop = openDesktop();
   await openChain('xts');
+  // While accounts are being changed an end is no news.
+  page.cache.setQueryData(isBrokerEnableTriggredKey, true);
+  await sandbox.server.restart();
+  await priceArrives('xts', 24_700);
+  expect(page.text()).toBe('');
+  page.cache.setQueryData(isBrokerEnableTriggredKey, false);
+
   await vi.waitFor(() => {
     sandbox.feeds.xts.disconnectAll();
     expect(page.text()).toBe(
       'Disconnected from market data feed by server, Regenerate token or press (Ctrl + R)',
     );
   }, 5000);
-  await priceArrives('xts', 24_710);
-
-  page.cache.setQueryData(isBrokerEnableTriggredKey, true);
-  await sandbox.server.restart();
-  await priceArrives('xts', 24_720);
-  expect(page.text()).not.toContain('Reconnecting market data feed...');
+  sandbox.faults.set('xtsmarket', { kind: 'dropReply', on: 'prices' });
+  await vi.waitFor(() => {
+    sandbox.market.step();
+    expect(page.text()).toContain('transport close, Reconnecting market data feed...');
+  }, 5000);
   page.close();
   leaveDesktop();
 }, 30_000);

@@ -13,9 +13,10 @@ export const openDesktop = (): (() => void) => {
     listeners.set(channel, all);
     return all;
   };
-  window.push = (channel, ...values) => {
-    for (const listener of listenersOf(channel)) listener({ channel }, ...values);
-  };
+  window.push = (channel, ...values) =>
+    queueMicrotask(() => {
+      for (const listener of listenersOf(channel)) listener({ channel }, ...values);
+    });
   registerIpcGroups(platform);
   wsXtsRegister(platform, window);
 

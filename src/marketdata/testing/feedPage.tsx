@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { render } from '@testing-library/react';
 import { SnackbarProvider } from 'notistack';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { Sandbox } from '../../../sandbox';
 import { brokerAccountsKey } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
@@ -34,8 +34,8 @@ const Feed = ({ stores }: { stores: Stores }) => {
   return data && <BrokerMarketSubscription {...data} />;
 };
 
-/** The main page in a plain browser, with nothing on it but the market data of its primary account. */
-export const openFeedPage = (sandbox: Sandbox, account?: BrokerAccount) => {
+/** The main page in a plain browser, with the market data of its primary account and nothing else but `content`. */
+export const openFeedPage = (sandbox: Sandbox, account?: BrokerAccount, content?: ReactNode) => {
   applyDeploymentSettings(sandbox.settings);
   connectPageGateway();
   const cache = createQueryCache();
@@ -47,6 +47,7 @@ export const openFeedPage = (sandbox: Sandbox, account?: BrokerAccount) => {
         <InstrumentStoreProvider>
           <InstrumentTokenStoreProvider>
             <Feed stores={stores} />
+            {content}
           </InstrumentTokenStoreProvider>
         </InstrumentStoreProvider>
       </SnackbarProvider>

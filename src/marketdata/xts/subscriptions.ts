@@ -1,9 +1,9 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import { catchErrors } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../rules';
-import { subscribeContractsMutationKey, subscribeMutationKey } from '../keys';
+import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey } from '../keys';
 import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { mergeRefs, refOfSymbol, refsOfSelected } from './instrumentRefs';
@@ -91,11 +91,15 @@ export const useSubscribeOptionContracts = (
   enabled: boolean,
   isPosition: boolean,
 ) => {
+  const cache = useQueryClient();
   const { token, marketUrl } = useXtsMarketAccess();
   const { setPositionInstruments, setSubScribedInstruments } = useInstrumentTokenStoreContext();
   const { subscribeOptionContracts } = useSubscribe();
   const setAccepted = isPosition ? setPositionInstruments : setSubScribedInstruments;
 
+  /** An answer that comes after another login says nothing about the session that has begun meanwhile. */
+  const isOutdated = (request: { token: string }) =>
+    request.token !== cache.getQueryData(xtsMarketLoginKey)?.data.result?.token;
   const accept = (ids: number[]) => setAccepted((known) => [...new Set([...known, ...ids])]);
   const forgetAll = () => {
     setPositionInstruments([]);
@@ -104,23 +108,26 @@ export const useSubscribeOptionContracts = (
 
   const { mutate, data, status } = useMutation({
     mutationKey: subscribeContractsMutationKey(instruments.map(idOf)),
-    mutationFn: subscribeOptionContracts,
+    mutationFn: (request: { instruments: XtsInstrumentRef[]; token: string }) =>
+      subscribeOptionContracts(request.instruments),
     retry: false,
-    onSuccess: ({ data: { result } }, requested) => {
-      accept((result?.quotesList?.length ? result.quotesList : requested).map(idOf));
+    onSuccess: ({ data: { result } }, request) => {
+      if (isOutdated(request)) return;
+      accept((result?.quotesList?.length ? result.quotesList : request.instruments).map(idOf));
       if (Number(result?.Remaining_Subscription_Count ?? 1) <= 0) forgetAll();
     },
-    onError: (failure, requested) => {
+    onError: (failure, request) => {
+      if (isOutdated(request)) return;
       const description = String(catchErrors(failure).errorData?.description ?? '');
       if (description.includes('Exceeded Instrument Subscription Limit')) forgetAll();
-      else if (description.includes('Instrument Already Subscribed')) accept(requested.map(idOf));
+      else if (description.includes('Instrument Already Subscribed')) accept(request.instruments.map(idOf));
     },
   });
 
   const count = instruments.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the length of the list counts
   useEffect(() => {
-    if (token && marketUrl && enabled && count > 0) mutate(instruments);
+    if (token && marketUrl && enabled && count > 0) mutate({ instruments, token });
   }, [token, marketUrl, enabled, count]);
 
   return { subscribeInstrumentData: data, subscriptionStatus: status };

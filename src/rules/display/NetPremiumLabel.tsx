@@ -1,0 +1,32 @@
+import Typography from '@mui/material/Typography';
+import { useQueries } from '@tanstack/react-query';
+import type { CustomOrderLeg } from '../../execution';
+import { quoteKey } from '../../marketdata';
+import { noop } from '../../model';
+import { gainColour } from './gainColour';
+
+type PricedLeg = Pick<CustomOrderLeg, 'instrumentId' | 'type' | 'multiplier'>;
+
+/** What the legs of a custom order bring in: sold legs less bought ones. */
+export const NetPremiumLabel = ({ orders }: { orders: readonly PricedLeg[] }) => {
+  const legs = orders.filter(({ instrumentId }) => instrumentId);
+  const quotes = useQueries({
+    queries: legs.map(({ instrumentId }) => ({
+      queryKey: quoteKey(instrumentId),
+      queryFn: noop,
+      staleTime: Number.POSITIVE_INFINITY,
+    })),
+  });
+  const premium = legs.reduce((sum, { type, multiplier }, place) => {
+    const value = (quotes[place]?.data ?? 0) * (multiplier || 1);
+    return type === 'Sell' ? sum + value : sum - value;
+  }, 0);
+  return (
+    <Typography component="span" variant="body2">
+      Net Premium:{' '}
+      <Typography component="b" variant="body2" sx={{ fontWeight: 'bold', color: gainColour(premium) }}>
+        {premium.toFixed(2)}
+      </Typography>
+    </Typography>
+  );
+};

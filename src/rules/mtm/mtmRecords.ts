@@ -1,0 +1,27 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { mtmSlTargetKey } from '../keys';
+import type { MtmSlTargetRecord } from '../records';
+import { storedMtmSlTarget } from '../storedKeys';
+
+/** What storage holds of the MTM stop loss or target; nothing when it cannot be read. */
+export const storedMtmRecord = (kind: 'SL' | 'Target'): MtmSlTargetRecord | undefined => {
+  const text = getStoredValue(storedMtmSlTarget(kind));
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+};
+
+/** Changes some fields of the MTM stop loss or target, and keeps it for the next start of the page. */
+export const changeMtmRecord = (
+  cache: QueryClient,
+  kind: 'SL' | 'Target',
+  changes: MtmSlTargetRecord,
+): void => {
+  const key = mtmSlTargetKey(kind);
+  const record = { ...cache.getQueryData(key), ...changes };
+  cache.setQueryData(key, record);
+  setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
+};

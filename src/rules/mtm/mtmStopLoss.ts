@@ -1,0 +1,70 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { setting, type UserSettings } from '../../app';
+import { isValidValue, now } from '../../model';
+import { mtmSlTargetKey } from '../keys';
+import type { MtmSlTargetRecord } from '../records';
+import { wholeSteps } from '../trailingSteps';
+import { changeMtmRecord, storedMtmRecord } from './mtmRecords';
+
+/**
+ * Sets the MTM stop loss or target to the level of the user's settings, unless it has been set before. Storage is
+ * left alone: the next start of the page takes the settings as they are then.
+ */
+export const updateMTMPredefine = (
+  cache: QueryClient,
+  kind: 'SL' | 'Target',
+  settings: UserSettings,
+  currentRecord: MtmSlTargetRecord | undefined,
+): void => {
+  const level = setting(settings, kind === 'SL' ? 'predefined_mtm_sl' : 'predefined_mtm_target');
+  if (level === null || currentRecord?.isManual) return;
+  const stored = storedMtmRecord(kind);
+  cache.setQueryData(mtmSlTargetKey(kind), (present) => ({
+    ...present,
+    value: (isValidValue(stored?.value) ? Number(stored?.value) : level).toFixed(2),
+    qty: stored?.qty || '1',
+    trailing: stored?.trailing ?? false,
+    isManual: true,
+  }));
+};
+
+/**
+ * What a new MTM changes in a trailing stop loss: for each whole step that a new high lies above the anchor, the
+ * stop loss rises by the amount. It never falls.
+ */
+export const trailMtmStopLoss = (
+  record: MtmSlTargetRecord,
+  stopLoss: number,
+  mtm: number,
+  settings: UserSettings,
+): MtmSlTargetRecord | undefined => {
+  if (!record.highestMtmSeen && !record.slAnchorMtm) return { highestMtmSeen: mtm, slAnchorMtm: mtm };
+  const high = record.highestMtmSeen ?? mtm;
+  if (mtm <= high) return undefined;
+
+  const step = setting(settings, 'trail_mtm_start_point');
+  const anchor = record.slAnchorMtm ?? high;
+  const steps = wholeSteps(mtm - anchor, step);
+  return {
+    value: (stopLoss + steps * setting(settings, 'trail_mtm_amount')).toFixed(2),
+    highestMtmSeen: mtm,
+    slAnchorMtm: anchor + steps * step,
+    ...(steps > 0 && { lastTrailedAt: now() }),
+  };
+};
+
+/** Lets the MTM stop loss follow a new MTM. Answers its new value when it has moved, else null. */
+export const updateMtmTrailingStopLoss = (
+  cache: QueryClient,
+  currentStopLoss: number,
+  mtm: number,
+  settings: UserSettings,
+): string | null => {
+  const record = cache.getQueryData(mtmSlTargetKey('SL'));
+  if (!record) return null;
+  const held = Number.parseFloat(String(record.value));
+  const changes = trailMtmStopLoss(record, Number.isNaN(held) ? currentStopLoss : held, mtm, settings);
+  if (!changes) return null;
+  changeMtmRecord(cache, 'SL', changes);
+  return changes.lastTrailedAt ? String(changes.value) : null;
+};

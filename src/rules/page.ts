@@ -1,0 +1,32 @@
+export { gainColour } from './display/gainColour';
+export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';
+export { NetPremiumLabel } from './display/NetPremiumLabel';
+export { useMtm, useMtmData } from './mtm/mtmHooks';
+export { changeMtmRecord } from './mtm/mtmRecords';
+export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
+export { RulesRunner } from './RulesRunner';
+export {
+  useAllRollingRules,
+  useAllStraddleRules,
+  useAllStrangleRules,
+  useAtmRules,
+  useAutoDelta,
+  useCalendar,
+  useChurning,
+  useIsResetRules,
+  useMtmHistory,
+  useMtmMultiplierRule,
+  useMultilegRules,
+  usePairRules,
+  usePriceActionRule,
+  usePriceCheckRule,
+  useRatio,
+  useRollingRule,
+  useSLTargetAtmData,
+  useSLTargetMTMData,
+  useSLTargetPositionData,
+  useSpotSlTarget,
+} from './ruleEntries';
+export { writeSlTarget } from './slTargetRecords';
+export { useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
+export { TickRules } from './ticks/TickRules';

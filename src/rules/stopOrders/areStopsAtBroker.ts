@@ -1,0 +1,13 @@
+import { setting, type UserSettings } from '../../app';
+import type { BrokerAccount } from '../../gateway';
+import { BrokersAlias } from '../../model';
+
+/** Live, the stop losses of an XTS primary may stand at its broker, which then closes the position itself. */
+export const areStopsAtBroker = (
+  settings: UserSettings | null | undefined,
+  primary: BrokerAccount,
+): boolean =>
+  setting(settings, 'sl_broker') &&
+  !setting(settings, 'isPaperMode') &&
+  !primary.isPaperTrade &&
+  primary.brokerName === BrokersAlias.XTS;

@@ -1,0 +1,125 @@
+import { DEFAULT_TICK_SIZE, type StopLossCode, withStopLossTag } from '../../model';
+import type { PositionsStoryRow } from '../../orderupdates';
+import type { ReportedOrder } from '../../orderupdates/page';
+import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
+import type { SlTargetRecord } from '../records';
+
+/** What an order asks for. Its stop price is its limit, too. */
+export interface StopOrderTerms {
+  quantity: number;
+  stopPrice: number;
+  tag: string;
+}
+
+export type StopOrderStep =
+  | { cancel: ReportedOrder }
+  | ({ modify: ReportedOrder } & StopOrderTerms)
+  | ({ place: 'BUY' | 'SELL' } & StopOrderTerms);
+
+export interface StopOrderSizes extends QuantitySizes {
+  /** Largest quantity of one order. */
+  freezeQuantity: number;
+}
+
+const toTick = (price: number): number =>
+  Number((Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE).toFixed(2));
+
+const stopLossCode = (action: string): StopLossCode => {
+  const strikes = strikesAway(action);
+  if (strikes === undefined) return 'SL';
+  return `SL${strikes > 0 ? 'A' : 'C'}${Math.abs(strikes)}` as StopLossCode;
+};
+
+const hasCode = ({ tag }: ReportedOrder, code: StopLossCode): boolean => tag.split(/\s+/)[1] === code;
+
+/**
+ * What brings a position's open stop orders at the broker in line with its stop loss: together as large as the
+ * record asks, at its price, and with the code of what is to follow when they fill.
+ */
+export const planStopOrders = (
+  { netQuantity }: PositionsStoryRow,
+  record: SlTargetRecord | undefined,
+  orders: readonly ReportedOrder[],
+  sizes: StopOrderSizes,
+): StopOrderStep[] => {
+  const size = Math.abs(netQuantity);
+  if (size > 0 && !sizes.lotSize) return [];
+  const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  const closing = size > 0 ? orders.filter((order) => order.side === side) : [];
+  const wrong = orders.filter((order) => !closing.includes(order)).map((order) => ({ cancel: order }));
+  // One that is being filled is taking the position out: it stays, and no other joins it.
+  if (closing.some(({ state }) => state === 'partlyFilled')) return wrong;
+
+  const { action } = readQtyCode(record?.qty);
+  const stopPrice = toTick(Number(record?.value) || 0);
+  const wanted = size && stopPrice && action !== 'A' ? quantityOf(record?.qty, size, sizes) : 0;
+  if (!wanted) return [...wrong, ...closing.map((order) => ({ cancel: order }))];
+
+  const code = stopLossCode(action);
+  const standing = closing.reduce((sum, { quantity }) => sum + quantity, 0);
+  if (standing === 0) {
+    return [...wrong, { place: side, quantity: wanted, stopPrice, tag: withStopLossTag(undefined, code) }];
+  }
+  if (standing === wanted) return [...wrong, ...reprice(closing, stopPrice, code)];
+  const steps =
+    standing > wanted
+      ? shrink(closing, standing - wanted, code)
+      : grow(closing, wanted - standing, code, sizes.freezeQuantity);
+  const untouched = closing.filter(
+    (order) => !hasCode(order, code) && !steps.some((step) => orderIn(step) === order),
+  );
+  return [...wrong, ...steps, ...untouched.map((order) => changed(order, code))];
+};
+
+const orderIn = (step: StopOrderStep): ReportedOrder | undefined =>
+  'cancel' in step ? step.cancel : 'modify' in step ? step.modify : undefined;
+
+/** The order with the code, and as it is in all that is not named. */
+const changed = (
+  order: ReportedOrder,
+  code: StopLossCode,
+  { quantity = order.quantity, stopPrice = order.stopPrice }: Partial<StopOrderTerms> = {},
+): StopOrderStep => ({ modify: order, quantity, stopPrice, tag: withStopLossTag(order.tag, code) });
+
+const reprice = (orders: ReportedOrder[], stopPrice: number, code: StopLossCode): StopOrderStep[] => {
+  const isCodeRight = orders.every((order) => hasCode(order, code));
+  return orders
+    .filter((order) => !isCodeRight || Math.abs(order.stopPrice - stopPrice) > 0.01)
+    .map((order) => changed(order, code, { stopPrice }));
+};
+
+/** The smallest orders go first; the first one that is larger than what is too much gives the rest. */
+const shrink = (orders: ReportedOrder[], surplus: number, code: StopLossCode): StopOrderStep[] => {
+  const steps: StopOrderStep[] = [];
+  let left = surplus;
+  for (const order of orders.toSorted((one, other) => one.quantity - other.quantity)) {
+    if (left === 0) break;
+    const isWhole = order.quantity <= left;
+    steps.push(isWhole ? { cancel: order } : changed(order, code, { quantity: order.quantity - left }));
+    left -= Math.min(order.quantity, left);
+  }
+  return steps;
+};
+
+/** The largest orders are filled up first; what no order can take becomes new ones. They keep their price. */
+const grow = (
+  orders: ReportedOrder[],
+  missing: number,
+  code: StopLossCode,
+  freezeQuantity: number,
+): StopOrderStep[] => {
+  const steps: StopOrderStep[] = [];
+  let left = missing;
+  for (const order of orders.toSorted((one, other) => other.quantity - one.quantity)) {
+    const room = Math.min(freezeQuantity - order.quantity, left);
+    if (room <= 0) continue;
+    steps.push(changed(order, code, { quantity: order.quantity + room }));
+    left -= room;
+  }
+  const { side, stopPrice } = orders[0]!;
+  for (; left > 0; left -= freezeQuantity) {
+    const quantity = Math.min(freezeQuantity, left);
+    steps.push({ place: side, quantity, stopPrice, tag: withStopLossTag(undefined, code) });
+  }
+  return steps;
+};

@@ -1,0 +1,198 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { userSettingsKey } from '../../app';
+import { orderBookKey } from '../../execution';
+import { loadOrderBook } from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import {
+  accountLabel,
+  findNearestMultiple,
+  getInstrumentDetails,
+  type InstrumentId,
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+} from '../../model';
+import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import {
+  changeOrder,
+  placeStopLossOrder,
+  type ReportedOrder,
+  readOrders,
+  withdrawOrder,
+  xtsFormat,
+} from '../../orderupdates/page';
+import { logError } from '../../shell/logging/page';
+import { readSlTarget } from '../slTargetRecords';
+import { areStopsAtBroker } from './areStopsAtBroker';
+import { planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
+
+export interface StopOrderPage {
+  cache: QueryClient;
+  /** What the user trades by default. */
+  orderQuantity: number;
+  setTimestamp: (orderId: string, time: number) => void;
+}
+
+type Placing = Extract<StopOrderStep, { place: unknown }>;
+
+const isPlacing = (step: StopOrderStep): step is Placing => 'place' in step;
+
+/** The stop orders that went out last for an instrument. */
+interface Placement {
+  unanswered: number;
+  /** Of the orders that the broker has taken. */
+  ids: string[];
+}
+
+/** Milliseconds between the beginnings of two regular checks, and from the end of one to the next. */
+const CHECK_INTERVAL = 5000;
+const CHECK_REST = 4000;
+
+/** Keeps the stop orders at the primary's broker in line with the stop losses of its positions. */
+export class StopOrderSync {
+  readonly #placements = new Map<InstrumentId, Placement>();
+  #running: Promise<void> | undefined;
+  #isAskedAgain = false;
+  #restsUntil = 0;
+
+  /** Never runs twice at a time: who asks during a run gets another one after it. */
+  run(page: StopOrderPage): Promise<void> {
+    this.#isAskedAgain = this.#running !== undefined;
+    this.#running ??= this.#runWhileAsked(page).finally(() => {
+      this.#running = undefined;
+    });
+    return this.#running;
+  }
+
+  /** Asked on every change of the market, this runs now and then. */
+  async check(page: StopOrderPage): Promise<void> {
+    const start = performance.now();
+    if (this.#running || start < this.#restsUntil) return;
+    this.#restsUntil = start + CHECK_INTERVAL;
+    await this.run(page);
+    this.#restsUntil = Math.max(this.#restsUntil, performance.now() + CHECK_REST);
+  }
+
+  async #runWhileAsked(page: StopOrderPage): Promise<void> {
+    do {
+      this.#isAskedAgain = false;
+      try {
+        await this.#runOnce(page);
+      } catch (failure) {
+        console.error('Error checking the stop-loss orders:', failure);
+        logError('The stop-loss orders could not be checked', { failure: String(failure) });
+      }
+    } while (this.#isAskedAgain);
+  }
+
+  async #runOnce(page: StopOrderPage): Promise<void> {
+    const { cache } = page;
+    const primary = cache.getQueryData(primaryBrokerKey);
+    if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
+    let plans = planAll(page, primary);
+    let mayPlace = false;
+    if (plans.some(({ steps }) => steps.some(isPlacing))) {
+      // Without a working order stream the cached book would have every run place the same orders.
+      mayPlace = await readOrderBook(cache, primary);
+      plans = planAll(page, primary);
+    }
+    const desk = { cache, account: primary, format: xtsFormat };
+    const book = ordersOf(cache, primary);
+    for (const { row, steps } of plans) {
+      for (const step of steps) {
+        if ('cancel' in step) withdrawOrder(desk, step.cancel);
+        else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
+      }
+      const placings = steps.filter(isPlacing);
+      if (placings.length > 0 && mayPlace && this.#isLastShown(row.instrumentId, book)) {
+        this.#place(row, placings, page, primary);
+      }
+    }
+  }
+
+  /** Whether the broker's book knows of all that was placed last; what the broker refused will never be there. */
+  #isLastShown(instrumentId: InstrumentId, orders: readonly ReportedOrder[]): boolean {
+    const last = this.#placements.get(instrumentId);
+    return (
+      !last || (last.unanswered === 0 && last.ids.every((placed) => orders.some(({ id }) => id === placed)))
+    );
+  }
+
+  /** Does not wait for the broker. The placement core tells the user of what is refused. */
+  #place(row: PositionsStoryRow, placings: Placing[], page: StopOrderPage, primary: BrokerAccount): void {
+    const placement: Placement = { unanswered: placings.length, ids: [] };
+    this.#placements.set(row.instrumentId, placement);
+    const surroundings = {
+      cache: page.cache,
+      positionBroker: primary,
+      thirdPartyBroker: primary.brokerName,
+      setTimestamp: (orderId: string, time: number) => {
+        placement.ids.push(orderId);
+        page.setTimestamp(orderId, time);
+      },
+    };
+    for (const { place: orderSide, quantity: qty, stopPrice, tag } of placings) {
+      const order = {
+        tradingSymbol: row.tradingSymbol,
+        qty,
+        stopPrice,
+        orderSide,
+        OrderUniqueIdentifier: tag,
+      };
+      void placeStopLossOrder(order, surroundings).then(() => {
+        placement.unanswered -= 1;
+      });
+    }
+  }
+}
+
+const changeTo = ({ quantity, stopPrice, tag }: StopOrderTerms) => ({
+  modifiedOrderQuantity: quantity,
+  modifiedLimitPrice: stopPrice,
+  modifiedStopPrice: stopPrice,
+  orderUniqueIdentifier: tag,
+});
+
+const readOrderBook = async (cache: QueryClient, primary: BrokerAccount): Promise<boolean> => {
+  try {
+    cache.setQueryData(orderBookKey(primary.id), await loadOrderBook(primary));
+    return true;
+  } catch (failure) {
+    const brokerId = accountLabel(primary);
+    logError('No stop-loss order is placed without the order book', { account: brokerId, failure });
+    enqueueSnackbar('Stop-loss orders could not be placed: the broker does not show its order book.', {
+      variant: 'error',
+      brokerId,
+    });
+    return false;
+  }
+};
+
+const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>
+  readOrders(xtsFormat, cache.getQueryData(orderBookKey(primary.id))?.data);
+
+/** For contracts that do not say how much one order may hold. */
+const USUAL_FREEZE_QUANTITY = 1800;
+
+const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount) => {
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const stopOrders = ordersOf(cache, primary).filter(
+    ({ stopPrice, state }) => stopPrice > 0 && (state === 'open' || state === 'partlyFilled'),
+  );
+  const story = cache.getQueryData(positionsStoryKey(primary.id))?.data ?? [];
+  return story.map((row) => {
+    const { LotSize: lotSize, FreezeQty } = getInstrumentDetails(contracts, row.instrument, row.expiry);
+    const steps = planStopOrders(
+      row,
+      readSlTarget(cache, 'sl', row.instrumentId),
+      stopOrders.filter(({ instrumentId }) => instrumentId === row.instrumentId),
+      {
+        lotSize,
+        freezeQuantity: FreezeQty || USUAL_FREEZE_QUANTITY,
+        orderQuantity,
+        toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
+      },
+    );
+    return { row, steps };
+  });
+};

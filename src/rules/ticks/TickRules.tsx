@@ -1,0 +1,26 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { useCustomBuy, useCustomSell } from '../../execution/page';
+import type { MarketTick } from '../../marketdata';
+import { registerTickHandler } from '../../marketdata/page';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { useMtm } from '../mtm/mtmHooks';
+import { useStopOrderFills } from '../stopOrders/stopOrderFills';
+import { followPrices } from './followPrices';
+
+/** Watches over the positions while the feed of the primary account runs. Shows nothing. */
+export const TickRules = () => {
+  const cache = useQueryClient();
+  const { primaryBroker: primary } = useInstrumentStoreContext();
+  const { orderQuantity } = useOrderStoreContext();
+  const { mutate: buy } = useCustomBuy(true);
+  const { mutate: sell } = useCustomSell(true);
+  useMtm();
+  useStopOrderFills();
+
+  const follow = useEffectEvent((ticks: readonly MarketTick[]) =>
+    followPrices(ticks, { cache, primary, orderQuantity, buy, sell }),
+  );
+  useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
+  return null;
+};

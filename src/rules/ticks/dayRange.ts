@@ -1,0 +1,9 @@
+import type { OhlcRecord } from '../../marketdata';
+
+/** The record with the day's high raised or its low lowered to the price; nothing when it lies between them. */
+export const widenDay = (record: OhlcRecord, price: number): OhlcRecord | undefined => {
+  const { HIGH, LOW } = record.data ?? {};
+  if (price > Number.parseFloat(String(HIGH))) return { ...record, data: { ...record.data, HIGH: price } };
+  if (price < Number.parseFloat(String(LOW))) return { ...record, data: { ...record.data, LOW: price } };
+  return undefined;
+};

@@ -1,0 +1,110 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { setting, userSettingsKey } from '../../app';
+import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
+import type { BrokerAccount, LogContext } from '../../gateway';
+import {
+  accountLabel,
+  findNearestMultiple,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  isValidValue,
+  now,
+} from '../../model';
+import type { PositionsStoryRow } from '../../orderupdates';
+import { readQtyCode } from '../quantityCode';
+import type { SlTargetRecord } from '../records';
+import { readSlTarget, removeSlTargets, type SlTargetKind, writeSlTarget } from '../slTargetRecords';
+import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
+import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
+
+/** What the rules on each tick use of the page. They hand orders over and do not wait for them. */
+export interface TickPage {
+  cache: QueryClient;
+  primary: BrokerAccount;
+  /** What the user trades by default. */
+  orderQuantity: number;
+  buy: (order: CustomBuyInput) => void;
+  sell: (order: CustomSellInput) => void;
+}
+
+/** Tests a new price against the stop loss and the target of its position, and lets the stop loss trail. */
+export const followPosition = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  const { cache } = page;
+  const id = row.instrumentId;
+  const sl = readSlTarget(cache, 'sl', id);
+  const target = readSlTarget(cache, 'target', id);
+  if (!isValidValue(sl?.value) && !isValidValue(target?.value)) return;
+  if (row.netQuantity === 0) {
+    removeSlTargets(cache, id);
+    return;
+  }
+  const reached = reachedLevel(row, { sl, target }, price);
+  if (reached) exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
+
+  const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
+  if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, cache);
+};
+
+const exitFunction = (
+  kind: SlTargetKind,
+  record: SlTargetRecord,
+  row: PositionsStoryRow,
+  price: number,
+  page: TickPage,
+): void => {
+  const { cache, primary, orderQuantity } = page;
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const { fraction, action } = readQtyCode(record.qty);
+  if (kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary)) return;
+
+  const brokerId = accountLabel(primary);
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
+  // A position smaller than a lot means that the lot size is not that of its contract.
+  if (!lotSize || lotSize > Math.abs(row.netQuantity)) {
+    enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
+    return;
+  }
+  const { orders, records, quantity } = decideLevel(kind, record.qty, row, price, settings, {
+    lotSize,
+    orderQuantity,
+    toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),
+  });
+  const word = kind === 'sl' ? 'SL' : 'TARGET';
+  const logContext = {
+    strikePrice: row.strikePrice,
+    orderQty: quantity,
+    qty: fraction,
+    qtyType: action,
+    Ltp: price,
+    predefinedValue: Math.abs(setting(settings, kind === 'sl' ? 'predefined_sl' : 'predefined_target') ?? 0),
+    message: `User Action ${word} Triggered`,
+    executedAt: now(),
+    queryData: record,
+  };
+  // The records change first: the next tick must not find the level that has been reached.
+  for (const changed of Object.keys(records) as SlTargetKind[]) {
+    writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
+  }
+  for (const order of orders) hand(order, row, logContext, page);
+  enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
+};
+
+const hand = (
+  { side, strikePrice, tradingSymbol, quantity }: RuleOrder,
+  { derivativeType: type }: PositionsStoryRow,
+  logContext: LogContext,
+  { buy, sell }: TickPage,
+): void => {
+  const order = { strikePrice, type, tradingSymbol, logContext };
+  if (side === 'BUY') buy({ ...order, exitQty: quantity });
+  else sell({ ...order, orderQuantity: quantity, isHedge: false });
+};
+
+const updateTrailingStopLoss = (row: PositionsStoryRow, price: number, cache: QueryClient): void => {
+  const record = readSlTarget(cache, 'sl', row.instrumentId);
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const next = record && trailStopLoss(record, row, price, settings);
+  if (next) writeSlTarget(cache, 'sl', row.instrumentId, next);
+};

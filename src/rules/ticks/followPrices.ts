@@ -1,0 +1,86 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
+import { BrokersAlias, type InstrumentId } from '../../model';
+import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { logError } from '../../shell/logging/page';
+import { refreshPositionValues } from '../../trading/positionValue/positionValue';
+import { refreshMtm } from '../mtm/computeBrokerMtm';
+import { widenDay } from './dayRange';
+import { followPosition, type TickPage } from './followPositions';
+import { handleLimitOrders } from './paperLimitOrders';
+import { updatePayoffWindow, updateSpotWindow } from './satelliteWindows';
+
+/** Runs all that hangs on single prices, the positions first. The quote cache holds the prices already. */
+export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void => {
+  const { cache, primary } = page;
+  const { brokerName } = primary;
+  const isXts = brokerName === BrokersAlias.XTS;
+  const rows = cache.getQueryData(positionsStoryKey(primary.id))?.data ?? noRows;
+  const positions = byInstrument(rows);
+  const spotIds = new Set([...Object.values(feedIndexIds(brokerName)), feedVixId(brokerName)]);
+
+  const spotTicks: MarketTick[] = [];
+  let hasPositionMoved = false;
+  for (const tick of ticks) {
+    const { ExchangeInstrumentID: id, LastTradedPrice: price } = tick;
+    const row = positions.get(id);
+    if (row) {
+      followSafely(row, price, page);
+      hasPositionMoved = true;
+    }
+    if (spotIds.has(id)) spotTicks.push(tick);
+    if (!isXts) handleLimitOrders(id, price, page);
+  }
+
+  if (hasPositionMoved) refreshFiguresSoon(cache);
+  if (!isXts || spotTicks.length > 0) updatePayoffWindow(cache, brokerName, rows);
+  const dayTicks = spotTicks.filter((tick) => followDay(cache, tick));
+  if (dayTicks.length > 0) void updateSpotWindow(cache, brokerName);
+};
+
+const noRows: readonly PositionsStoryRow[] = [];
+const indexes = new WeakMap<readonly PositionsStoryRow[], Map<InstrumentId, PositionsStoryRow>>();
+
+/** The rows of a story by their instrument; they change far less often than the prices. */
+const byInstrument = (rows: readonly PositionsStoryRow[]): Map<InstrumentId, PositionsStoryRow> => {
+  const known = indexes.get(rows);
+  if (known) return known;
+  // Of two rows of one instrument the first counts.
+  const index = new Map(rows.toReversed().map((row) => [row.instrumentId, row]));
+  indexes.set(rows, index);
+  return index;
+};
+
+/** One position that cannot be followed must not leave the others without their stop losses. */
+const followSafely = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  try {
+    followPosition(row, price, page);
+  } catch (failure) {
+    console.error('Error in the rules of a position:', failure);
+    logError('The rules of a position failed', { position: row.tradingSymbol, failure: String(failure) });
+  }
+};
+
+/** Keeps high and low of the day; answers whether the instrument has a day's record. */
+const followDay = (cache: QueryClient, { ExchangeInstrumentID, LastTradedPrice }: MarketTick): boolean => {
+  const key = ohlcKey(ExchangeInstrumentID);
+  const record = cache.getQueryData(key);
+  if (!record) return false;
+  const wider = widenDay(record, LastTradedPrice);
+  if (wider) cache.setQueryData(key, wider);
+  return true;
+};
+
+const FIGURES_PAUSE = 100;
+const awaited = new WeakSet<QueryClient>();
+
+/** Renews the MTM of every account and the value of the positions, ten times a second at the most. */
+const refreshFiguresSoon = (cache: QueryClient): void => {
+  if (awaited.has(cache)) return;
+  awaited.add(cache);
+  setTimeout(() => {
+    awaited.delete(cache);
+    refreshMtm(cache);
+    refreshPositionValues(cache);
+  }, FIGURES_PAUSE);
+};

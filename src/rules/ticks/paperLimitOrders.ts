@@ -1,0 +1,32 @@
+import { type InstrumentId, now, type OptionType } from '../../model';
+import { limitOrderKey } from '../../trading/keys';
+import type { TickPage } from './followPositions';
+
+/** Fills the open paper order of an instrument once its price is better than the order's limit. */
+export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy, sell }: TickPage): void => {
+  const key = limitOrderKey(Number(id));
+  const watch = cache.getQueryData(key);
+  if (!watch) return;
+  const limit = Number(watch.OrderPrice);
+  const isBuy = watch.OrderSide === 'BUY' && price < limit;
+  if (!isBuy && !(watch.OrderSide === 'SELL' && price > limit)) return;
+
+  // Gone before the order is on its way: the next tick must not fill it again.
+  cache.removeQueries({ queryKey: key, exact: true });
+  const tradingSymbol = String(watch.symbol);
+  const [, , type, strike] = tradingSymbol.split(' ');
+  const order = {
+    strikePrice: Number(strike),
+    type: type as OptionType,
+    tradingSymbol,
+    order_id: Number(watch.AppOrderID),
+    logContext: {
+      strikePrice: strike,
+      message: 'User Action Limit Orders Triggered',
+      executedAt: now(),
+    },
+  };
+  const quantity = Number(watch.OrderQuantity);
+  if (isBuy) buy({ ...order, exitQty: quantity });
+  else sell({ ...order, orderQuantity: quantity, isHedge: false });
+};

@@ -1,0 +1,141 @@
+import { setting, type UserSettings } from '../../app';
+import { InstrumentIntervals, isValidValue } from '../../model';
+import type { PositionsStoryRow } from '../../orderupdates';
+import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
+import type { SlTargetQtyCode, SlTargetRecord } from '../records';
+import { blankSlTarget, type SlTargetKind } from '../slTargetRecords';
+import { wholeSteps } from '../trailingSteps';
+
+const isSold = ({ netQuantity }: PositionsStoryRow): boolean => netQuantity < 0;
+
+/** The level that the price has reached or passed. When it has passed both, it is the stop loss. */
+export const reachedLevel = (
+  row: PositionsStoryRow,
+  records: Partial<Record<SlTargetKind, SlTargetRecord>>,
+  price: number,
+): SlTargetKind | undefined => {
+  const isReached = (kind: SlTargetKind): boolean => {
+    const value = records[kind]?.value;
+    if (!isValidValue(value)) return false;
+    const liesAbove = isSold(row) === (kind === 'sl');
+    return liesAbove ? price >= Number(value) : price <= Number(value);
+  };
+  return isReached('sl') ? 'sl' : isReached('target') ? 'target' : undefined;
+};
+
+/** What the record of a level becomes when part of its position stays open: the settings may set a new level. */
+export const rearmedRecord = (
+  kind: SlTargetKind,
+  row: PositionsStoryRow,
+  price: number,
+  settings: UserSettings,
+): SlTargetRecord => {
+  const isStopLoss = kind === 'sl';
+  const distance = Math.abs(setting(settings, isStopLoss ? 'predefined_sl' : 'predefined_target') ?? 0);
+  if (!distance) return blankSlTarget;
+  const isPercentage = setting(settings, isStopLoss ? 'sl_type' : 'target_type') === 'Percentage';
+  const points = isPercentage ? (price * distance) / 100 : distance;
+  const level = (price + (isSold(row) === isStopLoss ? points : -points)).toFixed(2);
+  const value = Number(level) > 0 ? level : null;
+  return {
+    value,
+    trailing: isStopLoss && value !== null && setting(settings, 'is_trailing'),
+    isManual: true,
+    qty: setting(settings, isStopLoss ? 'sl_quantity' : 'target_quantity'),
+  };
+};
+
+export interface RuleOrder {
+  side: 'BUY' | 'SELL';
+  strikePrice: number;
+  tradingSymbol: string;
+  quantity: number;
+}
+
+export interface LevelDecision {
+  /** In the order in which they go out. */
+  orders: RuleOrder[];
+  /** The records that change, as they are from now on. */
+  records: Partial<Record<SlTargetKind, SlTargetRecord>>;
+  quantity: number;
+}
+
+/** The strike that a code such as "1 Away2" moves a position to. */
+const movedStrike = (row: PositionsStoryRow, action: string): number | undefined => {
+  const strikes = strikesAway(action);
+  if (strikes === undefined) return undefined;
+  const points = strikes * (InstrumentIntervals[row.instrument] ?? 0);
+  return Number(row.strikePrice) + (row.derivativeType === 'CE' ? points : -points);
+};
+
+/** What happens when the price has reached a level of a position. */
+export const decideLevel = (
+  kind: SlTargetKind,
+  code: SlTargetQtyCode | null | undefined,
+  row: PositionsStoryRow,
+  price: number,
+  settings: UserSettings,
+  sizes: QuantitySizes,
+): LevelDecision => {
+  const { action } = readQtyCode(code);
+  const size = Math.abs(row.netQuantity);
+  const quantity = quantityOf(code, size, sizes);
+  const [closing, opening] = isSold(row) ? (['BUY', 'SELL'] as const) : (['SELL', 'BUY'] as const);
+  const orderAt = (side: RuleOrder['side'], strike: number): RuleOrder => ({
+    side,
+    strikePrice: strike,
+    tradingSymbol: [...row.tradingSymbol.split(' ').slice(0, 3), strike].join(' '),
+    quantity,
+  });
+
+  const strike = Number(row.strikePrice);
+  const newStrike = movedStrike(row, action);
+  const orders = [orderAt(action === 'A' ? opening : closing, strike)];
+  if (newStrike !== undefined) orders.push(orderAt(opening, newStrike));
+
+  const isClosed = action !== 'A' && quantity === size;
+  return {
+    orders,
+    records: isClosed
+      ? { sl: blankSlTarget, target: blankSlTarget }
+      : { [kind]: rearmedRecord(kind, row, price, settings) },
+    quantity,
+  };
+};
+
+/**
+ * The record of a trailing stop loss after a price; nothing when the price changes nothing. The stop loss follows
+ * only new extremes, in whole steps from the anchor.
+ */
+export const trailStopLoss = (
+  record: SlTargetRecord,
+  row: PositionsStoryRow,
+  price: number,
+  settings: UserSettings,
+): SlTargetRecord | undefined => {
+  const [extremeName, otherName] = isSold(row)
+    ? (['lowestPriceSeen', 'highestPriceSeen'] as const)
+    : (['highestPriceSeen', 'lowestPriceSeen'] as const);
+  const direction = isSold(row) ? -1 : 1;
+  const extreme = record[extremeName] ?? price;
+  const anchor = record.slAnchorPrice ?? extreme;
+  const next = (changes: SlTargetRecord): SlTargetRecord => {
+    const { [otherName]: _, ...kept } = record;
+    return { ...kept, slAnchorPrice: anchor, [extremeName]: extreme, ...changes };
+  };
+
+  const isNewExtreme = (price - extreme) * direction > 0;
+  if (!isNewExtreme) {
+    const hasBegun = isValidValue(record.slAnchorPrice) && isValidValue(record[extremeName]);
+    return hasBegun ? undefined : next({});
+  }
+  const stopLoss = Number.parseFloat(String(record.value));
+  if (Number.isNaN(stopLoss)) return undefined;
+  const start = setting(settings, 'trail_sl_start_point');
+  const steps = wholeSteps((price - anchor) * direction, start) * direction;
+  return next({
+    value: (stopLoss + steps * setting(settings, 'trail_sl_amount')).toFixed(2),
+    slAnchorPrice: Number((anchor + steps * start).toFixed(2)),
+    [extremeName]: price,
+  });
+};
