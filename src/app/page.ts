@@ -26,6 +26,7 @@ export {
   type SettingsFormErrors,
   useSettingStoreContext,
 } from './settingStore';
+export { useEmailCode } from './signin/useEmailCode';
 export { getAppTheme } from './theme/appTheme';
 export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
 export { getPaletteTheme } from './theme/palette';

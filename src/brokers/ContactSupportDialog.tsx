@@ -37,7 +37,7 @@ export const ContactSupportDialog = ({ open, setOpen }: ContactSupportDialogProp
           <Close fontSize="small" />
         </IconButton>
       </DialogTitle>
-      <DialogContent>
+      <DialogContent sx={{ pb: 2.5 }}>
         <SupportContact />
       </DialogContent>
     </Dialog>

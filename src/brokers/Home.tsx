@@ -1,7 +1,8 @@
 import Button from '@mui/material/Button';
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { useNavigate } from 'react-router';
-import { AccountCard, AccountScreen } from '../app/page';
+import { type UserProfile, userDataKey } from '../app';
+import { AccountCard, AccountScreen, useEmailCode } from '../app/page';
 import { xtsMarketSessionKey } from '../execution';
 import { useCacheEntry } from '../model/page';
 import { logInfo } from '../shell/logging/page';
@@ -10,11 +11,16 @@ import { logInfo } from '../shell/logging/page';
 export const Home = () => {
   const navigate = useNavigate();
   const { data: session } = useCacheEntry(xtsMarketSessionKey);
-  const hasSession = Boolean(session?.interactive_token);
+  const { data: user } = useCacheEntry(userDataKey);
+  const { sendCode } = useEmailCode();
 
-  useEffect(() => {
-    if (hasSession) navigate('/dashboard');
-  }, [hasSession, navigate]);
+  const leadOn = useEffectEvent((profile?: UserProfile, token?: string) => {
+    if (profile?.email && profile.isEmailVerified === 0) {
+      sendCode(profile.email).catch(console.error);
+      navigate('/verify');
+    } else if (token) navigate('/dashboard');
+  });
+  useEffect(() => leadOn(user?.data, session?.interactive_token), [user, session]);
 
   const skip = () => {
     logInfo('User Action Skip Broker Form');

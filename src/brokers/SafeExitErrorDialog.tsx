@@ -44,7 +44,8 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
           display: 'flex',
           justifyContent: 'space-between',
           gap: 2,
-          p: 2,
+          py: 2,
+          px: 2.5,
           borderBottom: 1,
           borderColor: 'divider',
         }}
@@ -59,7 +60,7 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
         </Box>
         <Chip size="small" label={`1 of ${count}`} />
       </Box>
-      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2, pt: 2 }}>
         <Typography variant="body2">
           <b>{nameOf(broker)}</b> failed to clear after 5 attempts. Manual intervention may be required.
         </Typography>

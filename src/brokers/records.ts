@@ -6,21 +6,29 @@ interface ReturningLogin {
   api_secret: string;
   /** Account id; absent for a new account. */
   id?: number;
-  host: string;
-  port: string;
-  username: string;
-  password: string;
+  /** The account's own proxy, where it has one. */
+  host?: string;
+  port?: number | string;
+  username?: string;
+  password?: string;
 }
 
-/** Travels with the Upstox sign-in as its "state". */
-export interface UpstoxLoginState extends ReturningLogin {
+/** Travels with the Upstox sign-in as its "state". Others see the address, so nothing in it is secret. */
+export interface UpstoxLoginState {
+  interactiveUserId: string;
   api_key: string;
+  id?: number;
+  host?: string;
+  port?: number | string;
 }
 
 /** Travels with the Zerodha sign-in as its "user_params". */
 export type ZerodhaUserParams = UpstoxLoginState;
 
-/** Waits in the enciphered store while the user signs in at Kambala. */
+/** Waits in the enciphered store while the user signs in at Upstox or Zerodha. */
+export type PendingLogin = ReturningLogin;
+
+/** Waits there while the user signs in at Kambala. */
 export interface KambalaPendingLogin extends ReturningLogin {
   InteractiveUrl: string;
   MarketUrl: string;

@@ -10,6 +10,7 @@ import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '.
 import { storedAtmEntryRules } from '../../rules';
 import { askAccountService } from '../../shell/account/page';
 import { App } from './App';
+import '../testing/patience';
 
 let sandbox: Sandbox;
 beforeAll(async () => {

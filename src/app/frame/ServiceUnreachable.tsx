@@ -1,3 +1,4 @@
+import CloudOff from '@mui/icons-material/CloudOff';
 import Button from '@mui/material/Button';
 import { useState } from 'react';
 import { ErrorBoundary } from './guards/ErrorBoundary';
@@ -22,7 +23,7 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
   return (
     <ErrorBoundary>
       <FullPageMessage
-        mark="🔌"
+        mark={<CloudOff fontSize="inherit" />}
         title="The account service cannot be reached"
         text="Your sign-in and your rules are still here. Try again in a moment. Signing in again deletes the rules, stop losses and targets that are stored on this computer."
       >

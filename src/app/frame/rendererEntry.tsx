@@ -6,11 +6,13 @@ import { inDesktop } from '../../shell/bridge/page';
 import { startLogService } from '../../shell/logging/page';
 import { usePercentageLoading } from '../overlays';
 import { App } from './App';
+import { keepEarlyLink } from './pushes/earlyLink';
 
 /** Starts the main page. The instrument files go on loading while the first screen already stands. */
 export const rendererEntry = (): void => {
   startLogService();
   if (!inDesktop()) connectPageGateway();
+  keepEarlyLink();
   const root = createRoot(document.getElementById('root')!);
 
   const { appendLoading, removeLoading, setPercent } = usePercentageLoading();

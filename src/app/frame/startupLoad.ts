@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from '../../execution';
-import { createMultipleBrokerCredentials } from '../../execution/page';
+import { createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
 import { catchErrors, isOn } from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
@@ -8,6 +8,7 @@ import { userPreloadData } from '../../shell/account/page';
 import { userDataKey } from '../keys';
 import type { AccountBootstrapData } from '../records';
 import { seedSettings } from '../seedSettings';
+import { answerOf } from '../signin/serviceAnswer';
 
 /**
  * - signedOut: there is no token, or the service refused it; the machine keeps nothing of the former user.
@@ -19,12 +20,14 @@ export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored'
 
 /** Loads the signed-in user's account into the cache. Never rejects. */
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
-  if (!getUserData().access_token) {
-    forgetUser(cache);
-    return 'signedOut';
-  }
+  const isSignedIn = getUserData().access_token !== '';
   try {
-    const account = checked(await userPreloadData());
+    const reply = await answerOf(userPreloadData());
+    if (!isSignedIn) {
+      forgetUser(cache);
+      return 'signedOut';
+    }
+    const account = checked(reply);
     if (account.setting) seedSettings(cache, account.setting);
     if (account.user_data) cache.setQueryData(userDataKey, { data: account.user_data });
     return await restoreSessions(cache, account.brokercredentials ?? []);
@@ -62,14 +65,7 @@ const restoreSessions = async (
     const accounts = success?.length ? success : [...received];
     const primary = accounts.find(({ role }) => role === 'primary') ?? accounts[0]!;
     outcome = 'restored';
-    cache.setQueryData(xtsMarketSessionKey, {
-      ...primary.token,
-      market_url: primary.MarketUrl,
-      client_code: primary.client_code,
-      marketUserId: primary.marketUserId,
-      interactiveUserId: primary.interactiveUserId,
-      interactiveApiKey: primary.InteractiveApiKey,
-    });
+    cache.setQueryData(xtsMarketSessionKey, marketSessionOf(primary));
     cache.setQueryData(brokerAccountsKey, { data: accounts });
   } catch (failure) {
     console.error('Unexpected error:', failure);

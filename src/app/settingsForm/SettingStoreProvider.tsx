@@ -1,4 +1,31 @@
-import type { ReactNode } from 'react';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { type ReactNode, useState } from 'react';
+import { primaryBrokerKey } from '../../model';
+import { mtmKey } from '../../rules';
+import type { UserSettings } from '../records';
+import { type SettingStore, SettingStoreContext } from '../settingStore';
+import { validateSettingsForm } from './validateSettingsForm';
 
-/** Stands here until the real settings store does. */
-export const SettingStoreProvider = ({ children }: { children: ReactNode }) => children;
+/** Of the account that the limits guard: the primary one, and in paper mode the paper account. */
+const currentMtm = (cache: QueryClient): number => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  return Number(primary && cache.getQueryData(mtmKey(primary.id))?.data) || 0;
+};
+
+/** Holds the settings that are being edited. Every change of them is checked at once. */
+export const SettingStoreProvider = ({ children }: { children: ReactNode }) => {
+  const cache = useQueryClient();
+  const check = (formData: UserSettings) => ({
+    formData,
+    errors: validateSettingsForm(formData, currentMtm(cache)),
+  });
+  const [edited, setEdited] = useState(() => check({}));
+
+  const store: SettingStore = {
+    ...edited,
+    setFormData: (formData) => setEdited(check(formData)),
+    setErrors: (errors) => setEdited(({ formData }) => ({ formData, errors })),
+    handleChange: (key, value) => setEdited(({ formData }) => check({ ...formData, [key]: value })),
+  };
+  return <SettingStoreContext value={store}>{children}</SettingStoreContext>;
+};

@@ -7,7 +7,7 @@ import { useNavigate } from 'react-router';
 import { NoSupport } from '../../../content/page';
 import { deployment } from '../../../model';
 import { inDesktop, ipcBridge } from '../../../shell/bridge/page';
-import { readable } from '../../theme/colours';
+import { logoutColours } from '../logoutColours';
 import { forgetUser } from '../startupLoad';
 import { ButtonRow, InstallerButtons } from './installerButtons';
 
@@ -53,12 +53,11 @@ export const BrokerNotAllowed = () => {
         {otherPlace && `${otherPlace}or `}
         <Button
           variant="text"
-          size="small"
           onClick={logOut}
-          sx={({ palette: { mode } }) => ({
-            color: readable.error(mode),
-            '&:hover': { color: mode === 'dark' ? 'lightcoral' : 'darkred' },
-          })}
+          sx={[
+            logoutColours,
+            { height: 'auto', minWidth: 0, px: 0.5, py: 0, font: 'inherit', fontWeight: 600 },
+          ]}
         >
           Logout
         </Button>

@@ -36,8 +36,8 @@ export const Footer = () => {
 
   return (
     <>
-      {/* Its left end stays free for the community button. */}
-      <FooterContainer sx={{ pl: 7 }}>
+      {/* On the dashboard its left end is taken by the community button. */}
+      <FooterContainer sx={{ pl: pathname === '/dashboard' ? 7 : 2 }}>
         <FooterContent>
           <Typography variant="caption">Version {packageJson.version}</Typography>
           <Stack direction="row" sx={{ gap: 2 }}>

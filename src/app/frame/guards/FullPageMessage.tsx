@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
 
 interface FullPageMessageProps {
-  mark: string;
+  mark: ReactNode;
   title: string;
   text: string;
   /** The buttons. */

@@ -22,6 +22,8 @@ import { storedAtmEntryRules } from '../../../rules';
 import { isBrokerEnableTriggredKey } from '../../keys';
 import { openDesktop } from '../../testing/desktop';
 import { DownloadProgressModal } from './DownloadProgressModal';
+import { keepEarlyLink } from './earlyLink';
+import '../../testing/patience';
 
 const accounts = [
   { id: 1, brokerName: 'xts', role: 'primary' },
@@ -64,6 +66,10 @@ beforeEach(() => {
   });
   cache = new QueryClient();
   cache.setQueryData(brokerAccountsKey, { data: accounts });
+  open();
+});
+
+const open = () =>
   render(
     <QueryClientProvider client={cache}>
       <InstrumentStoreProvider>
@@ -71,7 +77,6 @@ beforeEach(() => {
       </InstrumentStoreProvider>
     </QueryClientProvider>,
   );
-});
 
 afterEach(() => {
   cleanup();
@@ -121,6 +126,15 @@ describe('multipliers changed in another window', () => {
 describe('a link that signs in', () => {
   const follow = (token: string) =>
     act(async () => desktop.push('deeplink-url', `pavona://open?access_token=${token}`));
+
+  it('is followed, too, when it came before the page was ready', async () => {
+    cleanup();
+    keepEarlyLink();
+    await follow('mine-anew');
+    expect(preloadAPI).not.toHaveBeenCalled();
+    open();
+    await waitFor(() => expect(getUserData().access_token).toBe('mine-anew'));
+  });
 
   it('goes on with a new token of the same user', async () => {
     await follow('mine-anew');

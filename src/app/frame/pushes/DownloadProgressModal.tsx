@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { mtmHistoryAccountKey, stopOrderPlacementKey } from '../../../execution';
 import { useManualReconcile, useSafeExit } from '../../../execution/page';
 import type { BrokerAccount } from '../../../gateway';
@@ -8,6 +8,7 @@ import { ipcBridge } from '../../../shell/bridge/page';
 import { logError, logInfo } from '../../../shell/logging/page';
 import { usePush } from '../../usePush';
 import { SafeExitErrorDialog } from '../screens';
+import { takeEarlyLink } from './earlyLink';
 import { UpdateDialog } from './UpdateDialog';
 import { type UpdateProgressView, viewProgress } from './updateProgress';
 import { useBrokerMultiplierUpdate } from './useBrokerMultiplierUpdate';
@@ -44,9 +45,12 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   usePush('download-progress', (news) => setProgress(viewProgress(news)));
   usePush('deeplink-url', handleDeepLink);
 
-  useEffect(() => {
+  const start = useEffectEvent(() => {
     ipcBridge()?.invoke('check-update').then(console.log, console.error);
-  }, []);
+    const link = takeEarlyLink();
+    if (link) void handleDeepLink(link);
+  });
+  useEffect(() => start(), []);
 
   return (
     <>

@@ -19,7 +19,7 @@ export const UpdateDialog = ({ progress }: { progress: UpdateProgressView | null
       slotProps={{ paper: { sx: { maxWidth: 480 } } }}
     >
       <DialogTitle id={titleId}>Downloading Update</DialogTitle>
-      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 1, pb: 2.5 }}>
         <LinearProgress variant="determinate" value={Math.min(percent, 100)} aria-labelledby={titleId} />
         <Stack direction="row" sx={{ justifyContent: 'space-between' }}>
           <Typography variant="body2">

@@ -7,8 +7,8 @@ import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { a11yProps, TabPanel } from '../../pieces/TabPanel';
-import { readable } from '../../theme/colours';
 import { useUtilityStoreContext } from '../../utilityStore';
+import { logoutColours } from '../logoutColours';
 import { Broker, Profile, SettingStoreProvider, SettingsForm } from '../screens';
 import { ContactSupport } from './ContactSupport';
 
@@ -85,14 +85,7 @@ export const ProfileTabs = ({
         {pages.map(({ label }, index) => (
           <Tab key={label} label={label} {...a11yProps(index)} />
         ))}
-        <Tab
-          label="Logout"
-          disabled={isLoggingOut}
-          sx={({ palette: { mode } }) => ({
-            color: readable.error(mode),
-            '&:hover': { color: mode === 'dark' ? 'lightcoral' : 'darkred' },
-          })}
-        />
+        <Tab label="Logout" disabled={isLoggingOut} sx={logoutColours} />
       </Tabs>
       <Box sx={{ flex: 1, minWidth: 0, overflowY: 'auto' }}>
         {pages.map(({ label, content }, index) => (

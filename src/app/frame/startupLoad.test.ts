@@ -1,0 +1,94 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { demoUsers, type Sandbox } from '../../../sandbox';
+import { openSandbox } from '../../../sandbox/testing/openSandbox';
+import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { InstrumentIntervals, storedAccessToken } from '../../model';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { askAccountService, upsertUserSettings } from '../../shell/account/page';
+import { userDataKey, userSettingsKey } from '../keys';
+import { seedSettings } from '../seedSettings';
+import { accountsToLogIn, loadAccount } from './startupLoad';
+
+let sandbox: Sandbox;
+beforeAll(async () => {
+  sandbox = await openSandbox();
+});
+afterAll(() => sandbox.stop());
+afterEach(() => {
+  clearAllLocalStorageData();
+  sandbox.faults.clear();
+});
+
+const signIn = async (place: number) => {
+  const { email, password } = demoUsers[place]!;
+  const { access_token, brokercredentials } = await askAccountService('userLogin', { email, password });
+  setLocalStorageData(storedAccessToken, access_token);
+  return brokercredentials ?? [];
+};
+
+it('seeds settings, profile, limits and accounts, the copying ones with new sessions', async () => {
+  const before = await signIn(1);
+  await upsertUserSettings({ nifty_interval: '100' });
+  const cache = new QueryClient();
+  expect(await loadAccount(cache)).toBe('restored');
+  expect(cache.getQueryData(userSettingsKey)).toMatchObject({ isPaperMode: 0 });
+  expect(InstrumentIntervals.NIFTY).toBe(100);
+  expect(cache.getQueryData(userDataKey)?.data.email).toBe(demoUsers[1]!.email);
+
+  const accounts = cache.getQueryData(brokerAccountsKey)!.data;
+  const isNew = ({ token }: BrokerAccount, place: number) =>
+    token!.interactive_token !== before[place]!.token!.interactive_token;
+  expect(accounts.filter(isNew).map(({ tag }) => tag)).toEqual(['Primary', 'Half', 'Double']);
+  expect(cache.getQueryData(accountSlTargetKey(accounts[1]!.id))).toBeDefined();
+  const [primary] = accounts;
+  expect(cache.getQueryData(xtsMarketSessionKey)).toMatchObject({
+    interactive_token: primary!.token!.interactive_token,
+    market_url: primary!.MarketUrl,
+    interactiveUserId: primary!.interactiveUserId,
+  });
+});
+
+it('keeps the accounts as they are when no broker opens a session', async () => {
+  await signIn(1);
+  sandbox.faults.set('xts', { kind: 'refuse' });
+  const cache = new QueryClient();
+  expect(await loadAccount(cache)).toBe('restored');
+  expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
+});
+
+it('leaves the accounts of a user without any to the screens', async () => {
+  await signIn(0);
+  const cache = new QueryClient();
+  expect(await loadAccount(cache)).toBe('seeded');
+  expect(cache.getQueryData(brokerAccountsKey)).toBeUndefined();
+});
+
+it('asks nobody while nobody is signed in', async () => {
+  sandbox.faults.set('pavona', { kind: 'dropRequest' });
+  expect(await loadAccount(new QueryClient())).toBe('signedOut');
+});
+
+it('logs in the copying accounts that need nobody for it', () => {
+  const servers = ['XTS-Morvel', 'AngleOne', 'Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang', 'Kotak'];
+  const accounts = servers.map((brokerServer) => ({ brokerServer, copyTradeStatus: 1 }) as BrokerAccount);
+  const alone = { brokerServer: 'XTS-Morvel', copyTradeStatus: 0 } as BrokerAccount;
+  expect(accountsToLogIn([alone, ...accounts])).toEqual([
+    accounts[0],
+    { ...accounts[1], is_preload: true },
+    accounts[6],
+  ]);
+});
+
+it.each([
+  ['100', 100],
+  ['', 50],
+  [0, 50],
+  [null, 50],
+])('takes the strike interval %j as %d points', (nifty_interval, points) => {
+  InstrumentIntervals.NIFTY = 50;
+  seedSettings(new QueryClient(), { nifty_interval });
+  expect(InstrumentIntervals.NIFTY).toBe(points);
+});

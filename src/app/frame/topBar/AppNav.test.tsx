@@ -1,0 +1,160 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { MemoryRouter, useLocation, useNavigate } from 'react-router';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { brokerAccountsKey } from '../../../execution';
+import type { BrokerAccount } from '../../../gateway';
+import { applyDeploymentSettings, type DeploymentSettings, storedAccessToken } from '../../../model';
+import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
+import { storedTimeBasedEntryRules } from '../../../rules';
+import { userSettingsKey } from '../../keys';
+import { NoticeProvider } from '../../notices/NoticeProvider';
+import { openDesktop } from '../../testing/desktop';
+import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
+import { UtilityStoreProvider } from '../../utilityStore';
+import { AppNav } from './AppNav';
+import '../../testing/patience';
+
+const panel = vi.hoisted(() => ({ mounted: 0 }));
+vi.mock('../../../dashboard/page', async () => {
+  const { useEffect } = await import('react');
+  const InstrumentSelectionPanel = () => {
+    useEffect(() => void panel.mounted++, []);
+    return <span>NIFTY</span>;
+  };
+  return { InstrumentSelectionPanel };
+});
+
+const reload = vi.fn();
+const raiseResetKey = vi.fn();
+let cache: QueryClient;
+let desktop: ReturnType<typeof openDesktop>;
+let isRefused = false;
+let goTo: ReturnType<typeof useNavigate>;
+
+const answer = (body: object) => () => {
+  if (isRefused) throw new Error('refused');
+  return { data: body };
+};
+
+const Address = () => {
+  goTo = useNavigate();
+  return <output>{useLocation().pathname}</output>;
+};
+
+const open = (isPaperMode: number, accounts: Partial<BrokerAccount>[] = [], width = 1280) => {
+  vi.stubGlobal('matchMedia', (query: string) => ({
+    matches: width <= Number(/max-width:\s*([\d.]+)/.exec(query)?.[1] ?? 0),
+    addEventListener: () => {},
+    removeEventListener: () => {},
+  }));
+  cache = new QueryClient({ defaultOptions: { queries: { staleTime: Number.POSITIVE_INFINITY } } });
+  cache.setQueryData(userSettingsKey, { isPaperMode, hedge_interval: 4 });
+  cache.setQueryData(brokerAccountsKey, { data: accounts as BrokerAccount[] });
+  render(
+    <QueryClientProvider client={cache}>
+      <MemoryRouter initialEntries={['/dashboard']}>
+        <ThemeProviderWithContext>
+          <UtilityStoreProvider>
+            <NoticeProvider>
+              <AppNav setContextResetKey={raiseResetKey} />
+              <Address />
+            </NoticeProvider>
+          </UtilityStoreProvider>
+        </ThemeProviderWithContext>
+      </MemoryRouter>
+    </QueryClientProvider>,
+  );
+};
+
+const press = (name: string, role = 'button') => userEvent.click(screen.getByRole(role, { name }));
+const saved = () =>
+  desktop.invoke.mock.calls.flatMap(([channel, call]) => (channel === 'upsertUserSetting' ? [call] : []));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  panel.mounted = 0;
+  isRefused = false;
+  vi.stubGlobal('location', { ...location, reload });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  applyDeploymentSettings({
+    model: { storeHashKey: '0123456789ABCDEF0123' },
+    logging: {},
+    app: {},
+  } as DeploymentSettings);
+  setLocalStorageData(storedAccessToken, 'token');
+  setLocalStorageData(storedTimeBasedEntryRules, []);
+  desktop = openDesktop({ upsertUserSetting: answer({}), userLogout: answer({}) });
+});
+
+afterEach(() => {
+  cleanup();
+  desktop.close();
+  clearAllLocalStorageData();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+describe('the switch between paper and live trading', () => {
+  it('goes live with the whole record, and without the rules of paper trading', async () => {
+    open(1, [{ id: 1 }]);
+    await press('Paper Trade', 'switch');
+    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    expect(saved()).toEqual([{ reqPayload: { isPaperMode: 0, hedge_interval: 4 }, authToken: 'token' }]);
+    expect(getStoredValue(storedTimeBasedEntryRules)).toBeNull();
+  });
+
+  it('needs an account to go live, and leads to where one is added', async () => {
+    open(1);
+    await press('Paper Trade', 'switch');
+    expect((await screen.findByRole('tab', { name: 'Broker' })).ariaSelected).toBe('true');
+    expect(screen.getByText('Please add broker credentials or broker credentials are invalid')).toBeTruthy();
+    expect(saved()).toEqual([]);
+  });
+
+  it('changes nothing when the change cannot be saved', async () => {
+    const unhandled = vi.fn();
+    process.once('unhandledRejection', unhandled);
+    isRefused = true;
+    open(0);
+    await press('Paper Trade', 'switch');
+    await waitFor(() => expect(unhandled).toHaveBeenCalledOnce());
+    expect(reload).not.toHaveBeenCalled();
+    expect(getStoredValue(storedTimeBasedEntryRules)).toEqual([]);
+  });
+});
+
+it.each([false, true])('signs out on this machine, refused by the service: %s', async (refused) => {
+  isRefused = refused;
+  open(0);
+  await press('Settings');
+  await press('Logout', 'tab');
+  await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+  expect(desktop.invoke).toHaveBeenCalledWith('userLogout', 'token');
+  expect(raiseResetKey).toHaveBeenCalledTimes(refused ? 0 : 1);
+  expect(getStoredValue(storedAccessToken)).toBeNull();
+  expect(cache.getQueryData(userSettingsKey)).toBeFalsy();
+  await waitFor(() => expect(document.querySelector('output')?.textContent).toBe('/login'));
+});
+
+it('closes the settings when the page changes', async () => {
+  open(0);
+  await press('Settings');
+  expect(screen.getByRole('tab', { name: 'Setting' })).toBeTruthy();
+  act(() => void goTo('/elsewhere'));
+  await waitFor(() => expect(screen.queryByRole('tab', { name: 'Setting' })).toBeNull());
+  expect(screen.queryByRole('button', { name: 'Refresh' })).toBeNull();
+});
+
+it('moves the one panel, with the rules that it runs, into the drawer of a narrow window and back', async () => {
+  open(0, [], 800);
+  const shown = await screen.findByText('NIFTY');
+  expect(shown.closest('[inert]')).toBeTruthy();
+  await press('Open instruments panel');
+  expect(shown.closest('.MuiDrawer-paper')).toBeTruthy();
+  await userEvent.keyboard('{Escape}');
+  await waitFor(() => expect(shown.closest('[inert]')).toBeTruthy());
+  expect(panel.mounted).toBe(1);
+});

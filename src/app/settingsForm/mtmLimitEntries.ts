@@ -1,0 +1,57 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
+import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
+import type { UserSettings } from '../records';
+import { setting } from '../userSettings';
+
+type LimitKind = 'SL' | 'Target';
+
+const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
+
+/** In rupees; null where there is none. 0 is a level: it ends the day before the profit has turned into a loss. */
+const levelOf = (value: MtmSlTargetRecord['value']): number | null => {
+  const level = Number.parseFloat(String(value));
+  return Number.isNaN(level) ? null : level;
+};
+
+/** Puts the MTM limit that is stored into force, else the level that the settings give. */
+export const seedMtmLimitFromSettings = (
+  cache: QueryClient,
+  kind: LimitKind,
+  settings: UserSettings,
+): void => {
+  const stored = storedMtmRecord(kind);
+  const level = levelOf(stored?.value) ?? setting(settings, settingOf[kind]);
+  cache.setQueryData(mtmSlTargetKey(kind), (present) => ({
+    ...present,
+    value: level === null ? null : level.toFixed(2),
+    qty: stored?.qty || '1',
+    isManual: true,
+    trailing: stored?.trailing ?? false,
+  }));
+};
+
+/** Ends the MTM limit. Its quantity code stays for the next one. */
+export const clearMtmLimit = (cache: QueryClient, kind: LimitKind): void =>
+  changeMtmRecord(cache, kind, {
+    value: null,
+    isManual: true,
+    slAnchorMtm: null,
+    highestMtmSeen: null,
+    trailing: false,
+  });
+
+/**
+ * Puts the MTM limits into force that the user has changed. A limit that he has left alone may have been trailed
+ * since the settings were loaded, and keeps its level.
+ */
+export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited: UserSettings): void => {
+  for (const kind of ['SL', 'Target'] as const) {
+    const level = levelOf(edited[settingOf[kind]]);
+    if (level === levelOf(loaded[settingOf[kind]])) continue;
+    if (level === null) clearMtmLimit(cache, kind);
+    else if (kind === 'SL')
+      changeMtmRecord(cache, kind, { value: level, slAnchorMtm: null, highestMtmSeen: null });
+    else changeMtmRecord(cache, kind, { value: level });
+  }
+};

@@ -1,0 +1,75 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useNavigate } from 'react-router';
+import { deleteMtmDatabase } from '../../model/page';
+import type { Credentials } from '../../shell/account';
+import { useUserLogin } from '../../shell/account/page';
+import { logInfo } from '../../shell/logging/page';
+import type { AccountBootstrapData } from '../records';
+import { seedSettings } from '../seedSettings';
+import { forgetMtmLimits } from './mtmLimits';
+import { answerOf, failureSaying, notifyFailure } from './serviceAnswer';
+import { useBusy } from './useBusy';
+import { useEmailCode } from './useEmailCode';
+import { usePrimaryBrokerTokenStep } from './usePrimaryBrokerTokenStep';
+import { useStartSession } from './useStartSession';
+
+/** Logs the user in, at the brokers too, and leads on. `onAccepted` hears that e-mail and password are right. */
+export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
+  const cache = useQueryClient();
+  const navigate = useNavigate();
+  const { mutateAsync: askForLogin } = useUserLogin();
+  const { sendCode } = useEmailCode();
+  const { keepUser, applySettings, tradeOnPaper } = useStartSession();
+  const { runPrimaryBrokerTokenStep, totpDialog } = usePrimaryBrokerTokenStep();
+  const [isBusy, run] = useBusy();
+
+  const startSession = async (account: AccountBootstrapData, email: string) => {
+    const { setting, user_data, brokercredentials, access_token = '' } = account;
+    if (setting) {
+      // The choice of the primary account reads them.
+      seedSettings(cache, setting);
+      applySettings(setting);
+    }
+    keepUser(account, email);
+    if (brokercredentials?.length) {
+      if (!(await runPrimaryBrokerTokenStep(brokercredentials))) return;
+    } else {
+      enqueueSnackbar('Authentication successful.', { variant: 'success' });
+      tradeOnPaper(access_token);
+    }
+    if (user_data?.email && user_data.isEmailVerified === 0) {
+      await sendCode(email);
+      navigate('/verify');
+      return;
+    }
+    forgetMtmLimits();
+    navigate('/dashboard');
+  };
+
+  const attempt = async (credentials: Credentials) => {
+    const { email } = credentials;
+    logInfo(`User Action Login [User: ${email}]`, { email });
+    let account: AccountBootstrapData;
+    try {
+      account = await answerOf(askForLogin(credentials));
+      if (!account?.access_token) throw failureSaying('The answer brought no session.');
+    } catch (failure) {
+      notifyFailure(failure, 'Authentication failed. ');
+      return;
+    }
+    onAccepted(credentials);
+    await startSession(account, email);
+  };
+
+  const logIn = (credentials: Credentials) =>
+    run(async () => {
+      try {
+        await attempt(credentials);
+      } finally {
+        // The history on this computer may be another user's.
+        await deleteMtmDatabase();
+      }
+    });
+  return { logIn, isBusy, totpDialog };
+};

@@ -1,0 +1,51 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { brokerAccountsKey } from '../../execution';
+import {
+  createMultipleBrokerCredentials,
+  getPrimaryBrokerFromBrokerData,
+  useRefreshPrimaryBroker,
+} from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import { accountsToLogIn } from '../frame/startupLoad';
+import { answerOf } from './serviceAnswer';
+import { useTotpLogin } from './useTotpLogin';
+import { useWebLogin } from './useWebLogin';
+
+/** Opens the sessions at the brokers that a login needs. */
+export const usePrimaryBrokerTokenStep = () => {
+  const cache = useQueryClient();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
+  const logInOnWebPage = useWebLogin();
+  const { askForTotp, totpDialog } = useTotpLogin();
+
+  const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
+    const able = accountsToLogIn(accounts).filter(({ brokerServer }) => brokerServer !== 'AngleOne');
+    // An account that cannot log in keeps the session that it has.
+    const restored = await answerOf(createMultipleBrokerCredentials(able)).catch(() => null);
+    const current = restored?.success?.length ? restored.success : accounts;
+    refreshPrimaryBroker(current);
+    cache.setQueryData(brokerAccountsKey, { data: current });
+  };
+
+  /** Answers whether the login goes on at once. Otherwise the user is at the broker's own page or code first. */
+  const runPrimaryBrokerTokenStep = async (accounts: BrokerAccount[]): Promise<boolean> => {
+    const { masterId, brokerServer } = getPrimaryBrokerFromBrokerData(accounts, cache);
+    switch (brokerServer) {
+      case 'Zerodha':
+      case 'Upstox':
+      case 'Kambala':
+        // The record as it is saved: in paper mode the primary one is marked as a paper account.
+        await logInOnWebPage(accounts.find(({ id }) => id === masterId)!, accounts);
+        return false;
+      case 'AngleOne':
+      case 'XTS-NirmalBang':
+        refreshPrimaryBroker(accounts);
+        askForTotp();
+        return false;
+      default:
+        await logInCopyingAccounts(accounts);
+        return true;
+    }
+  };
+  return { runPrimaryBrokerTokenStep, totpDialog };
+};

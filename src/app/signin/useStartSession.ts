@@ -1,0 +1,59 @@
+import { useQueryClient } from '@tanstack/react-query';
+import {
+  indexContractExpirationsKey,
+  paperTradeAccount,
+  storedAccessToken,
+  storedEmail,
+  storedHedgeDistance,
+  storedHedgeFlag,
+  storedInstrumentExpiry,
+  storedInstrumentName,
+  storedOrderQuantity,
+} from '../../model';
+import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { userDataKey } from '../keys';
+import type { AccountBootstrapData, UserSettings } from '../records';
+import { useThemeContext } from '../theme/ThemeProviderWithContext';
+import { setting } from '../userSettings';
+import { orderEntryStart } from './orderEntryStart';
+
+/** What a login and a sign-up do alike to turn the account service's answer into a session. */
+export const useStartSession = () => {
+  const cache = useQueryClient();
+  const { setInstrumentName, setThirdPartyBroker, setPrimaryBroker, setPositionBroker } =
+    useInstrumentStoreContext();
+  const { setHedgeFlag, setHedgeDistance, setOrderQuantity } = useOrderStoreContext();
+  const { setThemeMode } = useThemeContext();
+
+  const keepUser = ({ access_token, user_data }: AccountBootstrapData, email: string): void => {
+    setLocalStorageData(storedAccessToken, access_token);
+    if (!user_data) return;
+    setLocalStorageData(storedEmail, email);
+    cache.setQueryData(userDataKey, { data: user_data });
+  };
+
+  /** Sets theme, contract, hedge and quantity as the user wants to find them. */
+  const applySettings = (settings: UserSettings): void => {
+    setThemeMode(setting(settings, 'theme_mode'));
+    const start = orderEntryStart(cache.getQueryData(indexContractExpirationsKey), settings);
+    if (!start) return;
+    setLocalStorageData(storedInstrumentName, start.instrumentName);
+    setLocalStorageData(storedInstrumentExpiry, start.instrumentExpiry);
+    setLocalStorageData(storedHedgeFlag, start.hedgeFlag);
+    setLocalStorageData(storedHedgeDistance, start.hedgeDistance);
+    setLocalStorageData(storedOrderQuantity, start.orderQuantity);
+    setInstrumentName(start.instrumentName);
+    setHedgeFlag(start.hedgeFlag);
+    setHedgeDistance(start.hedgeDistance);
+    setOrderQuantity(start.orderQuantity);
+  };
+
+  /** For a user without a broker account. */
+  const tradeOnPaper = (accessToken: string): void => {
+    const account = paperTradeAccount(accessToken);
+    setThirdPartyBroker(account.brokerName);
+    setPrimaryBroker(account);
+    setPositionBroker(account);
+  };
+  return { keepUser, applySettings, tradeOnPaper };
+};

@@ -1,0 +1,62 @@
+import { enqueueSnackbar } from 'notistack';
+import { lazy, Suspense, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { useRefreshPrimaryBroker } from '../../execution/page';
+import { useInstrumentStoreContext } from '../../model/page';
+import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
+import { answerOf, notifyFailure } from './serviceAnswer';
+import { useBusy } from './useBusy';
+
+const OtpDialog = lazy(async () => ({ default: (await import('./OtpDialog')).OtpDialog }));
+
+const CODE_LENGTH = 6;
+
+/** Logs the primary account in at a broker that wants the code of the user's authenticator every time. */
+export const useTotpLogin = () => {
+  const navigate = useNavigate();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
+  const { mutateAsync: openAngleOneSession } = useAngleOneToken();
+  const { mutateAsync: openNirmalBangSession } = useNirmalBangToken();
+  const [isOpen, setOpen] = useState(false);
+  const [totp, setTotp] = useState('');
+  const [isBusy, run] = useBusy();
+
+  const { brokerServer, masterId: brokerId } = primaryBroker;
+  const openSession = brokerServer === 'AngleOne' ? openAngleOneSession : openNirmalBangSession;
+
+  const submit = async () => {
+    if (!brokerId) {
+      enqueueSnackbar('Something went wrong!', { variant: 'error' });
+      return;
+    }
+    try {
+      const { brokercredentials } = await answerOf(openSession({ totp, brokerId }));
+      if (!refreshPrimaryBroker(brokercredentials)) return;
+    } catch (failure) {
+      notifyFailure(failure, 'Authentication failed. ');
+      return;
+    }
+    enqueueSnackbar(
+      'Authentication successful. Any other applications using this API have now been disconnected.',
+      { variant: 'success' },
+    );
+    setOpen(false);
+    navigate('/dashboard');
+  };
+
+  const dialog = isOpen && (
+    <Suspense>
+      <OtpDialog
+        open
+        otp={totp}
+        brokerServer={brokerServer}
+        loading={isBusy}
+        onChangeOtp={setTotp}
+        onClose={() => setOpen(false)}
+        onSubmit={() => totp.length === CODE_LENGTH && void run(submit)}
+      />
+    </Suspense>
+  );
+  return { askForTotp: () => setOpen(true), totpDialog: dialog };
+};

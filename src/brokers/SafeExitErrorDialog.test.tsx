@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { FailedBrokerEntry } from '../execution';
+import { SafeExitErrorDialog } from './SafeExitErrorDialog';
+
+afterEach(cleanup);
+
+const failed = (broker: object) =>
+  ({ broker, details: { positions: 3, pendingOrders: 1 } }) as unknown as FailedBrokerEntry;
+
+it('asks for each account in turn, by its name', async () => {
+  const [onRetry, onCancel] = [vi.fn(), vi.fn()];
+  const all = [failed({ id: 1, interactiveUserId: 'AB12' }), failed({ id: 2 })];
+  const dialog = (failedBrokers: FailedBrokerEntry[]) => (
+    <SafeExitErrorDialog failedBrokers={failedBrokers} onRetry={onRetry} onCancel={onCancel} />
+  );
+  const { rerender } = render(dialog(all));
+  const text = () => screen.getByRole('alertdialog').textContent;
+  expect(text()).toContain('2 brokers pending resolution1 of 2AB12 failed to clear');
+  await userEvent.keyboard('{Escape}');
+  await userEvent.click(screen.getByRole('button', { name: 'Retry exit' }));
+  expect(onRetry).toHaveBeenCalledExactlyOnceWith(all[0]!.broker);
+  expect(onCancel).not.toHaveBeenCalled();
+
+  rerender(dialog(all.slice(1)));
+  expect(text()).toContain('1 broker pending resolution1 of 1Unknown Broker failed to clear');
+  rerender(dialog([]));
+  expect(screen.queryByRole('alertdialog')).toBeNull();
+});

@@ -1,0 +1,2 @@
+export type { KambalaPendingLogin, PendingLogin, UpstoxLoginState, ZerodhaUserParams } from './records';
+export { storedKambalaLogin, storedPendingLogin } from './storedKeys';
