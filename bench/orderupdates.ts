@@ -24,8 +24,9 @@ export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
   const accounts = clients.map((client, place) => sandbox.brokerAccount(client, place + 1));
   for (const client of clients) for (const option of options) client.carry(option, 650, 100);
 
-  mainPage.on('console', (m) => console.log('PAGE', m.text().slice(0, 300)));mainPage.on('pageerror', (m) => console.log('PAGEERR', String(m).slice(0, 600)));
-  await mainPage.evaluate(`${await bundle('src/orderupdates/testing/burstPage.tsx')};globalThis.streams = streams;`);
+  await mainPage.evaluate(
+    `${await bundle('src/orderupdates/testing/burstPage.tsx')};globalThis.streams = streams;`,
+  );
   const worker = await bundle('src/orderupdates/streams/interactiveWorker.ts');
   await mainPage.evaluate((all, code) => streams.openStreams(all, code), accounts, worker);
 
@@ -39,7 +40,7 @@ export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
   await until(async () => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)) && isTrue());
 
   const seen = await mainPage.evaluateHandle(() => streams.watchBurst());
-  for (let order = 0; order < MESSAGES / MESSAGES_AN_ORDER; order++) {
+  for (let order = 0; order * MESSAGES_AN_ORDER < MESSAGES; order++) {
     const contract = options[order % POSITIONS]!;
     const quantity = contract.underlying.lotSize;
     clients[order % ACCOUNTS]!.place({
@@ -51,6 +52,8 @@ export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
       tag: 'PV',
     });
   }
+  // Whoever asks for all positions meanwhile keeps the page busy.
+  await until(async () => (await seen.evaluate(({ messages }) => messages)) >= MESSAGES);
   await until(isTrue);
   const { messages, start, end, longestPause } = await seen.jsonValue();
   await stop();

@@ -23,6 +23,7 @@ describe('getInstrumentDetails', () => {
   it.each([
     ['NIFTY', undefined, { LotSize: 65, FreezeQty: 1755, expiry: '2026-08-11T14:30:00' }],
     ['NIFTY', '2026-08-18T09:00:00', { LotSize: 65, FreezeQty: 650, expiry: '2026-08-18T14:30:00' }],
+    ['NIFTY', '18AUG2026', { LotSize: 65, FreezeQty: 650, expiry: '2026-08-18T14:30:00' }],
     ['NIFTY', '2026-08-19', { LotSize: 65, FreezeQty: 1755, expiry: '2026-08-11T14:30:00' }],
     ['DIXON', undefined, { LotSize: 0, FreezeQty: 0, expiry: '' }],
   ])('%s at %s', (underlying, expiry, details) => {

@@ -1,6 +1,6 @@
 import { now } from './clock';
 import type { ContractExpiration, ContractExpirations } from './records';
-import { expiryWord } from './symbols';
+import { formatDate } from './symbols';
 import { stocks } from './underlyings';
 
 const listed = (lotSize: string, freezeQty: string, time: string, days: string[]): ContractExpiration[] =>
@@ -84,8 +84,8 @@ export const getInstrumentDetails = (
   const [first] = list;
   if (!first) return { LotSize: 0, FreezeQty: 0, expiry: '' };
 
-  const day = expiry && expiryWord(new Date(expiry));
-  const contract = (day && list.find((each) => expiryWord(new Date(each.expiry)) === day)) || first;
+  const day = expiry && formatDate(expiry);
+  const contract = (day && list.find((each) => formatDate(each.expiry) === day)) || first;
   const LotSize = Number(contract.LotSize) || Number(first.LotSize) || 0;
   const freeze = Number(contract.FreezeQty) || Number(first.FreezeQty) || 0;
   return {

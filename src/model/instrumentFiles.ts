@@ -55,18 +55,15 @@ export const fetchInstrumentFile = async (address: string): Promise<Response> =>
 };
 
 /** Bytes that are read in one go: a few milliseconds' worth. */
-const PIECE = 128 * 1024;
+const PIECE = 256 * 1024;
 
-/** The text as it arrives, in pieces; the browser itself may hand over megabytes at once. */
+/** A file's text in pieces. The browser keeps the file itself outside the page, which reads on as it has time. */
 async function* textOf(reply: Response): AsyncGenerator<string> {
-  const reader = reply.body?.getReader();
+  const file = await reply.blob();
   const decoder = new TextDecoder();
-  for (;;) {
-    const { value } = (await reader?.read()) ?? {};
-    if (!value) return;
-    for (let start = 0; start < value.length; start += PIECE) {
-      yield decoder.decode(value.subarray(start, start + PIECE), { stream: true });
-    }
+  for (let start = 0; start < file.size; start += PIECE) {
+    const piece = await file.slice(start, start + PIECE).arrayBuffer();
+    yield decoder.decode(piece, { stream: true });
   }
 }
 

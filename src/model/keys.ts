@@ -25,4 +25,8 @@ export const indexMetricsHistoryKey = (day: string, underlying: string) =>
 export const allMtmHistoryKey = ['mtm-history'] as const;
 export const allIndexMetricsHistoryKey = ['index-metrics-history'] as const;
 
+/** The beginnings of all entries that a reset of the rules removes, and of those that it blanks. */
+export const ruleFamilies = [['ATM'], ['Rules']] as const;
+export const slTargetFamilies = [['sl'], ['target']] as const;
+
 export const upsertProfileMutationKey = ['user', 'profile', 'upsert'] as const;

@@ -48,5 +48,6 @@ export {
   setLocalStorageData,
   setQueryLocalStorageData,
 } from './storage';
+export { nextTask } from './timeSlices';
 export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './timeStore';
 export { type Setters, useStoreValues } from './useStoreValues';

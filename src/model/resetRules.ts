@@ -22,6 +22,7 @@ import {
   storedStrangleRules,
   storedTimeBasedEntryRules,
 } from '../rules';
+import { ruleFamilies, slTargetFamilies } from './keys';
 import { isValidValue } from './settingValues';
 import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from './storage';
 
@@ -55,9 +56,9 @@ export const removeQueryData = (withSlTarget: boolean): void => {
  * Removes all entries that begin so. Whoever shows one is told first: a reader that is on the screen would go on
  * showing what it read last.
  */
-const removeFamily = (cache: QueryClient, family: 'ATM' | 'Rules'): void => {
+const removeFamily = (cache: QueryClient, queryKey: readonly [string]): void => {
   const queries = cache.getQueryCache();
-  for (const query of queries.findAll({ queryKey: [family] })) {
+  for (const query of queries.findAll({ queryKey })) {
     query.setState({ data: undefined, status: 'pending' });
     queries.remove(query);
   }
@@ -83,11 +84,10 @@ export const handleResetActiveRules = async (
     cache.setQueryData(isResetRulesKey, true);
     setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
 
-    removeFamily(cache, 'ATM');
-    removeFamily(cache, 'Rules');
+    for (const family of ruleFamilies) removeFamily(cache, family);
     if (withSlTarget) {
       const blank = { data: { value: null, trailing: null, isManual: true, qty: null } };
-      for (const kind of ['sl', 'target']) cache.setQueriesData({ queryKey: [kind] }, blank);
+      for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, blank);
     }
 
     cache.setQueryData(autoDeltaRuleKey, null);

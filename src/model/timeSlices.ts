@@ -3,13 +3,10 @@ const SLICE_MS = 8;
 
 let sliceEnd = 0;
 
-/** Present in Chromium; a timer does elsewhere, if more slowly. */
-const { scheduler } = globalThis as {
-  scheduler?: { postTask(task: () => void): Promise<void> };
-};
-
-const nextTask = (): Promise<void> =>
-  scheduler ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
+/** Chromium has tasks without a timer's delay. */
+/** Resolves once everything that waits already has had its turn. */
+export const nextTask = (): Promise<void> =>
+  'scheduler' in globalThis ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
 
 /** Awaited between the steps of long work: lets the page go on when all such work together has had its slice. */
 export const pauseWhenDue = async (): Promise<void> => {

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
-import { findBrowser } from '../../shell/platform/findBrowser';
+import { findBrowser } from '../../shell/platform/main';
 import type { DeploymentSettings } from '../deployment';
 
 /** The code under test as the page sees it. */
@@ -17,8 +17,7 @@ export interface BrowserPage {
   close(): Promise<void>;
 }
 
-const bundle = async (): Promise<string> => {
-  const entry = new URL('./pageEntry.ts', import.meta.url).pathname;
+const bundle = async (entry: string): Promise<string> => {
   const result = (await build({
     configFile: false,
     logLevel: 'error',
@@ -28,9 +27,12 @@ const bundle = async (): Promise<string> => {
   return result[0]?.output[0].code ?? '';
 };
 
-/** A page of a real browser, from an address of its own, in which `tested` holds the code. */
-export const openBrowserPage = async (settings: DeploymentSettings): Promise<BrowserPage> => {
-  const html = `<!doctype html><body><script>${(await bundle()).replaceAll('</script', '<\\/script')}</script>`;
+/** A page of a real browser, from an address of its own, in which `tested` holds what the entry exports. */
+export const openBrowserPage = async (
+  settings: DeploymentSettings,
+  entry = new URL('./pageEntry.ts', import.meta.url).pathname,
+): Promise<BrowserPage> => {
+  const html = `<!doctype html><body><script>${(await bundle(entry)).replaceAll('</script', '<\\/script')}</script>`;
   const server = createServer((_, reply) =>
     reply.setHeader('content-type', 'text/html; charset=utf-8').end(html),
   );
