@@ -8,11 +8,12 @@ const POSITIONS = 300;
 /** An order that fills at once is reported as new and as filled, and its trade by itself. */
 const MESSAGES_AN_ORDER = 3;
 const MESSAGES = 2_000;
+const ROUNDS = 9;
 
 export interface OrderUpdateFigures {
   /** Order and trade messages that the page takes in, each with all that follows from it. */
   messagesPerSecond: number;
-  /** The longest time in milliseconds for which the page could do nothing else. Aim: 16. */
+  /** The longest time in milliseconds, in the median burst, for which the page could do nothing else. Aim: 16. */
   longestPause: number;
 }
 
@@ -39,26 +40,30 @@ export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
   };
   await until(async () => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)) && isTrue());
 
-  const seen = await mainPage.evaluateHandle(() => streams.watchBurst());
-  for (let order = 0; order * MESSAGES_AN_ORDER < MESSAGES; order++) {
-    const contract = options[order % POSITIONS]!;
-    const quantity = contract.underlying.lotSize;
-    clients[order % ACCOUNTS]!.place({
-      contract,
-      side: 'BUY',
-      quantity,
-      limitPrice: 0,
-      triggerPrice: 0,
-      tag: 'PV',
+  const speeds: number[] = [];
+  const pauses: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    await mainPage.evaluate(() => streams.nextBurst());
+    for (let order = 0; order * MESSAGES_AN_ORDER < MESSAGES; order++) {
+      const contract = options[order % POSITIONS]!;
+      const quantity = contract.underlying.lotSize;
+      const terms = { contract, quantity, side: 'BUY', limitPrice: 0, triggerPrice: 0, tag: 'PV' } as const;
+      clients[order % ACCOUNTS]!.place(terms);
+    }
+    // Whoever asks for all positions meanwhile keeps the page busy.
+    const { messages, start, end, longestPause } = await until(async () => {
+      const burst = await mainPage.evaluate(() => streams.burst());
+      return burst.messages >= MESSAGES ? burst : undefined;
     });
+    speeds.push((1000 * messages) / (end - start));
+    pauses.push(longestPause);
+    await until(isTrue);
   }
-  // Whoever asks for all positions meanwhile keeps the page busy.
-  await until(async () => (await seen.evaluate(({ messages }) => messages)) >= MESSAGES);
-  await until(isTrue);
-  const { messages, start, end, longestPause } = await seen.jsonValue();
   await stop();
-  return { messagesPerSecond: (1000 * messages) / (end - start), longestPause };
+  return { messagesPerSecond: median(speeds), longestPause: median(pauses) };
 };
+
+const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 const bundle = async (entry: string): Promise<string> => {
   const built = await rolldown({

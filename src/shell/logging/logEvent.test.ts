@@ -49,6 +49,12 @@ it('writes the lines of half a second to the log file at once, in order', async 
   expect(logBatch).toHaveBeenCalledOnce();
 });
 
+it('writes the last lines of a page before it is loaded anew', () => {
+  logInfo('User Action Refresh Page');
+  dispatchEvent(new Event('beforeunload'));
+  expect(logBatch).toHaveBeenCalledExactlyOnceWith([expect.objectContaining({ level: 'info' })]);
+});
+
 it('lets no secret out, to the file or to the service', async () => {
   logInfo('User Action', { email: 'a@b.in', accounts: [{ password: 'hunter2', token: { sid: 'hunter2' } }] });
   await vi.advanceTimersByTimeAsync(5000);

@@ -41,3 +41,6 @@ const flush = (): void => {
   pending = [];
   fileLogger()?.logBatch(entries);
 };
+
+// Without this the last lines of a page go with it, the press that has reloaded it among them.
+globalThis.addEventListener?.('beforeunload', flush);

@@ -1,9 +1,11 @@
+import type { Protocol } from 'devtools-protocol';
 import { type FromPage, RECEIVE, SEND, type ToPage } from '../bridge';
 import type { Engine, OpenedPage } from './engine';
 import type { EngineSession } from './enginePipe';
 import { keepAbove } from './keepAbove';
 import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './platform';
 import { Signal } from './signal';
+import { WorkerPort } from './workerPort';
 
 export interface PageSource {
   /** The whole address of the page. */
@@ -38,8 +40,10 @@ export class EngineWindow implements AppWindow {
       this.#showPage(opened, source.address, source.script + holdMinimumSize(options.minimumSize));
       return opened;
     });
+    if (options.size) this.#setBounds(options.size);
     if (options.maximized) this.maximize();
-    if (options.alwaysOnTop) this.onFirstLoad(() => this.setAlwaysOnTop(true));
+    // The window manager knows it by its title, which comes with the page.
+    if (options.alwaysOnTop) this.#loaded.addOnce(() => this.setAlwaysOnTop(true));
     if (options.developerTools) {
       this.#whenReady(({ targetId }) => engine.browser.tell('Target.openDevTools', { targetId }));
     }
@@ -96,22 +100,17 @@ export class EngineWindow implements AppWindow {
 
   bringToFront = () =>
     this.#whenReady(async ({ session, targetId }) => {
-      const { windowId, bounds } = await this.#engine.browser.send('Browser.getWindowForTarget', {
-        targetId,
-      });
-      if (bounds.windowState === 'minimized') {
-        this.#engine.browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      }
+      const { bounds } = await this.#engine.browser.send('Browser.getWindowForTarget', { targetId });
+      if (bounds.windowState === 'minimized') this.#setBounds({ windowState: 'normal' });
       session.tell('Page.bringToFront');
     });
 
-  maximize = () =>
+  maximize = () => this.#setBounds({ windowState: 'maximized' });
+
+  #setBounds = (bounds: Protocol.Browser.Bounds) =>
     this.#whenReady(async ({ targetId }) => {
       const { windowId } = await this.#engine.browser.send('Browser.getWindowForTarget', { targetId });
-      this.#engine.browser.tell('Browser.setWindowBounds', {
-        windowId,
-        bounds: { windowState: 'maximized' },
-      });
+      await this.#engine.browser.send('Browser.setWindowBounds', { windowId, bounds });
     });
 
   setAlwaysOnTop = (on: boolean) =>
@@ -129,13 +128,6 @@ export class EngineWindow implements AppWindow {
   onOpenRefused = (listener: (address: string) => void) => this.#openRefused.add(listener);
   refuseOpening = (address: string) => this.#openRefused.call(address);
   onMessage = (listener: (message: FromPage) => void) => this.#messages.add(listener);
-  onFirstLoad = (listener: () => void) => {
-    let isFirst = true;
-    this.#loaded.add(() => {
-      if (isFirst) listener();
-      isFirst = false;
-    });
-  };
 
   /** A window that closes meanwhile needs nothing more. */
   #whenReady = (act: (page: OpenedPage) => unknown) =>
@@ -174,7 +166,11 @@ export class EngineWindow implements AppWindow {
     session.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
     if (isHeld) session.tell('Runtime.runIfWaitingForDebugger');
-    else isScriptSet.then(() => session.tell('Page.navigate', { url: address }));
+    else
+      isScriptSet.then(
+        () => session.tell('Page.navigate', { url: address }),
+        () => {},
+      );
   }
 
   /** Our pages have the bridge, so no other page may take their place. */
@@ -214,33 +210,3 @@ const holdMinimumSize = (size?: Size) =>
 /** JSON has no words for an error object. */
 const readableError = (value: unknown) =>
   value instanceof Error ? { ...value, name: value.name, message: value.message } : value;
-
-class WorkerPort implements PagePort {
-  #session?: EngineSession;
-  #waiting: string[] = [];
-  #isClosed = false;
-
-  connect(session: EngineSession) {
-    this.#session = session;
-    if (this.#isClosed) this.close();
-    else this.#flush();
-  }
-
-  postMessage = (value: unknown) => {
-    if (this.#isClosed) return;
-    this.#waiting.push(JSON.stringify(value));
-    if (this.#session && this.#waiting.length === 1) queueMicrotask(this.#flush);
-  };
-
-  close = () => {
-    this.#isClosed = true;
-    this.#session?.tell('Runtime.evaluate', { expression: 'close()' });
-  };
-
-  #flush = () => {
-    if (this.#waiting.length === 0) return;
-    const expression = `(globalThis.inbox ??= []).push(${this.#waiting.join()})`;
-    this.#waiting = [];
-    this.#session?.tell('Runtime.evaluate', { expression });
-  };
-}

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { EngineWindow } from './appWindow';
 import { ChannelHandlers } from './channelHandlers';
@@ -32,7 +32,7 @@ export interface DesktopOptions {
 /** The desktop on the browser engine that the user's system has. */
 export const startDesktop = (options: DesktopOptions): Platform => {
   const { programFolder, pageServer, developmentServer } = options;
-  const { version, packaged = false } = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8'));
+  const { version } = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8'));
   const bridge = readFileSync(join(programFolder, 'dist/windowBridge.js'), 'utf8');
   // A development server knows nothing of the settings.
   const script = developmentServer ? pageServer.handover() + bridge : bridge;
@@ -58,15 +58,17 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     const { session } = await engine.firstPage;
     const { browser } = engine;
     const { name, value } = pageServer.cookie;
-    const [{ screenInfos }] = await Promise.all([
-      session.send('Emulation.getScreenInfos'),
+    const [{ result }] = await Promise.all([
+      session.send('Runtime.evaluate', {
+        expression: '({ width: screen.width, height: screen.height })',
+        returnByValue: true,
+      }),
       browser.send('Storage.setCookies', {
         cookies: [{ name, value, url: pageServer.origin, httpOnly: true }],
       }),
       browser.send('Browser.grantPermissions', { origin, permissions: ['notifications'] }),
     ]);
-    const primary = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
-    if (primary) screen = { width: primary.width, height: primary.height };
+    screen = result.value;
   };
   const isReady = prepare();
 
@@ -96,7 +98,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   });
   watchSuspension(() => suspended.call());
   receiveLinks((link) => addressOpened.call(link));
-  isReady.then(removeOldInstances);
+  isReady.then(removeOldInstances, () => {});
 
   let isEnding = false;
   const end = async (exitCode: number) => {
@@ -109,7 +111,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
 
   return {
     version,
-    packaged,
+    packaged: !existsSync(join(programFolder, 'src')),
     programFolder,
     logFile: join(userDataFolder(), 'pavona.log'),
     developmentServer,

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { release } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import { EnginePipe, type EngineSession } from './enginePipe';
 import type { Size } from './platform';
 
@@ -31,6 +32,7 @@ export class Engine {
   readonly #openings = new Map<string, ((page: OpenedPage) => void)[]>();
   readonly #tabs = new Map<string, OpenedPage>();
   readonly #isolatedSessions = new Set<string>();
+  readonly #strays = new Set<string>();
   readonly #closeListeners = new Map<string, () => void>();
   #receiveFirstPage: (page: OpenedPage) => void = () => {};
   #strayListener: (address: string) => void = () => {};
@@ -106,7 +108,7 @@ export class Engine {
   }
 
   async stop(): Promise<void> {
-    if (this.#process.exitCode !== null) return;
+    if (this.#process.exitCode !== null || this.#process.signalCode !== null) return;
     const ended = new Promise((settle) => this.#process.once('exit', settle));
     this.browser.tell('Browser.close');
     const forced = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
@@ -136,14 +138,18 @@ export class Engine {
       if (waiting) return waiting(page);
       if (url === this.blankPage) return this.#receiveFirstPage(page);
       if (url === EMPTY) this.#tabs.set(targetId, page);
-      else if (!this.#isolatedSessions.has(browserContextId)) return void this.#refuse(targetId);
+      else if (!this.#isolatedSessions.has(browserContextId)) return this.#refuse(targetInfo);
       // What a broker's login page opens in its own session is its own affair.
       page.session.tell('Runtime.runIfWaitingForDebugger');
+    });
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
+      if (this.#strays.has(targetInfo.targetId)) this.#refuse(targetInfo);
     });
     browser.on('Target.detachedFromTarget', ({ targetId = '' }) => this.#reportClosed(targetId));
     this.#process.on('exit', () => {
       for (const targetId of [...this.#closeListeners.keys()]) this.#reportClosed(targetId);
     });
+    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -152,10 +158,12 @@ export class Engine {
     });
   }
 
-  async #refuse(targetId: string) {
-    const { targetInfo } = await this.browser.send('Target.getTargetInfo', { targetId });
+  /** A held page has no address at first; it comes soon after. */
+  #refuse({ targetId, url }: Protocol.Target.TargetInfo) {
+    if (!url) return void this.#strays.add(targetId);
+    this.#strays.delete(targetId);
     this.browser.tell('Target.closeTarget', { targetId });
-    this.#strayListener(targetInfo.url);
+    this.#strayListener(url);
   }
 
   #reportClosed(targetId: string) {
@@ -168,18 +176,27 @@ export class Engine {
 const EMPTY = 'about:blank';
 
 const openPopup = async (opener: EngineSession, address: string, size?: Size) => {
-  const features = ['popup', 'noopener', ...(size ? [`width=${size.width}`, `height=${size.height}`] : [])];
   // The page's own window.open is refused; an isolated world still has the engine's.
   const { frameTree } = await opener.send('Page.getFrameTree');
   const { executionContextId } = await opener.send('Page.createIsolatedWorld', {
     frameId: frameTree.frame.id,
   });
-  await opener.send('Runtime.evaluate', {
-    expression: `void open(${JSON.stringify(address)}, '', '${features.join()}')`,
-    contextId: executionContextId,
+  await opener.send('Runtime.callFunctionOn', {
+    functionDeclaration: openInTheMiddle,
+    arguments: [address, size?.width, size?.height].map((value) => ({ value })),
+    executionContextId,
     userGesture: true,
   });
 };
+
+/** Runs in the opening page. */
+const openInTheMiddle = `(address, width, height) => {
+  const place = width
+    ? [',width=', width, ',height=', height,
+       ',left=', Math.max(0, screen.availWidth - width) / 2, ',top=', Math.max(0, screen.availHeight - height) / 2]
+    : [];
+  open(address, '', 'popup,noopener' + place.join(''));
+}`;
 
 const engineArguments = (profileFolder: string, headless: boolean): string[] => [
   '--remote-debugging-pipe',

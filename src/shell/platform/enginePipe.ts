@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 
 type Commands = ProtocolMapping.Commands;
@@ -63,7 +64,13 @@ export class EnginePipe {
   }
 
   #receive({ id, sessionId = '', method, params, result, error }: Incoming) {
-    if (method) return this.#sessions.get(sessionId)?.emit(method, params);
+    if (method) {
+      this.#sessions.get(sessionId)?.emit(method, params);
+      if (method === 'Target.detachedFromTarget') {
+        this.#sessions.delete((params as Protocol.Target.DetachedFromTargetEvent).sessionId);
+      }
+      return;
+    }
     const call = this.#pending.get(id ?? 0);
     this.#pending.delete(id ?? 0);
     if (error) call?.fail(new Error(error.message));

@@ -1,16 +1,15 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
 
 /** Opens an address with the program that the system has for its scheme. */
-export const openExternal = (address: string): Promise<void> => {
+export const openExternal = async (address: string): Promise<void> => {
   // Parsed, the address begins with its scheme and cannot be taken for an option.
   const { href, protocol } = new URL(address);
   if (['file:', 'javascript:', 'data:'].includes(protocol)) throw new Error('This address is not opened.');
   const [program, ...options] = OPENERS[process.platform] ?? ['xdg-open'];
-  return new Promise((settle, fail) => {
-    execFile(program!, [...options, href], { windowsHide: true }, (error) =>
-      error ? fail(error) : settle(),
-    );
-  });
+  await run(program!, [...options, href], { windowsHide: true });
 };
 
 const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -19,9 +18,9 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
 };
 
 /** Keeps the system awake for as long as this process lives. */
-export const blockSuspension = (): ChildProcess => {
+export const blockSuspension = (): void => {
   const [program, ...options] = SLEEP_BLOCKERS[process.platform] ?? linuxSleepBlocker();
-  return spawn(program!, options, { stdio: 'ignore', windowsHide: true }).on('error', (error) =>
+  spawn(program!, options, { stdio: 'ignore', windowsHide: true }).on('error', (error) =>
     console.warn('The system may go to sleep:', error.message),
   );
 };

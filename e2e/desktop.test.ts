@@ -1,0 +1,224 @@
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { SpotWindowData } from '../src/shell';
+import { deliverLink } from '../src/shell/platform/main';
+import { type Desktop, openDesktop, openPlainBrowser } from './harness';
+
+declare global {
+  /** What the order worker has received, and when. */
+  var orders: { at: number; message: unknown }[];
+}
+
+/** Gives the interactive port to a worker, as the main page does. */
+const openOrderWorker = async () => {
+  const program = `onmessage = ({ ports: [port] }) => {
+    port.onmessage = ({ data }) => postMessage({ at: Date.now(), message: data });
+  };`;
+  const worker = new Worker(URL.createObjectURL(new Blob([program])));
+  const transferred = new Promise<MessagePort>((settle) =>
+    addEventListener('message', ({ data, ports }) => {
+      if (data === 'interactive-port-ready') settle(ports[0]!);
+    }),
+  );
+  ipcBridge!.requestPort();
+  const port = await transferred;
+  worker.postMessage('port', [port]);
+  globalThis.orders = [];
+  worker.onmessage = ({ data }) => void globalThis.orders.push(data);
+};
+
+const spotData: SpotWindowData = { theme: 'dark', instrumentQuotes: {}, atmValues: {}, initialTab: 1 };
+
+describe('the running program', () => {
+  let desktop: Desktop;
+  let page: Page;
+  beforeAll(async () => {
+    desktop = await openDesktop();
+    page = desktop.mainPage;
+  });
+  afterAll(() => desktop.stop());
+
+  it('answers a page, and tells it why when it cannot', async () => {
+    const answer = await page.evaluate(() => ipcBridge!.invoke('get-system-privileges'));
+    expect(answer).toEqual({ isWindows: false, isAdmin: false });
+    const ask = (channel: string) =>
+      page.evaluate(
+        (name) => ipcBridge!.invoke(name as 'fetchJson', '').catch((error: Error) => error.message),
+        channel,
+      );
+    expect(await ask('fetchJson')).toMatch(/^Error invoking remote method 'fetchJson': TypeError: /);
+    expect(await ask('unheard-of')).toBe(
+      "Error invoking remote method 'unheard-of': Error: No handler registered for 'unheard-of'",
+    );
+  });
+
+  it('follows the clock of the market, as its pages do', async () => {
+    desktop.sandbox.clock.stand();
+    desktop.sandbox.clock.jump('2026-08-11T12:00:00Z');
+    const times = () =>
+      page.evaluate(async () => [
+        await ipcBridge!.invoke('getServerTime'),
+        new Date((globalThis as unknown as { pavonaClock: { time: number } }).pavonaClock.time).toISOString(),
+      ]);
+    await expect.poll(times).toEqual(['2026-08-11T12:00:00.000Z', '2026-08-11T12:00:00.000Z']);
+    desktop.sandbox.clock.run();
+  });
+
+  it('takes the loading overlay off a window that has its data', async () => {
+    await page.evaluate((data) => ipcBridge!.send('open-spot-window', data), spotData);
+    const window = await desktop.window('spotWindow');
+    await window.waitForFunction(() => !document.querySelector('body > [style*="2147483647"]'));
+    await window.close();
+  });
+
+  it('keeps its pages at home and gives web pages to the system', async () => {
+    const home = await page.evaluate(() => location.origin);
+    await page.evaluate(() => {
+      window.open('https://one.test/a');
+      window.open('http://two.test/');
+      location.href = 'https://three.test/';
+      const link = document.createElement('a');
+      link.href = 'https://four.test/';
+      link.id = 'four';
+      link.style.cssText = 'position: fixed; inset: 0; z-index: 9999';
+      document.body.append(link);
+    });
+    await page.keyboard.down('Control');
+    await page.click('#four');
+    await page.keyboard.up('Control');
+    await page.$eval('#four', (link) => link.remove());
+    await expect.poll(desktop.openedAddresses).toEqual(['https://one.test/a', 'https://four.test/']);
+    expect(await page.evaluate(() => location.origin)).toBe(home);
+  });
+
+  it("brings orders to the page's worker while the page itself is busy", async () => {
+    const { exchange, market, brokerAccount } = desktop.sandbox;
+    const client = exchange.open('xts');
+    const { interactive_url, interactive_token } = brokerAccount(client).token!;
+    const { origin, pathname } = new URL(interactive_url!);
+    await page.evaluate(openOrderWorker);
+    await page.evaluate(
+      (request) =>
+        new Promise<void>((settle) => {
+          ipcBridge!.on('interactive-joined-77', () => settle());
+          ipcBridge!.invoke('wsXtsInteractive', request);
+        }),
+      JSON.stringify({
+        interactiveUrl: origin,
+        socketPath: `${pathname}/socket.io`,
+        data: {
+          token: interactive_token,
+          userID: client.clientCode,
+          publishFormat: 'JSON',
+          broadcastMode: 'Full',
+          apiType: 'INTERACTIVE',
+        },
+        brokerId: 77,
+      }),
+    );
+
+    const contract = market.contracts[0]!;
+    const quantity = contract.underlying.lotSize;
+    const place = () =>
+      client.place({ contract, side: 'BUY', quantity, limitPrice: 0, triggerPrice: 0, tag: '' });
+    place();
+    await expect.poll(() => page.evaluate(() => globalThis.orders.length)).toBeGreaterThan(0);
+
+    const busy = page.evaluate(() => {
+      globalThis.orders = [];
+      const start = Date.now();
+      while (Date.now() < start + 1500);
+      return { start, end: Date.now() };
+    });
+    setTimeout(place, 300);
+    const { start, end } = await busy;
+    await expect.poll(() => page.evaluate(() => globalThis.orders.length)).toBeGreaterThan(0);
+    const [order] = await page.evaluate(() => globalThis.orders);
+    expect(order!.message).toMatchObject({ type: 'ORDER', brokerId: 77 });
+    expect(order!.at).toBeGreaterThan(start);
+    expect(order!.at).toBeLessThan(end);
+  });
+
+  it('tells the page when a broker login came to nothing', async () => {
+    const login = (url: string) =>
+      page.evaluate(
+        (address) => ipcBridge!.invoke('redirectToTsBrowser', address).catch((error: Error) => error.message),
+        url,
+      );
+    const client = desktop.sandbox.exchange.open('Zerodha');
+    const { zerodha } = desktop.sandbox.settings.app.brokerLoginPages;
+    const url = `${zerodha}?v=3&api_key=${client.credentials.InteractiveApiKey}`;
+    const givenUp = login(url);
+    const target = await desktop.browser.waitForTarget((candidate) => candidate.url() === url);
+    await (await target.page())!.close();
+    expect(await givenUp).toContain('User closed login window');
+    expect(await login('http://127.0.0.1:1/')).toContain('ERR_');
+  });
+
+  it('takes a link of its scheme while it runs', async () => {
+    await page.evaluate(() => {
+      ipcBridge!.on('deeplink-url', (_, link) => {
+        document.title = link;
+      });
+    });
+    vi.stubEnv('PAVONA_USER_DATA', desktop.userData);
+    expect(await deliverLink('pavona://open?access_token=word')).toBe(true);
+    vi.unstubAllEnvs();
+    await expect.poll(() => page.title()).toBe('pavona://open?access_token=word');
+  });
+
+  it('shows a message box until it is closed', async () => {
+    await page.evaluate(() => {
+      ipcBridge!.on('refresh-app', () => sessionStorage.setItem('refreshed', 'yes'));
+    });
+    desktop.sandbox.clock.jump('2026-08-12T03:00:00Z');
+    const button = await page.waitForSelector('dialog button');
+    expect(await page.$eval('dialog', (box) => box.textContent)).toContain('Your session has expired.');
+    await button!.click();
+    await expect.poll(() => page.evaluate(() => sessionStorage.getItem('refreshed'))).toBe('yes');
+  });
+});
+
+it('starts with empty page storage and clears away what ended runs have left', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
+  const first = await openDesktop({ home });
+  const firstFolder = `instance-${first.program.process.pid}`;
+  await first.mainPage.evaluate(() => localStorage.setItem('rule', 'armed'));
+
+  const second = await openDesktop({ home });
+  expect(await second.mainPage.evaluate(() => localStorage.getItem('rule'))).toBeNull();
+  expect(readdirSync(second.userData)).toContain(firstFolder);
+  await first.stop();
+  await second.stop();
+
+  const third = await openDesktop({ home });
+  await expect.poll(() => existsSync(join(third.userData, firstFolder))).toBe(false);
+  await third.stop();
+  rmSync(home, { recursive: true });
+});
+
+it('ends when the user closes the main window, and takes the others with it', async () => {
+  const desktop = await openDesktop({ link: 'pavona://open?access_token=early' });
+  const { mainPage, program } = desktop;
+  await mainPage.evaluate((data) => ipcBridge!.send('open-spot-window', data), spotData);
+  await desktop.window('spotWindow');
+  const ended = once(program.process, 'exit');
+  mainPage.close().catch(() => {});
+  expect(await ended).toEqual([0, null]);
+  await desktop.stop();
+});
+
+it('serves the same page to a plain browser that was given the address', async () => {
+  const desktop = await openDesktop();
+  const plain = await openPlainBrowser(desktop.sandbox);
+  expect(await plain.page.title()).toBe('Pavona');
+  expect(await plain.page.evaluate(() => typeof IN_DESKTOP_ENV)).toBe('undefined');
+  const { status } = await fetch(new URL('/handover.js', plain.page.url()));
+  expect(status).toBe(403);
+  await plain.stop();
+  await desktop.stop();
+});

@@ -1,0 +1,157 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { type Sandbox, type SandboxOptions, startSandbox } from '../sandbox';
+import { ensureBrowser } from '../scripts/browser';
+// @ts-expect-error: the build runs before anything that could check its types.
+import { buildWhenStale } from '../scripts/build.mjs';
+import { type Program, startProgram } from '../scripts/program';
+import type { PageName } from '../src/shell/platform';
+import { startPageServer } from '../src/shell/platform/main';
+
+const programFolder = join(import.meta.dirname, '..');
+const isBuilt: Promise<void> = buildWhenStale();
+
+/** The real program on a sandbox, with every window in the test's hands. */
+export interface Desktop {
+  sandbox: Sandbox;
+  program: Program;
+  /** The engine behind the windows, also those of brokers. */
+  browser: Browser;
+  /** The program's own folder, as "~/.config/Pavona" is to a user. Its log files go to the folder above. */
+  userData: string;
+  mainPage: Page;
+  /** A window that is open or opening, as soon as its document is there. */
+  window(page: PageName): Promise<Page>;
+  /** What the program has given to the system to open. */
+  openedAddresses(): string[];
+  stop(): Promise<void>;
+}
+
+export interface DesktopOptions {
+  sandbox?: SandboxOptions;
+  link?: string;
+  /** To start again where an earlier program has been. */
+  home?: string;
+}
+
+export const openDesktop = async (options: DesktopOptions = {}): Promise<Desktop> => {
+  await isBuilt;
+  const sandbox = await startSandbox(options.sandbox);
+  const home = options.home ?? mkdtempSync(join(tmpdir(), 'pavona-home-'));
+  const userData = join(home, 'user-data');
+  const opened = join(home, 'opened');
+  const programs = standInPrograms(home, opened);
+  const program = startProgram(
+    {
+      settings: sandbox.settings,
+      clock: sandbox.clock.reading(),
+      programFolder,
+      browser: ensureBrowser(),
+      headless: true,
+      debuggingPort: 0,
+      link: options.link,
+    },
+    {
+      ...process.env,
+      HOME: home,
+      USERPROFILE: home,
+      XDG_DATA_HOME: home,
+      PAVONA_USER_DATA: userData,
+      PATH: programs + delimiter + process.env.PATH,
+    },
+  );
+  sandbox.clock.on('change', program.followClock);
+
+  const browser = await connect(join(userData, `instance-${program.process.pid}`));
+  const window = (name: PageName) => findPage(browser, name);
+  return {
+    sandbox,
+    program,
+    browser,
+    userData,
+    mainPage: await window('index'),
+    window,
+    openedAddresses: () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []),
+    stop: async () => {
+      const ended = once(program.process, 'exit');
+      if (program.process.exitCode === null && program.process.kill()) await ended;
+      await browser.disconnect();
+      await sandbox.stop();
+      if (!options.home) rmSync(home, { recursive: true, force: true });
+    },
+  };
+};
+
+/** The desktop's own programs, so that a test neither opens a browser nor changes the machine's settings. */
+const standInPrograms = (home: string, opened: string): string => {
+  const folder = join(home, 'bin');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 });
+  writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o755 });
+  return folder;
+};
+
+/** The engine writes the port that it has opened for the test into its profile. */
+export const connect = async (profileFolder: string): Promise<Browser> => {
+  const port = await until(
+    () => readFileSync(join(profileFolder, 'DevToolsActivePort'), 'utf8').split('\n')[0],
+  );
+  return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+};
+
+/** The same pages in a plain browser, without the program. */
+export const openPlainBrowser = async (sandbox: Sandbox) => {
+  await isBuilt;
+  const { settings, clock } = sandbox;
+  const pageServer = await startPageServer({ programFolder, settings, clock: clock.reading() });
+  clock.on('change', pageServer.followClock);
+  const browser = await puppeteer.launch({
+    executablePath: ensureBrowser(),
+    pipe: true,
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    defaultViewport: { width: 1920, height: 1080 },
+  });
+  const page = await browser.newPage();
+  await page.goto(pageServer.address);
+  return {
+    page,
+    stop: async () => {
+      await browser.close();
+      pageServer.stop();
+    },
+  };
+};
+
+export const findPage = async (browser: Browser, name: PageName): Promise<Page> => {
+  const path = name === 'index' ? '/' : `/${name}.html`;
+  const target = await browser.waitForTarget((candidate) => {
+    const address = candidate.url();
+    return candidate.type() === 'page' && URL.canParse(address) && new URL(address).pathname === path;
+  });
+  const page = (await target.page())!;
+  // The address is there before the page is.
+  await page.waitForFunction(
+    (name) => location.pathname === name && document.readyState !== 'loading',
+    {},
+    path,
+  );
+  return page;
+};
+
+/** Asks again until there is an answer; a failure is none. */
+export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patience = 10_000) => {
+  const end = performance.now() + patience;
+  for (;;) {
+    try {
+      const answer = await ask();
+      if (answer) return answer;
+    } catch (error) {
+      if (performance.now() > end) throw error;
+    }
+    if (performance.now() > end) throw new Error('It did not happen in time.');
+    await new Promise((settle) => setTimeout(settle, 20));
+  }
+};

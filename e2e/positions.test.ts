@@ -1,0 +1,173 @@
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { demoUsers, type TradingAccount } from '../sandbox';
+import { deliverLink } from '../src/shell/platform/main';
+import { type Desktop, openDesktop } from './harness';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let desktop: Desktop;
+let page: Page;
+let client: TradingAccount;
+
+const LOT = 65;
+const option = (strike: string) => `NIFTY 11AUG2026 ${strike}`;
+
+const hold = (strike: string, lots: number) => {
+  const contract = desktop.sandbox.market.contract(option(strike))!;
+  const side = lots > 0 ? 'BUY' : 'SELL';
+  client.place({ contract, side, quantity: Math.abs(lots) * LOT, limitPrice: 0, triggerPrice: 0, tag: '' });
+};
+
+/** "BUY 65 24500 CE" for each order since the last question. */
+let seen = 0;
+const newOrders = () => {
+  const orders = client.orders.slice(seen);
+  seen = client.orders.length;
+  return orders.map(
+    ({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`,
+  );
+};
+
+beforeAll(async () => {
+  desktop = await openDesktop();
+  page = desktop.mainPage;
+  await page.setViewport({ width: 1920, height: 1600 });
+  client = desktop.sandbox.exchange.account('XTS1');
+  hold('CE 24600', -4);
+  hold('PE 24400', -2);
+  hold('CE 24800', 2);
+  hold('PE 24200', -1);
+  hold('PE 24200', 1);
+  newOrders();
+
+  const { email, password } = demoUsers[1]!;
+  const reply = await fetch(`${desktop.sandbox.url}/pavona/auth/login`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ email, password }),
+  });
+  const { access_token } = (await reply.json()) as { access_token: string };
+  vi.stubEnv('PAVONA_USER_DATA', desktop.userData);
+  await page.waitForFunction(() => location.hash === '#/login');
+  await deliverLink(`pavona://open?access_token=${access_token}`);
+  await cell('Sell Positions', 'CE 24600', 'instrument');
+});
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await desktop.stop();
+});
+
+/** A cell of the row of "CE 24600", as soon as it is there. */
+const cell = async (panel: string, strike: string, column: string): Promise<ElementHandle<HTMLElement>> => {
+  const found = await page.waitForFunction(
+    (panel, [type, price], column) => {
+      const rows = document.querySelectorAll(`[aria-label="${panel}"] .ag-row`);
+      const text = (row: Element, name: string) => row.querySelector(`[col-id=${name}]`)?.textContent;
+      const row = [...rows].find(
+        (each) => text(each, 'derivativeType') === type && text(each, 'strikePrice') === price,
+      );
+      return row?.querySelector<HTMLElement>(`[col-id=${column}]`);
+    },
+    { timeout: 20_000 },
+    panel,
+    strike.split(' '),
+    column,
+  );
+  return found as ElementHandle<HTMLElement>;
+};
+
+const popover = () =>
+  page.evaluate(() => {
+    const paper = document.querySelector('.MuiPopover-paper');
+    return paper && `${paper.querySelector('b')?.textContent} ${paper.querySelector('input')?.value}`;
+  });
+
+const press = (...keys: KeyInput[]) =>
+  keys.reduce((last, key) => last.then(() => page.keyboard.press(key)), Promise.resolve());
+
+it.each([
+  ['Sell Positions', 'CE 24600', 'CE 24650', 'CE 24550'],
+  ['Bought Positions', 'CE 24800', 'CE 24850', 'CE 24750'],
+])('opens in %s what each key stands for', async (panel, held, away, close) => {
+  await (await cell(panel, held, 'instrument')).click();
+  const named = (strike: string) => strike.split(' ').reverse().join(' ');
+  const expected: [KeyInput, string][] = [
+    ['+', `B ${named(held)}`],
+    ['=', `B ${named(held)}`],
+    ['F1', `B ${named(held)}`],
+    ['-', `S ${named(held)}`],
+    ['F2', `S ${named(held)}`],
+    ['F3', `MA ${named(away)}`],
+    ['F4', `MC ${named(close)}`],
+  ];
+  for (const [key, header] of expected) {
+    await press(key);
+    await expect.poll(popover, key).toMatch(new RegExp(`^${header} [\\d.]+ 65$`));
+    await press('Escape');
+    await expect.poll(popover).toBeNull();
+  }
+  expect(newOrders()).toEqual([]);
+});
+
+it('keeps the typed quantity when the key changes, and moves no more than the position has', async () => {
+  await (await cell('Sell Positions', 'CE 24600', 'netQuantity')).click();
+  await press('F2', '1', '3', '0', 'F3');
+  await expect.poll(popover).toMatch(/^MA 24650 CE [\d.]+ 130$/);
+  await press('Enter');
+  await expect.poll(newOrders).toEqual(['BUY 130 24600 CE', 'SELL 130 24650 CE']);
+
+  await (await cell('Bought Positions', 'CE 24800', 'netQuantity')).click();
+  await press('F4', '9', '7', '5', 'Enter');
+  await expect.poll(newOrders).toEqual(['BUY 130 24750 CE', 'SELL 130 24800 CE']);
+});
+
+it('leaves keys to the field of a cell, but for F1 to F4', async () => {
+  const field = (await (await cell('Sell Positions', 'CE 24600', 'sl')).$('input'))!;
+  const price = async () =>
+    (await cell('Sell Positions', 'CE 24600', 'ltp')).evaluate((ltp) => Number(ltp.textContent));
+  const text = () => field.evaluate((input) => input.value);
+  const level = String(Math.ceil(await price()) + 20);
+
+  await field.click({ count: 3 });
+  await press('-', '1');
+  expect([await text(), await popover()]).toEqual(['-1', null]);
+  await press('Escape');
+  expect(await text()).toBe('0');
+
+  await field.click({ count: 3 });
+  await page.keyboard.type(level);
+  await press('F1');
+  await expect.poll(popover).toMatch(/^B 24600 CE/);
+  await press('Escape');
+  expect(await text()).toBe(level);
+});
+
+it('goes to the row above when the last one is closed', async () => {
+  await (await cell('Sell Positions', 'PE 24400', 'expiry')).click();
+  await press('F1', '1', '3', '0', 'Enter');
+  await expect.poll(newOrders).toEqual(['BUY 130 24400 PE']);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('.ag-row')?.textContent))
+    .toContain('24600');
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('col-id'))).toBe('expiry');
+});
+
+it('opens a closed position again', async () => {
+  await page.locator('::-p-text(Closed Positions)').click();
+  await (await cell('Closed Positions', 'PE 24200', 'qty')).click();
+  for (const [key, letter] of [
+    ['+', 'B'],
+    ['=', 'B'],
+    ['F1', 'B'],
+    ['-', 'S'],
+    ['F2', 'S'],
+  ] as [KeyInput, string][]) {
+    await press(key);
+    await expect.poll(popover, key).toMatch(new RegExp(`^${letter} 24200 PE`));
+    await press('Escape');
+    await expect.poll(popover).toBeNull();
+  }
+  await press('F3', 'F2', 'Enter');
+  await expect.poll(newOrders).toEqual(['SELL 65 24200 PE']);
+});

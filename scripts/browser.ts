@@ -1,0 +1,31 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { findBrowser } from '../src/shell/platform/main';
+
+/** The browser that opens the windows. Where that can be done, a missing one is installed. */
+export const ensureBrowser = (): string => {
+  const browser = findBrowser() ?? (canInstall() ? install() : undefined);
+  if (browser) return browser;
+  throw new Error(`Pavona opens its windows with Edge, Chrome or Chromium. Install one: ${installCommand()}`);
+};
+
+const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.() === 0;
+
+const install = () => {
+  console.log('Installing Chromium, which opens the windows …');
+  const options = { stdio: ['ignore', 'ignore', 'inherit'] as ['ignore', 'ignore', 'inherit'] };
+  spawnSync('apt-get', ['update'], options);
+  spawnSync('apt-get', ['install', '--yes', 'chromium'], {
+    ...options,
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+  return findBrowser();
+};
+
+const installCommand = () => {
+  if (process.platform === 'win32') return 'winget install Microsoft.Edge';
+  if (process.platform === 'darwin') return 'brew install --cask chromium';
+  return existsSync('/etc/debian_version')
+    ? 'sudo apt-get install chromium'
+    : 'with your package manager, as "chromium"';
+};

@@ -1,0 +1,67 @@
+import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './prepare.mjs';
+
+const output = join(root, 'dist');
+const stamp = join(output, 'built');
+
+/** Builds pages and programs into dist, unless what is there is newer than every source. */
+export const buildWhenStale = async () => {
+  // An installed copy holds only what was built.
+  if (!existsSync(join(root, 'src'))) return;
+  const startedAt = new Date();
+  if (existsSync(stamp) && newestChange(sources()) <= statSync(stamp).mtimeMs) return;
+
+  // Built aside and then put in place at once, so that nobody finds half of it.
+  const fresh = `${output}.${process.pid}`;
+  try {
+    await build(fresh);
+    writeFileSync(join(fresh, 'built'), '');
+    utimesSync(join(fresh, 'built'), startedAt, startedAt);
+    if (existsSync(output)) renameSync(output, `${fresh}.old`);
+    renameSync(fresh, output);
+  } finally {
+    for (const folder of [fresh, `${fresh}.old`]) rmSync(folder, { recursive: true, force: true });
+  }
+};
+
+const build = async (dir) => {
+  const vite = await import('vite');
+  const { rolldown } = await import('rolldown');
+  await vite.build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: join(dir, 'pages') },
+  });
+
+  const bundle = async (input, platform, outputOptions) => {
+    const bundled = await rolldown({ cwd: root, logLevel: 'warn', input, platform });
+    await bundled.write({ dir, ...outputOptions });
+  };
+  const programs = {
+    main: 'src/shell/main/start.ts',
+    launch: 'scripts/launch.ts',
+    sandbox: 'sandbox/main.ts',
+  };
+  await bundle(programs, 'node', { format: 'es', chunkFileNames: 'shared/[name]-[hash].js' });
+  const windowBridge = 'src/shell/bridge/windowBridge.ts';
+  await bundle({ windowBridge }, 'browser', { format: 'iife' });
+};
+
+const sources = () =>
+  ['src', 'sandbox', 'scripts', 'package.json', 'vite.config.ts'].map((name) => join(root, name));
+
+/** Folders count, too: theirs is the time at which a file was removed. */
+const newestChange = (paths) =>
+  Math.max(
+    ...paths.map((path) => {
+      const { mtimeMs, isDirectory } = describe(path);
+      if (!isDirectory) return mtimeMs;
+      return Math.max(mtimeMs, newestChange(readdirSync(path).map((name) => join(path, name))));
+    }),
+  );
+
+const describe = (path) => {
+  const status = statSync(path);
+  return { mtimeMs: status.mtimeMs, isDirectory: status.isDirectory() };
+};

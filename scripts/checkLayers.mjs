@@ -1,0 +1,104 @@
+// Keeps the parts of the program apart: who may import what, and where keys may be spelled.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { root } from './prepare.mjs';
+
+/** What other folders may import of one: its doors, its contracts, and the ground that all contracts stand on. */
+const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
+const ground = ['src/model/cacheKey', 'src/model/storedKey', 'src/model/clock', 'src/model/deployment'];
+
+/** Programs without a page. */
+const nodePrograms = ['src/shell/main/start.ts', 'scripts/launch.ts', 'sandbox/main.ts'];
+
+const handSpelledKeys = [
+  /\b(query|mutation)Key: \[/,
+  /\b(get|set|remove|reset|cancel|invalidate|refetch|fetch)Quer(y|ies)(Data|State)?(<.*>)?\(\s*\[/,
+  /\blocalStorage\.(get|set|remove)Item\(\s*['"`]/,
+];
+
+const faults = [];
+const report = (file, line, text) => faults.push(`${file}:${line}  ${text}`);
+
+const listFiles = (folder) =>
+  readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
+    const path = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) return listFiles(path);
+    return /\.tsx?$/.test(path) ? [path] : [];
+  });
+
+const isTestCode = (path) => /\.test\.tsx?$|\/testing\//.test(path);
+
+/** The folder that keeps a file to itself. Those inside src/shell stand for themselves. */
+const ownerOf = (path) => /^src\/(shell\/[^/.]+(?=\/)|[^/]+)/.exec(path)?.[0] ?? path;
+
+/** Its imports: the path without a file type, and whether only types are taken. */
+const importsOf = (file) => {
+  const text = readFileSync(join(root, file), 'utf8');
+  const statements = text.matchAll(
+    /^(?:import|export)\s(type\s)?(?:[^;'"]*?\sfrom\s)?'([^']+)'|import\('([^']+)'\)/gm,
+  );
+  return [...statements].map((statement) => {
+    const [, onlyTypes, fixed, dynamic] = statement;
+    const name = fixed ?? dynamic;
+    return {
+      name,
+      onlyTypes: Boolean(onlyTypes),
+      target: name.startsWith('.')
+        ? relative(root, join(root, dirname(file), name)).replaceAll('\\', '/')
+        : undefined,
+      line: text.slice(0, statement.index).split('\n').length,
+    };
+  });
+};
+
+const resolve = (target) =>
+  ['.ts', '.tsx', '/index.ts'].map((end) => target + end).find((path) => existsSync(join(root, path)));
+
+const checkDoors = (file) => {
+  for (const { target, line } of importsOf(file)) {
+    if (!target?.startsWith('src/') || ground.includes(target)) continue;
+    const path = resolve(target) ?? target;
+    const owner = ownerOf(path);
+    if (owner === ownerOf(file) || file.startsWith(`${owner}/`)) continue;
+    const door = path === `${target}/index.ts` ? 'index' : target.split('/').at(-1);
+    if (!doors.includes(door)) report(file, line, `imports past the doors of ${owner}: ${target}`);
+  }
+};
+
+const checkKeys = (file) => {
+  if (/\/(keys|storedKeys)\.ts$/.test(file)) return;
+  readFileSync(join(root, file), 'utf8')
+    .split('\n')
+    .forEach((text, place) => {
+      if (handSpelledKeys.some((spelling) => spelling.test(text)))
+        report(file, place + 1, 'spells a key by hand');
+    });
+};
+
+/** Follows what a program loads and reports the first way into a page's code. */
+const checkWithoutPages = (program) => {
+  const seen = new Set();
+  const visit = (file, road) => {
+    if (seen.has(file)) return;
+    seen.add(file);
+    for (const { name, target, onlyTypes, line } of importsOf(file)) {
+      if (onlyTypes) continue;
+      const next = target && resolve(target);
+      const isPageCode =
+        /^(react|react-dom|@mui|notistack)\b/.test(name) || /\/page\.ts$|\.tsx$/.test(next ?? '');
+      if (isPageCode)
+        report(file, line, `brings page code into ${program}: ${name} (${[...road, file].join(' > ')})`);
+      else if (next) visit(next, [...road, file]);
+    }
+  };
+  visit(program, []);
+};
+
+for (const file of listFiles('src').filter((path) => !isTestCode(path))) {
+  checkDoors(file);
+  checkKeys(file);
+}
+for (const program of nodePrograms) checkWithoutPages(program);
+
+for (const fault of faults) console.error(fault);
+if (faults.length > 0) process.exit(1);

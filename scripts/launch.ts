@@ -1,0 +1,130 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import type { DemoUser, SandboxOptions } from '../sandbox';
+import type { ClockReading } from '../src/model/clock';
+import type { DeploymentSettings } from '../src/model/deployment';
+import { deliverLink, RESTART, startPageServer } from '../src/shell/platform/main';
+import { ensureBrowser } from './browser';
+import { startProgram } from './program';
+import { readSettings } from './settingsFile';
+
+/** Where the settings come from, and the clock that the program follows with them. */
+interface Surroundings {
+  settings: DeploymentSettings;
+  clock?: ClockReading;
+  onClock(listener: (reading: ClockReading) => void): void;
+  end(): void;
+}
+
+const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
+const link = process.argv.find((value) => value.startsWith('pavona:'));
+
+const launch = async () => {
+  if (link && (await deliverLink(link))) return;
+  const settingsFile = process.env.PAVONA_SETTINGS ?? join(programFolder, 'settings.json');
+  const isInstalled = process.env.PAVONA_SETTINGS !== undefined || existsSync(settingsFile);
+  const surroundings = isInstalled
+    ? { settings: readSettings(settingsFile), onClock: () => {}, end: () => {} }
+    : await startSandbox();
+  try {
+    if (hasScreen()) process.exitCode = await runProgram(surroundings);
+    else await servePages(surroundings);
+  } finally {
+    surroundings.end();
+  }
+};
+
+const hasScreen = () =>
+  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+const runProgram = async ({ settings, clock, onClock }: Surroundings): Promise<number> => {
+  const browser = ensureBrowser();
+  for (let startLink = link; ; startLink = undefined) {
+    const program = startProgram({ settings, clock, programFolder, browser, link: startLink });
+    onClock(program.followClock);
+    // The main process hears Ctrl-C itself, shuts its sockets and ends; so does this one then.
+    const [code] = await once(program.process, 'exit');
+    if (code !== RESTART) return code ?? 1;
+  }
+};
+
+/** Without a screen the same pages are there for a browser on this machine. */
+const servePages = async ({ settings, clock, onClock }: Surroundings) => {
+  const address = new URL(settings.app.webAddress || 'http://localhost');
+  const isHere = address.hostname === 'localhost' || address.hostname === '127.0.0.1';
+  const pageServer = await startPageServer({
+    programFolder,
+    settings,
+    clock,
+    host: isHere ? address.hostname : undefined,
+    port: isHere && address.port ? Number(address.port) : undefined,
+  });
+  onClock(pageServer.followClock);
+  console.log(`There is no screen here. Open this address in a browser:\n${pageServer.address}`);
+  await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')]);
+  pageServer.stop();
+};
+
+interface SandboxLine {
+  settings?: DeploymentSettings;
+  users?: DemoUser[];
+  clock?: ClockReading;
+  mail?: { to: string; text: string };
+}
+
+const startSandbox = async (): Promise<Surroundings> => {
+  // Brokers send a browser back to the pages, so they have to know the address before the pages are served.
+  const options: SandboxOptions = hasScreen()
+    ? {}
+    : { webAddress: `http://localhost:${await findFreePort()}` };
+  const values = [join(programFolder, 'dist/sandbox.js'), JSON.stringify(options)];
+  const sandbox = spawn(process.execPath, values, {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    // Ctrl-C must not end the market before the program.
+    detached: true,
+  });
+  const clockListeners: ((reading: ClockReading) => void)[] = [];
+  const started = new Promise<SandboxLine>((settle, fail) => {
+    sandbox.once('exit', () => fail(new Error('The sandbox has ended.')));
+    createInterface(sandbox.stdout).on('line', (text) => {
+      const line: SandboxLine = JSON.parse(text);
+      if (line.settings) settle(line);
+      else if (line.clock) for (const listener of clockListeners) listener(line.clock);
+      if (line.mail) console.log(`Mail to ${line.mail.to}: ${line.mail.text}`);
+    });
+  });
+  const { settings, users = [], clock } = await started;
+  console.log('No settings.json here: Pavona runs on a simulated market. Sign in as');
+  for (const { email, password, purpose } of users) console.log(`  ${email}  ${password}  (${purpose})`);
+  return {
+    settings: settings!,
+    clock,
+    onClock: (listener) => void clockListeners.push(listener),
+    end: () => endSandbox(sandbox),
+  };
+};
+
+const findFreePort = async (): Promise<number> => {
+  const server = createServer().listen(0, 'localhost');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+};
+
+const endSandbox = (sandbox: ChildProcess) => {
+  sandbox.removeAllListeners('exit');
+  sandbox.stdin?.end();
+};
+
+process.on('SIGINT', () => {});
+process.on('SIGTERM', () => {});
+launch().catch((error) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exitCode = 1;
+});

@@ -1,0 +1,41 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+const packagesOf = (path) =>
+  existsSync(join(root, path)) ? JSON.parse(readFileSync(join(root, path), 'utf8')).packages : {};
+
+/** npm keeps a list of what it has installed. Optional packages are those of other systems, too. */
+const areDependenciesCurrent = () => {
+  const installed = packagesOf('node_modules/.package-lock.json');
+  return Object.entries(packagesOf('package-lock.json')).every(
+    ([path, { version, optional }]) => path === '' || optional || installed[path]?.version === version,
+  );
+};
+
+/** Installs the dependencies unless they are there and current. */
+export const ensureDependencies = () => {
+  if (areDependenciesCurrent()) return;
+  console.log('Installing the dependencies …');
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  if (status !== 0) process.exit(status ?? 1);
+};
+
+/** Runs a program of the repository and answers its exit code. */
+export const runTool = (name, ...values) => {
+  const folder = join(root, 'node_modules/.bin');
+  const { status } = spawnSync(name, values, {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, PATH: folder + delimiter + process.env.PATH },
+    shell: process.platform === 'win32',
+  });
+  return status ?? 1;
+};

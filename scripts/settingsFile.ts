@@ -1,0 +1,67 @@
+import { readFileSync } from 'node:fs';
+import example from '../settings.example.json';
+import type { DeploymentSettings } from '../src/model/deployment';
+
+type Settings = Record<string, unknown>;
+
+/** The example has every key, with a value of the right kind and a word on each. So it is the rule, too. */
+const complete: DeploymentSettings = example;
+
+/** The settings of this installation. Fails with one line that names the first key that is wrong. */
+export const readSettings = (path: string): DeploymentSettings => {
+  const settings = parse(path);
+  const fault = findFault(settings, complete as unknown as Settings, '');
+  if (fault) throw new Error(`${path}: ${fault}`);
+  return settings as unknown as DeploymentSettings;
+};
+
+const parse = (path: string): Settings => {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8'));
+  } catch (error) {
+    throw new Error(`${path} cannot be read: ${error instanceof Error ? error.message : error}`);
+  }
+};
+
+const findFault = (
+  settings: Settings,
+  rule: Settings,
+  place: string,
+  isAllOptional = false,
+): string | undefined => {
+  const isComment = (key: string) => key.startsWith('//');
+  const unknown = Object.keys(settings).find((key) => !(key in rule) && !isComment(key));
+  if (unknown) return `"${place}${unknown}" is not a setting`;
+
+  for (const [key, model] of Object.entries(rule)) {
+    if (isComment(key)) continue;
+    const name = `"${place}${key}"`;
+    const value = settings[key];
+    const isOptional = isAllOptional || String(rule[`// ${key}`]).startsWith('Optional');
+    if (value === undefined || value === '') {
+      if (isOptional) continue;
+      return `${name} is ${value === '' ? 'empty' : 'missing'}`;
+    }
+    const fault = kindFault(value, model);
+    if (fault) return `${name} ${fault}`;
+    if (isRecord(model)) {
+      const inner = findFault(value as Settings, model, `${place}${key}.`, isOptional);
+      if (inner) return inner;
+    }
+  }
+};
+
+const kindFault = (value: unknown, model: unknown): string | undefined => {
+  if (Array.isArray(model)) {
+    const isTextList = Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+    return isTextList ? undefined : 'must be a list of texts';
+  }
+  if (isRecord(model)) return isRecord(value) ? undefined : 'must be an object';
+  if (typeof value !== 'string') return 'must be a text';
+  const [scheme] = /^(http|ws)(?=s:)/.exec(String(model)) ?? [];
+  const isRight = !scheme || (URL.canParse(value) && new URL(value).protocol.startsWith(scheme));
+  return isRight ? undefined : `must be an address that begins with ${scheme}s:`;
+};
+
+const isRecord = (value: unknown): value is Settings =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,0 +1,4 @@
+import { ensureBrowser } from './browser';
+
+/** Some tests run in a real browser. */
+export default (): void => void ensureBrowser();
