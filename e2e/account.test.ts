@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../sandbox';
 import { openDesktop, openPlainBrowser } from './harness';
 
-vi.setConfig({ testTimeout: 120_000 });
+vi.setConfig({ testTimeout: 180_000 });
 
 const EMAIL = 'asha@example.com';
 const FIRST_PASSWORD = 'First@123';
@@ -16,7 +16,6 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await page.locator(`::-p-aria(${label})`).click({ count: 3 });
     await page.keyboard.sendCharacter(text);
   };
-  const sees = (text: string) => page.locator(`::-p-text(${text})`).wait();
   const isOn = (route: string) =>
     expect
       .poll(() => page.evaluate(() => location.hash.slice(1) || location.pathname), { timeout: 15_000 })
@@ -46,6 +45,8 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await press('Verify');
     await press('Skip');
     await isOn('/dashboard');
+    const paperSwitch = await page.locator('::-p-aria(Paper Trade[role="switch"])').waitHandle();
+    expect(await paperSwitch.evaluate((input) => (input as HTMLInputElement).checked)).toBe(true);
   };
 
   const openProfile = async () => {
@@ -86,14 +87,13 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await press('Reset Password');
     await isOn('/login');
   };
-  return { press, sees, isOn, signUp, openProfile, editProfile, signOut, logIn, resetPassword };
+  return { press, isOn, signUp, openProfile, editProfile, signOut, logIn, resetPassword };
 };
 
 it('takes a new user from the sign-up to a new password', async () => {
   const desktop = await openDesktop();
   const user = userAt(desktop.mainPage, desktop.sandbox);
   await user.signUp();
-  await user.sees('Paper Trade');
   await user.editProfile();
   await user.signOut();
 

@@ -1,8 +1,8 @@
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { demoUsers, type TradingAccount } from '../sandbox';
-import { deliverLink } from '../src/shell/platform/main';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { TradingAccount } from '../sandbox';
 import { type Desktop, openDesktop } from './harness';
+import { signIn } from './signIn';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -19,15 +19,12 @@ const hold = (strike: string, lots: number) => {
   client.place({ contract, side, quantity: Math.abs(lots) * LOT, limitPrice: 0, triggerPrice: 0, tag: '' });
 };
 
-/** "BUY 65 24500 CE" for each order since the last question. */
-let seen = 0;
-const newOrders = () => {
-  const orders = client.orders.slice(seen);
-  seen = client.orders.length;
-  return orders.map(
-    ({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`,
-  );
-};
+/** "BUY 65 24500 CE" for each order of the running test. */
+let earlier = 0;
+const orders = () =>
+  client.orders
+    .slice(earlier)
+    .map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`);
 
 beforeAll(async () => {
   desktop = await openDesktop();
@@ -39,22 +36,14 @@ beforeAll(async () => {
   hold('CE 24800', 2);
   hold('PE 24200', -1);
   hold('PE 24200', 1);
-  newOrders();
 
-  const { email, password } = demoUsers[1]!;
-  const reply = await fetch(`${desktop.sandbox.url}/pavona/auth/login`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ email, password }),
-  });
-  const { access_token } = (await reply.json()) as { access_token: string };
-  vi.stubEnv('PAVONA_USER_DATA', desktop.userData);
-  await page.waitForFunction(() => location.hash === '#/login');
-  await deliverLink(`pavona://open?access_token=${access_token}`);
+  await signIn(desktop, 1);
   await cell('Sell Positions', 'CE 24600', 'instrument');
 });
+beforeEach(() => {
+  earlier = client.orders.length;
+});
 afterAll(async () => {
-  vi.unstubAllEnvs();
   await desktop.stop();
 });
 
@@ -107,7 +96,7 @@ it.each([
     await press('Escape');
     await expect.poll(popover).toBeNull();
   }
-  expect(newOrders()).toEqual([]);
+  expect(orders()).toEqual([]);
 });
 
 it('keeps the typed quantity when the key changes, and moves no more than the position has', async () => {
@@ -115,11 +104,12 @@ it('keeps the typed quantity when the key changes, and moves no more than the po
   await press('F2', '1', '3', '0', 'F3');
   await expect.poll(popover).toMatch(/^MA 24650 CE [\d.]+ 130$/);
   await press('Enter');
-  await expect.poll(newOrders).toEqual(['BUY 130 24600 CE', 'SELL 130 24650 CE']);
+  await expect.poll(orders).toEqual(['BUY 130 24600 CE', 'SELL 130 24650 CE']);
 
   await (await cell('Bought Positions', 'CE 24800', 'netQuantity')).click();
   await press('F4', '9', '7', '5', 'Enter');
-  await expect.poll(newOrders).toEqual(['BUY 130 24750 CE', 'SELL 130 24800 CE']);
+  const first = ['BUY 130 24600 CE', 'SELL 130 24650 CE'];
+  await expect.poll(orders).toEqual([...first, 'BUY 130 24750 CE', 'SELL 130 24800 CE']);
 });
 
 it('leaves keys to the field of a cell, but for F1 to F4', async () => {
@@ -129,13 +119,14 @@ it('leaves keys to the field of a cell, but for F1 to F4', async () => {
   const text = () => field.evaluate((input) => input.value);
   const level = String(Math.ceil(await price()) + 20);
 
-  await field.click({ count: 3 });
-  await press('-', '1');
-  expect([await text(), await popover()]).toEqual(['-1', null]);
+  await field.click();
+  await press('-', '+', '=');
+  expect([await text(), await popover()]).toEqual(['0', null]);
+  await field.click();
+  await page.keyboard.type(level);
   await press('Escape');
   expect(await text()).toBe('0');
 
-  await field.click({ count: 3 });
   await page.keyboard.type(level);
   await press('F1');
   await expect.poll(popover).toMatch(/^B 24600 CE/);
@@ -146,7 +137,7 @@ it('leaves keys to the field of a cell, but for F1 to F4', async () => {
 it('goes to the row above when the last one is closed', async () => {
   await (await cell('Sell Positions', 'PE 24400', 'expiry')).click();
   await press('F1', '1', '3', '0', 'Enter');
-  await expect.poll(newOrders).toEqual(['BUY 130 24400 PE']);
+  await expect.poll(orders).toEqual(['BUY 130 24400 PE']);
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.closest('.ag-row')?.textContent))
     .toContain('24600');
@@ -169,5 +160,38 @@ it('opens a closed position again', async () => {
     await expect.poll(popover).toBeNull();
   }
   await press('F3', 'F2', 'Enter');
-  await expect.poll(newOrders).toEqual(['SELL 65 24200 PE']);
+  await expect.poll(orders).toEqual(['SELL 65 24200 PE']);
+});
+
+const quantityOf = async (panel: string, held: string) =>
+  (await cell(panel, held, 'netQuantity')).evaluate((quantity) => Number(quantity.textContent));
+
+it('exits, adds to and moves a position with one press', async () => {
+  hold('CE 24700', -4);
+  hold('PE 24300', 4);
+  earlier = client.orders.length;
+  const presses: [held: string, button: string, left: number, orders: string[]][] = [
+    ['CE 24700', 'Exit 1/2', -130, ['BUY 130 24700 CE']],
+    ['CE 24700', 'Add 1', -260, ['SELL 130 24700 CE']],
+    ['CE 24700', 'Move Away 1/4', -195, ['BUY 65 24700 CE', 'SELL 65 24750 CE']],
+    ['CE 24700', 'Move Close 65', -130, ['BUY 65 24700 CE', 'SELL 65 24650 CE']],
+    ['CE 24700', 'Move To 65', -65, ['BUY 65 24700 CE', 'SELL 65 24850 CE']],
+    ['PE 24300', 'Exit 65', 195, ['SELL 65 24300 PE']],
+    ['PE 24300', 'Move Away 65', 130, ['BUY 65 24250 PE', 'SELL 65 24300 PE']],
+  ];
+  const expected: string[] = [];
+  for (const [held, button, left, placed] of presses) {
+    const panel = held.startsWith('CE') ? 'Sell Positions' : 'Bought Positions';
+    const row = await (await cell(panel, held, 'instrument')).evaluateHandle(
+      (each) => each.closest('.ag-row')!,
+    );
+    await (await row.$(`button[aria-label="${button}"]`))!.click();
+    expected.push(...placed);
+    await expect.poll(orders, button).toEqual(expected);
+    await expect.poll(() => quantityOf(panel, held), button).toBe(left);
+  }
+  // After a press the keyboard is with the row, and not with the button.
+  await press('F2');
+  await expect.poll(popover).toMatch(/^S 24300 PE/);
+  await press('Escape');
 });

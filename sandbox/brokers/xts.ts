@@ -269,6 +269,7 @@ const tradingCalls = (world: World, proofs: Record<string, Rule>): Record<string
       );
       const order = open.account.modify(String(body.appOrderID), {
         quantity: Number(body.modifiedOrderQuantity),
+        tag: String(body.orderUniqueIdentifier),
         ...prices(String(body.modifiedOrderType), body.modifiedLimitPrice, body.modifiedStopPrice),
       });
       return success('Order modification request sent', { AppOrderID: Number(order.id) });

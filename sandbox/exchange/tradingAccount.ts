@@ -164,7 +164,10 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
     return order;
   }
 
-  modify(id: string, terms: Partial<Pick<OrderTerms, 'quantity' | 'limitPrice' | 'triggerPrice'>>): Order {
+  modify(
+    id: string,
+    terms: Partial<Pick<OrderTerms, 'quantity' | 'limitPrice' | 'triggerPrice' | 'tag'>>,
+  ): Order {
     const order = this.#restingOrder(id);
     const changed = { ...order, ...terms };
     checkTerms(changed);

@@ -113,9 +113,6 @@ export const shownSettings = {
   sensex_interval: 0,
   bankNifty_interval: 0,
   max_strike: '',
-  is_trailing: false,
   sl_type: 'Points',
-  sl_quantity: '1 E',
   target_type: 'Points',
-  target_quantity: '1 E',
 } satisfies UserSettings;

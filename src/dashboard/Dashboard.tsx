@@ -1,4 +1,53 @@
-import Typography from '@mui/material/Typography';
+import Box from '@mui/material/Box';
+import Card from '@mui/material/Card';
+import GlobalStyles from '@mui/material/GlobalStyles';
+import { useUtilityStoreContext } from '../app/page';
+import { BrokerMarketSubscription } from '../marketdata/page';
+import { MultiBrokerSubscriptions } from '../orderupdates/page';
+import { TickRules } from '../rules/page';
+import { BooksArea } from './BooksArea';
+import { RulesArea } from './RulesArea';
+import { StrategyPanel } from './StrategyPanel';
+import { DashboardSettingsBar } from './settingsBar/DashboardSettingsBar';
+import { useInstrumentLists } from './useInstrumentLists';
 
-/** Stands here until the real screen does. */
-export const Dashboard = () => <Typography sx={{ p: 3 }}>The dashboard is not built yet.</Typography>;
+/** Notices come over the rules: neither the chain nor the positions may be covered while they are traded. */
+const noticePlace = (
+  <GlobalStyles
+    styles={{
+      '.notistack-SnackbarContainer.notistack-SnackbarContainer': { top: 56, left: 8, bottom: 'auto' },
+    }}
+  />
+);
+
+/** The trading day on one screen. While it is there, prices and order updates flow and stop losses act. */
+export const Dashboard = () => {
+  const instruments = useInstrumentLists();
+  const { showStrip } = useUtilityStoreContext();
+  return (
+    <Box
+      component="main"
+      sx={{ display: 'flex', flexDirection: 'column', gap: 1, px: 1, pb: 1, pt: showStrip ? '80px' : '60px' }}
+    >
+      {noticePlace}
+      {instruments && <BrokerMarketSubscription {...instruments} />}
+      <TickRules />
+      <Box
+        sx={{
+          display: 'grid',
+          gap: 1,
+          alignItems: 'start',
+          gridTemplateColumns: { xs: 'minmax(0, 1fr)', md: 'repeat(2, minmax(0, 1fr))' },
+        }}
+      >
+        <RulesArea />
+        <Card variant="outlined" sx={{ minWidth: 0, p: 1, gap: 1 }}>
+          <DashboardSettingsBar />
+          <StrategyPanel />
+        </Card>
+      </Box>
+      <BooksArea />
+      <MultiBrokerSubscriptions />
+    </Box>
+  );
+};

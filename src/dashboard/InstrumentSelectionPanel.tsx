@@ -1,4 +1,161 @@
-import Typography from '@mui/material/Typography';
+import CandlestickChart from '@mui/icons-material/CandlestickChart';
+import Launch from '@mui/icons-material/Launch';
+import Box from '@mui/material/Box';
+import ButtonBase from '@mui/material/ButtonBase';
+import ListSubheader from '@mui/material/ListSubheader';
+import MenuItem from '@mui/material/MenuItem';
+import Select from '@mui/material/Select';
+import { useTheme } from '@mui/material/styles';
+import Tooltip from '@mui/material/Tooltip';
+import { useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { green, red, selectMenuProps } from '../app/page';
+import { atmValuesKey, ohlcKey, quoteKey } from '../marketdata';
+import { AtmStraddleLabel, useInstrumentOhlc, usePrefetchOhlc } from '../marketdata/page';
+import { ExpiringInstrumentOptions, formatIsoExpiryDate, stocks } from '../model';
+import { useInstrumentStoreContext } from '../model/page';
+import { forEachIndex, IepTicker, RulesRunner, SpotPriceTicker, SyntheticFutureTicker } from '../rules/page';
+import { ipcBridge } from '../shell/bridge/page';
+import type { SpotWindowSymbol } from '../shell/records';
+import { byExpiry } from './headerBar/changeInstrument';
+import { IndexSpotsWindow } from './headerBar/IndexSpotsWindow';
+import { useContractChoice } from './headerBar/useContractChoice';
+import { VixTicker } from './headerBar/VixTicker';
 
-/** Stands here until the real screen does. */
-export const InstrumentSelectionPanel = () => <Typography sx={{ p: 3 }}>The header bar is not built yet.</Typography>;
+const indices = ExpiringInstrumentOptions.filter((name) => !stocks.includes(name));
+
+const spotWindowSymbols: readonly string[] = ['NIFTY', 'BANKNIFTY', 'SENSEX'] satisfies SpotWindowSymbol[];
+
+const spotWindowTabs = { table: 0, chart: 1 };
+
+/** The day's high or low as the feed names it, with its stand-in. */
+const dayFigure = (...values: unknown[]): string =>
+  (
+    values.map((value) => Number.parseFloat(String(value))).find((value) => !Number.isNaN(value)) ?? 0
+  ).toFixed(2);
+
+const DayRange = () => {
+  const { palette } = useTheme();
+  const day = useInstrumentOhlc().data?.data;
+  return (
+    <span>
+      L: <b style={{ color: red.E1(palette.mode) }}>{dayFigure(day?.LOW, day?.LP)}</b> H:{' '}
+      <b style={{ color: green.E1(palette.mode) }}>{dayFigure(day?.HIGH, day?.HP)}</b>
+    </span>
+  );
+};
+
+/** Opens the spot window; in a plain browser its small stand-in. */
+const useSpotWindow = () => {
+  const cache = useQueryClient();
+  const { palette } = useTheme();
+  const { primaryBroker, instrumentName } = useInstrumentStoreContext();
+  const [isOpen, setIsOpen] = useState(false);
+  const open = (initialTab: number) => {
+    const desktop = ipcBridge();
+    if (!desktop) return setIsOpen(true);
+    desktop.send('open-spot-window', {
+      theme: palette.mode,
+      atmValues: cache.getQueryData(atmValuesKey) ?? {},
+      initialTab,
+      selectedSymbol: (spotWindowSymbols.includes(instrumentName)
+        ? instrumentName
+        : 'NIFTY') as SpotWindowSymbol,
+      instrumentQuotes: forEachIndex(primaryBroker.brokerName, (id) => ({
+        quote: cache.getQueryData(quoteKey(id)) ?? 0,
+        ohlCData: cache.getQueryData(ohlcKey(id)),
+      })),
+    });
+  };
+  return { open, popup: isOpen && <IndexSpotsWindow setOpen={setIsOpen} /> };
+};
+
+/**
+ * The header bar: what the whole page trades, and the market picture of it. The automated rules run as long as there
+ * is one.
+ */
+export const InstrumentSelectionPanel = () => {
+  const { instrumentName, instrumentExpiry, indexContractExpirations, thirdPartyBroker } =
+    useInstrumentStoreContext();
+  const { changeInstrument, changeExpiry } = useContractChoice();
+  const spotWindow = useSpotWindow();
+  usePrefetchOhlc(thirdPartyBroker);
+
+  const contracts = byExpiry(indexContractExpirations[instrumentName]);
+  const options = (names: readonly string[]) =>
+    names.map((name) => (
+      <MenuItem key={name} value={name}>
+        {name}
+      </MenuItem>
+    ));
+  return (
+    <Box
+      sx={{
+        display: 'flex',
+        flexWrap: { xs: 'wrap', md: 'nowrap' },
+        alignItems: 'center',
+        gap: 1.5,
+        typography: 'body2',
+        whiteSpace: 'nowrap',
+      }}
+    >
+      <Select
+        size="small"
+        value={instrumentName}
+        onChange={({ target }) => changeInstrument(target.value)}
+        MenuProps={selectMenuProps}
+        inputProps={{ 'aria-label': 'Select instrument' }}
+        sx={{ minWidth: 110, fontWeight: 600 }}
+      >
+        <ListSubheader>Index</ListSubheader>
+        {options(indices)}
+        <ListSubheader>Stocks</ListSubheader>
+        {options(stocks)}
+      </Select>
+      {instrumentExpiry && contracts.length > 0 && (
+        <Select
+          size="small"
+          value={contracts.some(({ expiry }) => expiry === instrumentExpiry) ? instrumentExpiry : ''}
+          onChange={({ target }) => changeExpiry(target.value)}
+          MenuProps={selectMenuProps}
+          inputProps={{ 'aria-label': 'Select expiry date' }}
+          sx={{ minWidth: 84 }}
+        >
+          {contracts.map(({ expiry }) => (
+            <MenuItem key={expiry} value={expiry}>
+              {formatIsoExpiryDate(expiry)}
+            </MenuItem>
+          ))}
+        </Select>
+      )}
+      <Box sx={{ minWidth: 170, fontSize: 12, lineHeight: 1.5 }}>
+        <Box
+          sx={{ display: 'flex', alignItems: 'center', gap: 0.5, borderBottom: 1, borderColor: 'divider' }}
+        >
+          Spot:
+          <ButtonBase aria-label="Spot Table" onClick={() => spotWindow.open(spotWindowTabs.table)}>
+            <Launch sx={{ fontSize: 13 }} />
+          </ButtonBase>
+          <SpotPriceTicker />
+        </Box>
+        <DayRange />
+      </Box>
+      <SyntheticFutureTicker />
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
+        ATM: <AtmStraddleLabel />
+        <Tooltip title="Straddle & Spot Chart (Spot, Synthetic, Straddle)">
+          <ButtonBase
+            aria-label="Straddle & Spot Chart"
+            onClick={() => spotWindow.open(spotWindowTabs.chart)}
+          >
+            <CandlestickChart />
+          </ButtonBase>
+        </Tooltip>
+      </Box>
+      <IepTicker />
+      <VixTicker />
+      <RulesRunner />
+      {spotWindow.popup}
+    </Box>
+  );
+};

@@ -1,13 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { setting, userSettingsKey } from '../app';
-import { type BrokerAccount, fetchInteractiveLogin, type LoginError, type LoginResult } from '../gateway';
+import type { BrokerAccount, LoginError, LoginResult } from '../gateway';
+import { askBroker } from '../gateway/page';
 import { choosePrimaryBroker } from '../model';
 import { getUserData } from '../model/page';
 import type { AccountChange, AccountListReply, AccountLogin } from '../shell/account';
 import { askAccountService } from '../shell/account/page';
-import { ipcBridge } from '../shell/bridge/page';
 import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from './keys';
-import type { BrokerMultiplierUpdate } from './records';
+import type { BrokerMultiplierUpdate, XtsMarketSession } from './records';
 
 const authToken = (): string => getUserData().access_token;
 
@@ -26,6 +26,16 @@ export const loadBrokerAccounts = async (cache: QueryClient): Promise<{ data: Br
   storeLimits(cache, data);
   return { ...reply, data };
 };
+
+/** An account's session at its broker, with what names the user there. */
+export const marketSessionOf = (account: BrokerAccount): XtsMarketSession => ({
+  ...account.token,
+  market_url: account.MarketUrl,
+  client_code: account.client_code,
+  marketUserId: account.marketUserId,
+  interactiveUserId: account.interactiveUserId,
+  interactiveApiKey: account.InteractiveApiKey,
+});
 
 /**
  * Takes over a fresh list of accounts, which must not be empty, and answers its primary account. In paper mode
@@ -46,28 +56,17 @@ export const getPrimaryBrokerFromBrokerData = (
   storeLimits(cache, brokers);
 
   if (storeXtsToken) {
-    cache.setQueryData(xtsMarketSessionKey, {
-      ...primary.token,
-      market_url: primary.MarketUrl,
-      client_code: primary.client_code,
-      marketUserId: primary.marketUserId,
-      interactiveUserId: primary.interactiveUserId,
-      interactiveApiKey: primary.InteractiveApiKey,
-      access_token,
-    });
+    cache.setQueryData(xtsMarketSessionKey, { ...marketSessionOf(primary), access_token });
   }
   return primary;
 };
-
-const logIn = (account: Partial<BrokerAccount>): Promise<LoginResult | LoginError> =>
-  ipcBridge()?.invoke('fetchInteractiveLogin', account) ?? fetchInteractiveLogin(account);
 
 const hasFailed = (login: LoginResult | LoginError): login is LoginError =>
   'isError' in login && login.isError;
 
 /** Logs a new account in at its broker and saves it. A refused login is answered as it is, and nothing saved. */
 export const createBroker = async (form: Partial<BrokerAccount>): Promise<AccountListReply | LoginError> => {
-  const login = await logIn(form);
+  const login = await askBroker('fetchInteractiveLogin', form);
   if (hasFailed(login)) return login;
   return askAccountService('createUserBroker', {
     reqPayload: { data: form, token_response: login },
@@ -94,7 +93,9 @@ export const createMultipleBrokerCredentials = async (
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
-  const results = await Promise.all(accounts.map((account) => logIn(account).catch(failedLogin)));
+  const results = await Promise.all(
+    accounts.map((account) => askBroker('fetchInteractiveLogin', account).catch(failedLogin)),
+  );
   for (const [index, data] of accounts.entries()) {
     const login = results[index]!;
     if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });

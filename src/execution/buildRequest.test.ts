@@ -119,6 +119,11 @@ describe('prices of the moment', () => {
     expect(priceFor({ ...shifted, brokerName: 'Upstox' }, {}, { ...marketLimit, quotes })).toBe(
       '24600 LIMIT 66 from 60',
     );
+    // At the account's broker this id is the same option, in the feed it is another one.
+    const ofAnother = { 'Greek 40600': 8 };
+    expect(priceFor({ ...shifted, brokerName: 'Greek' }, {}, { ...marketLimit, quotes: ofAnother })).toBe(
+      '24600 MARKET 0 from 0',
+    );
     // Without a price the order goes to the market, and carries no limit of the other strike.
     expect(priceFor(shifted, {}, marketLimit)).toBe('24600 MARKET 0 from 100');
   });

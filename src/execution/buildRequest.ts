@@ -52,7 +52,6 @@ const presentPrice = (
   ticket: OrderTicket,
   { request, contractQuote }: Pick<OrderDecision, 'request' | 'contractQuote'>,
   tradingSymbol: string,
-  id: InstrumentId,
   { feedBroker, quote, settings }: Pick<OrderSnapshot, 'feedBroker' | 'settings' | 'quote'>,
   listOf: ListOf,
 ): Pick<OrderRequest, 'orderType' | 'limitPrice'> & { contractQuote: unknown } => {
@@ -63,7 +62,7 @@ const presentPrice = (
   }
   const feedList = listOf(feedBroker ?? BrokersAlias.XTS);
   const row = feedList.bySymbol(tradingSymbol);
-  const price = (row ? quote(feedList.idOf(row)) : 0) || quote(id);
+  const price = row ? quote(feedList.idOf(row)) : 0;
   return { ...computeOrderPrice(price, ticket, settings), contractQuote: price || contractQuote };
 };
 
@@ -81,7 +80,7 @@ export const buildRequest = (
 ): { request: OrderRequest; logContext: LogContext } => {
   const tradingSymbol = copiedSymbol(ticket, slice.account);
   const { id, brokerSymbol } = listedOption(ticket, tradingSymbol, brokerName, market.feedBroker, listOf);
-  const { contractQuote, ...price } = presentPrice(ticket, decision, tradingSymbol, id, market, listOf);
+  const { contractQuote, ...price } = presentPrice(ticket, decision, tradingSymbol, market, listOf);
   return {
     request: {
       ...decision.request,

@@ -4,6 +4,7 @@ import type { BrokerAccount, LogContext } from '../gateway';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../model/page';
 import { positionsStoryKey } from '../orderupdates';
 import { addAll, exitAllPositions, matchPositions, runBatch } from './bulkActions';
+import { bulkActionMutationKey } from './keys';
 import { useOrderLatency } from './orderLatency';
 
 interface BulkInput {
@@ -61,14 +62,20 @@ const isLoaded = ({ cache, account }: ReturnType<typeof actionOf>, complaint: st
 export const useExitAllPositions = () => {
   const page = useBulkSurroundings();
   return useMutation({
-    mutationKey: ['xts', 'interactive', 'exitAll'],
+    mutationKey: bulkActionMutationKey('exitAll'),
     mutationFn: async (
-      input: ExitInput & { actionFilter?: string; onlyBuySell?: string; isExitSecondary?: boolean },
+      input: ExitInput & {
+        actionFilter?: string;
+        onlyBuySell?: string;
+        isExitSecondary?: boolean;
+        exceptLeaving?: boolean;
+      },
     ) => {
       const action = actionOf(page, input, input.exitQty, input.forExitPositionBroker);
       if (!isLoaded(action, 'Exit all positions failed.')) return '';
-      const { actionFilter, onlyBuySell, isExitSecondary } = input;
-      return (await exitAllPositions({ ...action, actionFilter, onlyBuySell, isExitSecondary })) ?? '';
+      const { actionFilter, onlyBuySell, isExitSecondary, exceptLeaving } = input;
+      const choice = { actionFilter, onlyBuySell, isExitSecondary, exceptLeaving };
+      return (await exitAllPositions({ ...action, ...choice })) ?? '';
     },
   });
 };
@@ -76,7 +83,7 @@ export const useExitAllPositions = () => {
 export const useAddAllPositions = () => {
   const page = useBulkSurroundings();
   return useMutation({
-    mutationKey: ['xts', 'interactive', 'addAll'],
+    mutationKey: bulkActionMutationKey('addAll'),
     mutationFn: async (input: AddInput & { actionFilter?: string }) => {
       const action = actionOf(page, input, input.addQty);
       if (!isLoaded(action, 'Add positions failed.')) return '';
@@ -89,7 +96,7 @@ export const useAddAllPositions = () => {
 export const useExitAddSelectedPosition = () => {
   const page = useBulkSurroundings();
   const exit = useMutation({
-    mutationKey: ['xts', 'interactive', 'exitAllOrSelected'],
+    mutationKey: bulkActionMutationKey('exitAllOrSelected'),
     mutationFn: async (input: ExitInput & { tradingSymbols?: string[] }) => {
       const batch = actionOf(page, input, input.exitQty, input.forExitPositionBroker);
       if (!isLoaded(batch, 'Exit all positions failed.')) return '';
@@ -97,7 +104,7 @@ export const useExitAddSelectedPosition = () => {
     },
   });
   const add = useMutation({
-    mutationKey: ['xts', 'interactive', 'addAllOrSelected'],
+    mutationKey: bulkActionMutationKey('addAllOrSelected'),
     mutationFn: async (input: AddInput & { tradingSymbols?: string[] }) => {
       const batch = actionOf(page, input, input.addQty);
       if (!isLoaded(batch, 'Add positions failed.')) return '';
@@ -117,7 +124,7 @@ interface MatchInput {
 export const useMatchPositions = () => {
   const { filters, ...page } = useBulkSurroundings();
   return useMutation({
-    mutationKey: ['xts', 'interactive', 'matchPositions'],
+    mutationKey: bulkActionMutationKey('matchPositions'),
     mutationFn: (input: MatchInput) =>
       matchPositions({ ...page, ...input, account: page.primaryBroker, filters }),
   });

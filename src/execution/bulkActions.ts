@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { BrokerAccount, LogContext } from '../gateway';
 import { findNearestMultiple, getInstrumentDetails, indexContractExpirationsKey } from '../model';
 import { type PositionsStoryRow, positionsStoryKey } from '../orderupdates';
-import { unrealizedMtmKey } from '../rules';
+import { isLeaving, noteExit, unrealizedMtmKey } from '../rules';
 import { createOrderPromises } from './createOrderPromises';
 import {
   type ActionSize,
@@ -46,11 +46,12 @@ const lotsOf = (cache: QueryClient): Lots => {
   };
 };
 
-const placeOrders = async (
+/** Answers whether all orders went through. */
+const placeOrders = (
   orders: PositionOrder[],
   { cache, setTimestamp, account, isSingleOrder, logContext }: BulkAction,
   isExitSecondary = false,
-): Promise<void> => {
+): Promise<boolean> => {
   const executorsFor = (side: PositionOrder['orderSide']) =>
     orders
       .filter(({ orderSide }) => orderSide === side)
@@ -74,7 +75,17 @@ const placeOrders = async (
           returnExecutors: true,
         }),
       );
-  await runExecutors({ buys: executorsFor('BUY'), sells: executorsFor('SELL'), cache, setTimestamp });
+  const answers = runExecutors({
+    buys: executorsFor('BUY'),
+    sells: executorsFor('SELL'),
+    cache,
+    setTimestamp,
+  });
+  for (const { row, orderSide, quantity } of orders) {
+    const isExit = row.netQuantity > 0 === (orderSide === 'SELL');
+    if (isExit) noteExit(cache, account.id, row, quantity, answers);
+  }
+  return answers;
 };
 
 /** Says that an action has failed; single orders have reported their own failures. */
@@ -89,6 +100,8 @@ interface ExitAll extends SizedAction {
   /** "B", "S", "L" or an underlying; decides alone when given. */
   onlyBuySell?: string;
   isExitSecondary?: boolean;
+  /** Leave out what another exit is closing already. */
+  exceptLeaving?: boolean;
 }
 
 export const exitAllPositions = async (action: ExitAll): Promise<'successful' | undefined> => {
@@ -97,9 +110,10 @@ export const exitAllPositions = async (action: ExitAll): Promise<'successful' | 
     const story = storyOf(action);
     const mtmOf = (row: PositionsStoryRow) =>
       cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
-    const positions = onlyBuySell
+    const chosen = onlyBuySell
       ? restrictedPositions(story, onlyBuySell, mtmOf)
       : openPositions(story, actionFilter, filters);
+    const positions = chosen.filter((row) => !action.exceptLeaving || !isLeaving(cache, account.id, row));
     if (positions.length === 0) {
       enqueueSnackbar('No positions to exit', { variant: 'warning' });
       return undefined;
@@ -173,7 +187,7 @@ export const matchPositions = async (match: Match): Promise<void> => {
       : positions;
     const orders = ordersToMatch(chosen, targetQty, lotsOf(cache));
     if (orders.length === 0) return;
-    await placeOrders(orders, match);
+    if (!(await placeOrders(orders, match))) return;
     enqueueSnackbar('Match orders placed successfully', { variant: 'success' });
   } catch (failure) {
     report('Matching positions failed.', failure);

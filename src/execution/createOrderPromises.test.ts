@@ -80,6 +80,11 @@ describe('live orders', () => {
       () => Promise.reject(new Error('The bridge is closed')),
       'The bridge is closed',
     ],
+    [
+      'a failure that is no record of the call',
+      () => Promise.reject(new Error('Error: {"message":"The worker has ended"}')),
+      'The worker has ended',
+    ],
     ['an answer without an order', async () => ({ data: '<html>' }), 'The broker did not confirm the order.'],
   ])('%s: never sent again, named in a notice, and the order book read', async (_name, answer, reason) => {
     const cache = cacheWith([primaryAccount({ tag: 'Mine' })]);

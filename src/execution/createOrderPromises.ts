@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { BrokerServerMapper } from '../gateway';
-import { BrokersAlias, primaryBrokerKey } from '../model';
+import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../model';
 import { getInstrumentData, instrumentsOf } from '../model/page';
 import { logError, logInfo } from '../shell/logging/page';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
@@ -9,11 +9,11 @@ import { notifyThrottled } from './notifyThrottled';
 import { refreshOrderBook, verifyOrder } from './orderBook';
 import { orderQueueManager } from './orderLanes';
 import { appendPaperOrderToBook } from './paperOrder';
-import { type OrderExecutor, type OrderResult, type OrderTicket, PAPER_ACCOUNT_ID } from './records';
+import type { OrderExecutor, OrderResult, OrderTicket } from './records';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
-import { copiedSymbol } from './ticket';
+import { copiedSymbol, failureText } from './ticket';
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {
@@ -89,11 +89,10 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
     void (isPaper ? verifyOrder(cache) : refreshOrderBook(cache, account));
   } else if (isPaper) {
-    enqueueSnackbar(`${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`, options);
+    enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
-    const notice = `${user} : ${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`;
-    notifyThrottled(notice, account.id, options);
+    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, account.id, options);
   }
 };
 

@@ -7,6 +7,7 @@ import { getExchangeId } from '../model/page';
 import { createOrderPromises } from './createOrderPromises';
 import type { OrderTicket } from './records';
 import { runExecutors, type SetTimestamp } from './runExecutors';
+import { failureText } from './ticket';
 
 /** What the flows take from the stores of the page. */
 export interface OrderSurroundings {
@@ -90,9 +91,9 @@ const orNotice = async (side: 'BUY' | 'SELL', order: CustomOrder, place: () => P
     await place();
   } catch (failure) {
     console.error(`Error placing ${side} order:`, failure);
-    const option = order.tradingSymbol || `${order.strikePrice} ${order.type}`;
+    const tradingSymbol = order.tradingSymbol || `${order.strikePrice} ${order.type}`;
     const reason = failure instanceof Error ? failure.message : String(failure);
-    enqueueSnackbar(`${side} Order Failed for ${option}, message : ${reason}`, { variant: 'error' });
+    enqueueSnackbar(failureText({ orderSide: side, tradingSymbol }, reason), { variant: 'error' });
   }
   return 'successful' as const;
 };

@@ -57,6 +57,12 @@ const limits: Case[] = [
     notices: [`BUY Order Failed for ${CALL}, message : The price is unknown.`],
   },
   {
+    name: 'a stop-loss order without a trigger',
+    ticket: { orderType: 'SL', limitPrice: 0 },
+    orders: '',
+    notices: [`BUY Order Failed for ${CALL}, message : The price is unknown.`],
+  },
+  {
     name: 'a call nearer the money than two strikes out of it',
     ticket: { tradingSymbol: 'NIFTY 29DEC2026 CE 24550', strikePrice: 24_550 },
     market: { settings: { max_strike: 2 } },
@@ -136,6 +142,17 @@ const caps: Case[] = [
     orders: '1:195 2:130',
     notices: ['Qty reduced to 130 for user2 (Max: 390)'],
   },
+  {
+    name: 'the cap of a multiplier with decimals',
+    ticket: { orderQuantity: 650 },
+    market: {
+      settings: { max_common_qty: 650 },
+      accounts: [primaryAccount(), family({ multiplier: 0.4815 })],
+      positions: { 2: { [CALL]: 65 } },
+    },
+    orders: '1:650 2:195',
+    notices: ['Qty reduced to 195 for user2 (Max: 312.97)'],
+  },
 ];
 
 const copying: Case[] = [
@@ -206,6 +223,23 @@ const copying: Case[] = [
     ticket: { orderType: 'SL', limitPrice: 120 },
     market: { accounts: [primaryAccount(), family()] },
     orders: '1:65',
+  },
+  {
+    name: 'an order that no account takes',
+    market: { accounts: [primaryAccount({ copyTradeStatus: 0 }), family()], stopped: { 2: true } },
+    orders: '',
+    notices: [`BUY Order Failed for ${CALL}, message : No account takes this order.`],
+  },
+  {
+    name: 'an outside order of a primary without a family',
+    ticket: { isThirdPartyOrder: true },
+    orders: '',
+  },
+  {
+    name: 'a stop-loss order of a disabled primary',
+    ticket: { orderType: 'SL', limitPrice: 120 },
+    market: { settings: { disable_primary: 1 }, accounts: [primaryAccount(), family()] },
+    orders: '',
   },
   {
     name: 'a primary whose stream copies the fills',

@@ -1,11 +1,19 @@
 import { setting } from '../app';
 import type { BrokerAccount, OrderRequest } from '../gateway';
-import { accountLabel, BrokersAlias, InstrumentSegment, isOn, ORDER_TAG, priceRuleTag } from '../model';
+import {
+  accountLabel,
+  BrokersAlias,
+  InstrumentSegment,
+  isOn,
+  ORDER_TAG,
+  PAPER_ACCOUNT_ID,
+  priceRuleTag,
+} from '../model';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
-import { type OrderTicket, PAPER_ACCOUNT_ID } from './records';
+import type { OrderTicket } from './records';
 import { type OrderSnapshot, shareIds } from './snapshot';
-import { copiedSymbol, isStopLoss, wishedType } from './ticket';
+import { copiedSymbol, failureText, isStopLoss, wishedType } from './ticket';
 
 /** Something that the user or the log hears about an order. */
 export type Remark =
@@ -20,7 +28,7 @@ export type Remark =
   | { log: string; context: Record<string, unknown> };
 
 /** An account's placements and its order stream have notices of their own. */
-export type ThrottleKey = number | 'paper' | `stream ${number}`;
+export type ThrottleKey = number | 'paper' | 'no account' | `stream ${number}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {
@@ -167,7 +175,7 @@ const decideAccount = (
     return nothing;
   }
   if (quantity < wanted) {
-    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${cap * factor})`;
+    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number((cap * factor).toFixed(2))})`;
     remarks.push({ notice, variant: 'info', ...about });
   }
 
@@ -193,6 +201,16 @@ const decideAccount = (
   return { slices: slicesOf(account, market.toWholeLots(quantity, lotSize), sliceSize), remarks };
 };
 
+/**
+ * Each account passes an order by in silence, but the user hears of one that none takes. Copies of outside orders
+ * and stop-loss orders come by themselves, also where there is no account for them.
+ */
+const noteNoAccount = (ticket: OrderTicket): Remark[] => {
+  if (ticket.isThirdPartyOrder || isStopLoss(ticket) || !(ticket.orderQuantity > 0)) return [];
+  const notice = failureText(ticket, 'No account takes this order.');
+  return [{ notice, variant: 'error', throttleKey: 'no account' }];
+};
+
 /** The primary's order stream copies every fill to the family, also those of the program's own orders. */
 const copiesItsFills = (primary: BrokerAccount | undefined): boolean =>
   isOn(primary?.isDirectCopy) &&
@@ -210,10 +228,9 @@ const decideLive = (
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
   const carriedOut = isCopied && ofPrimary?.slices.length ? [ofPrimary] : decisions;
-  return {
-    slices: carriedOut.flatMap(({ slices }) => slices),
-    remarks: carriedOut.flatMap(({ remarks }) => remarks),
-  };
+  const slices = carriedOut.flatMap((decision) => decision.slices);
+  const remarks = carriedOut.flatMap((decision) => decision.remarks);
+  return { slices, remarks: slices.length || remarks.length ? remarks : noteNoAccount(ticket) };
 };
 
 /** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */

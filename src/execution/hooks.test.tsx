@@ -148,6 +148,18 @@ describe('bulk actions', () => {
 
   it('match the shown positions to one size', async () => {
     const match = mount(useMatchPositions);
+    const outcome = { result: { data: {} }, brokerAlias: 'xts', arrivedAt: 5 };
+    const answers = (...outcomes: unknown[]) =>
+      order.mockReturnValue(
+        outcomes.map((one) => ({ brokerId: 1, brokerName: 'xts', execute: async () => one })),
+      );
+    for (const unsuccessful of [[], [outcome, null]]) {
+      answers(...unsuccessful);
+      await act(() => match.mutateAsync({ targetQty: 65 }));
+      expect(enqueueSnackbar).not.toHaveBeenCalled();
+    }
+    order.mockClear();
+    answers(outcome);
     await act(() => match.mutateAsync({ targetQty: 65 }));
     expect(tickets()).toEqual([`BUY 65 ${CALL}`]);
     expect(enqueueSnackbar).toHaveBeenCalledWith('Match orders placed successfully', { variant: 'success' });

@@ -32,4 +32,7 @@ export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-brok
 export const customOrderMutationKey = (side: 'buy' | 'sell', key: unknown) =>
   ['xts', 'interactive', side, key] as const;
 export const exitMultiplePositionsMutationKey = ['xts', 'interactive', 'exitMultiplePositions'] as const;
+export const bulkActionMutationKey = (
+  action: 'exitAll' | 'addAll' | 'exitAllOrSelected' | 'addAllOrSelected' | 'matchPositions',
+) => ['xts', 'interactive', action] as const;
 export const reconcileMutationKey = ['reconcileEngine'] as const;

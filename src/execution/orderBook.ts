@@ -1,10 +1,10 @@
 import { type QueryClient, useQuery } from '@tanstack/react-query';
 import type { BrokerAccount } from '../gateway';
 import { askBroker } from '../gateway/page';
-import { accountLabel, BrokersAlias, primaryBrokerKey } from '../model';
+import { accountLabel, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../model';
 import { logError } from '../shell/logging/page';
 import { orderBookKey } from './keys';
-import { type OrderBookReply, PAPER_ACCOUNT_ID } from './records';
+import type { OrderBookReply } from './records';
 
 /** The paper orders of a primary account are kept apart from those at its broker. */
 const bookHolder = (account: BrokerAccount): BrokerAccount =>

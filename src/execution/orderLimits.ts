@@ -1,8 +1,8 @@
 import { setting } from '../app';
-import { getInstrumentDetails, InstrumentIntervals } from '../model';
-import { type OrderTicket, PAPER_ACCOUNT_ID } from './records';
+import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID } from '../model';
+import type { OrderTicket } from './records';
 import type { OrderSnapshot } from './snapshot';
-import { isStopLoss } from './ticket';
+import { failureText, isStopLoss } from './ticket';
 
 const MOST_PAPER_POSITIONS = 20;
 
@@ -54,10 +54,13 @@ export const refusal = (
   { lotSize }: Sizes,
 ): string | undefined => {
   const { isPaperMode, primary } = market;
-  const failure = `${ticket.orderSide} Order Failed for ${ticket.tradingSymbol}, message :`;
-  if (isPaperMode && isStopLoss(ticket)) return `${failure} Paper trading has no stop-loss orders.`;
-  if (Number.isNaN(ticket.orderQuantity)) return `${failure} The quantity is unknown.`;
-  if (Number.isNaN(ticket.limitPrice)) return `${failure} The price is unknown.`;
+  if (isPaperMode && isStopLoss(ticket)) {
+    return failureText(ticket, 'Paper trading has no stop-loss orders.');
+  }
+  if (Number.isNaN(ticket.orderQuantity)) return failureText(ticket, 'The quantity is unknown.');
+  if (Number.isNaN(ticket.limitPrice) || (isStopLoss(ticket) && !ticket.limitPrice)) {
+    return failureText(ticket, 'The price is unknown.');
+  }
 
   const holder = isPaperMode
     ? PAPER_ACCOUNT_ID
@@ -73,7 +76,7 @@ export const refusal = (
     const tooNear = strikeRefusal(ticket, market);
     if (tooNear) return tooNear;
   }
-  return lotSize ? undefined : `${failure} The lot size of this contract is unknown.`;
+  return lotSize ? undefined : failureText(ticket, 'The lot size of this contract is unknown.');
 };
 
 export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>

@@ -13,6 +13,7 @@ export {
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
+  marketSessionOf,
 } from './brokerAccounts';
 export {
   useAddAllPositions,
@@ -34,6 +35,7 @@ export {
 } from './orderFlowHooks';
 export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from './orderLatency';
 export { PositionLtp } from './PositionLtp';
+export { type PositionFilters, passesFilters } from './positionActions';
 export { useRefreshPrimaryBroker } from './refreshPrimaryBroker';
 export { type BrokerOrderRow, retrySocketOrder } from './retrySocketOrder';
 export { runExecutors } from './runExecutors';

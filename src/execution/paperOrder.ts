@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderRequest } from '../gateway';
-import { now } from '../model';
+import { now, PAPER_ACCOUNT_ID } from '../model';
 import { orderBookKey } from './keys';
-import { PAPER_ACCOUNT_ID, type PaperOrderRow } from './records';
+import type { PaperOrderRow } from './records';
 
 const rowOf = (order: OrderRequest): PaperOrderRow => ({
   tradingsymbol: order.tradingSymbol,

@@ -73,6 +73,13 @@ describe('how much of a position', () => {
     ).toEqual(orders);
   });
 
+  it('is all of it where the lot size is unknown: the order is then refused by name', () => {
+    const noLots = { sizeOf: () => 0, round: () => 0 };
+    const size = { quantity: 0.5, isPercentage: true };
+    expect(described(ordersFor('exit', [shortCall], size, noLots))).toEqual(['BUY 130']);
+    expect(described(ordersToMatch([shortCall], 65, noLots))).toEqual(['BUY 130']);
+  });
+
   it.each([
     [-260, ['BUY 130']],
     [-65, ['SELL 65']],

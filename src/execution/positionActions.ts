@@ -24,6 +24,7 @@ export interface PositionOrder {
 
 /** Whole lots of the row's contract for a quantity above 0. */
 export interface Lots {
+  /** 0 while it is unknown. */
   sizeOf: (row: PositionsStoryRow) => number;
   round: (quantity: number, lotSize: number) => number;
 }
@@ -77,7 +78,7 @@ export const selectedPositions = (
 
 /**
  * The order for each position: an exit closes it, an add makes it larger. An exit takes no more than the
- * position has, in whole lots.
+ * position has, in whole lots. Where the lot size is unknown the placement core refuses the order and says so.
  */
 export const ordersFor = (
   action: 'exit' | 'add',
@@ -90,7 +91,7 @@ export const ordersFor = (
     const lotSize = lots.sizeOf(row);
     const units = isPercentage ? size * (wanted || 1) : wanted;
     if (!(units > 0)) return [];
-    const rounded = lots.round(units, lotSize);
+    const rounded = lotSize ? lots.round(units, lotSize) : size;
     const quantity = action === 'exit' && rounded > size ? Math.floor(size / lotSize) * lotSize : rounded;
     const isBuy = row.netQuantity > 0 === (action === 'add');
     return quantity > 0 ? [{ row, orderSide: isBuy ? 'BUY' : 'SELL', quantity }] : [];
@@ -105,7 +106,7 @@ export const ordersToMatch = (
   rows.flatMap((row) => {
     const lotSize = lots.sizeOf(row);
     const surplus = Math.abs(row.netQuantity) - lots.round(targetQuantity, lotSize);
-    if (!lotSize || Math.abs(surplus) < lotSize) return [];
+    if (Math.abs(surplus) < lotSize) return [];
     const [one] = ordersFor(
       surplus > 0 ? 'exit' : 'add',
       [row],

@@ -3,9 +3,6 @@ import type { BrokerAccount, LogContext, OrderRequest, TokenData } from '../gate
 import type { BrokersAlias, InstrumentId } from '../model';
 import type { PositionsStoryRow } from '../orderupdates';
 
-/** The account of paper trading. */
-export const PAPER_ACCOUNT_ID = -1;
-
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {
   queryClient: QueryClient;

@@ -18,7 +18,8 @@ interface Run {
 /**
  * Carries out the orders of one action. On each account the first buy and the first sell form a pair, then the
  * second ones, and so on: in a pair the buy comes first, so that a hedge stands before what it covers. Pairs and
- * accounts do not wait for each other. Resolves when every order has been answered.
+ * accounts do not wait for each other. Resolves when every order has been answered: to true when there were any
+ * and all went through.
  */
 export const runExecutors = async ({
   buys = [],
@@ -26,9 +27,11 @@ export const runExecutors = async ({
   sellFirst = false,
   cache,
   setTimestamp,
-}: Run): Promise<void> => {
+}: Run): Promise<boolean> => {
+  let isComplete = buys.length + sells.length > 0;
   const run = async ({ execute }: OrderExecutor) => {
     const outcome = await execute();
+    if (!outcome) isComplete = false;
     if (!outcome || outcome.brokerAlias === BrokersAlias.PAPERTRADE) return;
     const orderId = getOrderId(outcome.result, outcome.brokerAlias);
     if (orderId) setTimestamp(orderId, outcome.arrivedAt);
@@ -50,4 +53,5 @@ export const runExecutors = async ({
   const accounts = new Set([...buys, ...sells].map(({ brokerId }) => brokerId));
   await Promise.all([...accounts].map(runAccount));
   if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) void verifyOrder(cache);
+  return isComplete;
 };

@@ -11,7 +11,7 @@ const isConfirmed = (result: ApiReply, brokerAlias: BrokersAlias): boolean => {
 
 /**
  * Sends one order. Any failure from here on, also one without a record of the call, may come after the broker
- * has taken the order; so does an answer that names no order.
+ * has taken the order; so may an answer that names no order.
  */
 export const sendOrder = async (
   request: OrderRequest,
@@ -24,7 +24,7 @@ export const sendOrder = async (
     result = await askBroker('fetchXtsOrder', { reqPayload: request, broker: account, logContext });
   } catch (failure) {
     const record = catchErrors(failure);
-    throw record instanceof Error ? { message: String(failure), isError: true } : record;
+    throw { ...(record instanceof Error ? { message: String(failure) } : record), isError: true };
   }
   const arrivedAt = now();
   if (!isConfirmed(result, brokerAlias)) {

@@ -11,6 +11,12 @@ export const copiedSymbol = (ticket: OrderTicket, account: BrokerAccount): strin
   return `${underlying} ${expiry} ${type} ${Number(strike) + (type === 'CE' ? points : -points)}`;
 };
 
+/** What the user reads when an order is not placed. */
+export const failureText = (
+  { orderSide, tradingSymbol }: Pick<OrderTicket, 'orderSide' | 'tradingSymbol'>,
+  reason: string,
+): string => `${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`;
+
 /** The order type in lower case; empty when the settings decide. */
 export const wishedType = (ticket: OrderTicket): string => ticket.orderType?.toLowerCase() ?? '';
 

@@ -1,4 +1,4 @@
-import { HttpFailure } from './httpFailure';
+import { HttpFailure, noAnswerWithin } from './httpFailure';
 import type { HttpClient } from './records';
 
 /**
@@ -8,7 +8,8 @@ import type { HttpClient } from './records';
 export const fetchClient: HttpClient = {
   send: async ({ method, url, headers, body, timeout }) => {
     try {
-      const response = await fetch(url, {
+      // Without this, half an address would lead to the server of the page itself.
+      const response = await fetch(new URL(url), {
         method: method.toUpperCase(),
         headers: Object.entries(headers).filter((header): header is [string, string] => Boolean(header[1])),
         body,
@@ -18,7 +19,7 @@ export const fetchClient: HttpClient = {
       return { status: response.status, body: await response.text() };
     } catch (failure) {
       const isLate = failure instanceof DOMException && failure.name === 'TimeoutError';
-      throw new HttpFailure(isLate ? `No answer within ${timeout} ms` : (failure as Error).message);
+      throw new HttpFailure(isLate ? noAnswerWithin(timeout) : (failure as Error).message);
     }
   },
 };

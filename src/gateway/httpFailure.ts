@@ -10,3 +10,6 @@ export class HttpFailure extends Error {
     super(message);
   }
 }
+
+/** `timeout` in milliseconds. */
+export const noAnswerWithin = (timeout = 0): string => `No answer within ${timeout / 1000} s`;

@@ -6,6 +6,7 @@ export { HttpFailure } from './httpFailure';
 export { fetchInteractiveLogin } from './login';
 export { postLogin, RefusedLogin } from './loginCall';
 export { maskSecrets } from './maskSecrets';
+export { oneTimeCode } from './oneTimeCode';
 export {
   fetchXtsBalance,
   fetchXtsCancelAllOrder,

@@ -20,9 +20,9 @@ interface Refusal {
 const checker =
   (isRefusal: (reply: Refusal) => boolean, reasons: (reply: Refusal) => unknown[]): ReplyChecker =>
   (loginReply) => {
-    if (!loginReply) return undefined;
+    if (loginReply === undefined) return undefined;
     const reply = loginReply as Refusal;
-    // A text is no session: some page has answered in the broker's place.
+    // A text, be it empty, is no session: some page has answered in the broker's place.
     const isSession = typeof reply === 'object' && !reply.isError && !isRefusal(reply);
     if (isSession) return undefined;
     const message = String(reasons(reply).find(Boolean) ?? 'An error occurred');

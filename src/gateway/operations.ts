@@ -101,7 +101,7 @@ const read = async (
 ): Promise<ApiReply> => {
   const call = adapterOf(account)[what];
   if (!call) throw unsupported(account);
-  return ask(account, call(account, query), { needLog: false });
+  return ask(account, call(account, query), { needLog: false, timeout: 0 });
 };
 
 const adapterOf = (account: BrokerAccount): BrokerAdapter => {
@@ -125,13 +125,22 @@ const build = ({ url }: BrokerCall, body: () => object): object => {
   }
 };
 
+/**
+ * Milliseconds after which an order without an answer counts as unclear: the broker may have taken it. Brokers
+ * answer far earlier or not at all, and on a dead connection the account's next orders would wait behind this one.
+ */
+const ORDER_TIMEOUT = 30_000;
+
 const ask = async (
   account: BrokerAccount,
   { body, refusal, ...call }: BrokerCall,
-  options?: Pick<ApiRequestOptions, 'logContext' | 'needLog'>,
+  options?: Pick<ApiRequestOptions, 'logContext' | 'needLog' | 'timeout'>,
 ): Promise<ApiReply> => {
+  // Where an account trades is known from its session.
+  if (!URL.canParse(call.url)) throw refusalText(call.url, 'The account is not logged in at its broker.');
   const { wrapBody, readReply } = adapterOf(account);
   const reply = await callAPI({
+    timeout: ORDER_TIMEOUT,
     authToken: account.token?.interactive_token,
     sid: account.token?.sid,
     brokerName: account.brokerName,

@@ -36,6 +36,13 @@ test('a scarce subscription limit is noted until the user has put the notice awa
   expect(stored()).toEqual([false, null]);
 });
 
+test("what has no address does not go to the page's own server", async () => {
+  await expect(callAPI({ url: '/user/session', data: { secretKey: 'hidden' } })).rejects.toMatch(
+    'Invalid URL',
+  );
+  expect(fetched).not.toHaveBeenCalled();
+});
+
 test('a broker is asked through the main process where there is one', async () => {
   const call = {
     reqPayload: {},

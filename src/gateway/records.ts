@@ -15,9 +15,9 @@ export interface GreekExtraData {
   gscid?: string;
   /** The client's id, which orders and funds name. */
   gcid?: string;
-  /** Port of the order stream. */
-  Apollo_Port?: number | string;
   /** Port of the price stream. */
+  Apollo_Port?: number | string;
+  /** Port of the order stream. */
   Iris_Port?: number | string;
   cCategory?: string;
 }
@@ -173,7 +173,7 @@ export interface OrderRequest {
   order_id?: number | string;
 }
 
-/** A broker's id of an order. One of more than 15 digits is always text: as a number it would be rounded. */
+/** A broker's id of an order. One that a number would round is always text. */
 export type OrderId = number | string;
 
 /** A change of an order that stands at a broker. Most fields are copied from its order-book row. */

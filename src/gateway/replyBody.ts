@@ -1,6 +1,6 @@
 /** A text, or a whole number of more digits than a number can hold. */
 const TEXT_OR_LONG_NUMBER = /"(?:[^"\\]|\\.)*"|(?<![\d.-])-?\d{16,}(?![\d.eE])/g;
-const HAS_LONG_NUMBER = /[:[,]\s*-?\d{16}/;
+const HAS_LONG_NUMBER = /(?:^|[:[,])\s*-?\d{16}/;
 
 /**
  * The body of a reply: parsed when it is JSON, the text as it came otherwise. Order ids too long for a number

@@ -11,7 +11,7 @@ export {
   syntheticFuturesPriceKey,
   xtsMarketLoginKey,
 } from './keys';
-export { writeQuote } from './quotes';
+export { readQuote, writeQuote } from './quotes';
 export type {
   AtmValues,
   AtmValuesEntry,

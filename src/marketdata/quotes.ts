@@ -31,3 +31,7 @@ export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number):
   entry.setData(price, { manual: true });
   return true;
 };
+
+/** The last price, for code that asks for hundreds of them many times a second. */
+export const readQuote = (cache: QueryClient, id: InstrumentId): number | undefined =>
+  entryOf(cache, id).state.data;

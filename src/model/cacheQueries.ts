@@ -1,4 +1,4 @@
-import { type DataTag, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type DataTag, useQuery } from '@tanstack/react-query';
 import { equilibriumPriceKey, type InstrumentId, openInterestKey, quoteKey } from '../marketdata';
 import { positionsStoryKey } from '../orderupdates';
 import {
@@ -46,13 +46,5 @@ export const useRulesDesc = () =>
 export const useTimeRule = () =>
   useCacheEntry(timeBasedEntryRulesKey, () => getStoredValue(storedTimeBasedEntryRules) ?? []);
 
-/** An account's positions, as its order-update stream writes them. */
-export const usePositionStories = (accountId: number) => {
-  const cache = useQueryClient();
-  const queryKey = positionsStoryKey(accountId);
-  return useQuery({
-    queryKey,
-    queryFn: () => cache.getQueryData(queryKey) ?? { data: [] },
-    staleTime: 0,
-  });
-};
+/** An account's positions, as its order-update stream writes them; nothing while they are not known yet. */
+export const usePositionStories = (accountId: number) => useCacheEntry(positionsStoryKey(accountId));

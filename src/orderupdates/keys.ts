@@ -15,3 +15,9 @@ export const allPositionsKey = ['xts', 'interactive', 'positions'] as const;
 /** How often an open order has been moved towards the market. */
 export const chaseCountKey = (orderId: string | number) =>
   cacheKey<number>()('pendingOrders', 'count', orderId);
+
+/** The mutations that change open orders, for whoever watches them. The flag only tells their users apart. */
+export const modifyOrderMutationKey = (flag: boolean) =>
+  ['xts', 'interactive', 'modifyLimitOrder', flag] as const;
+export const cancelOrderMutationKey = (flag: boolean) =>
+  ['xts', 'interactive', 'cancelLimitOrder', flag] as const;

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import type { BrokerAccount, ModifyOrderRequest, OrderId } from '../gateway';
 import { askBroker } from '../gateway/page';
 import { useInstrumentStoreContext } from '../model/page';
+import { cancelOrderMutationKey, modifyOrderMutationKey } from './keys';
 
 export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderRequest) =>
   askBroker('fetchXtsModifyOrder', { reqPayload: modifiedOrder, broker });
@@ -9,10 +10,10 @@ export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderReq
 export const cancelOrder = (broker: BrokerAccount, orderId: OrderId) =>
   askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker });
 
-/** Changes an open order of the given account. The flag only tells the users of the hook apart. */
+/** Changes an open order of the given account. */
 export const useModifyOrder = (flag: boolean) =>
   useMutation({
-    mutationKey: ['xts', 'interactive', 'modifyLimitOrder', flag],
+    mutationKey: modifyOrderMutationKey(flag),
     mutationFn: ({ modifiedOrder, broker }: { modifiedOrder: ModifyOrderRequest; broker: BrokerAccount }) =>
       modifyOrder(broker, modifiedOrder),
     retry: false,
@@ -22,7 +23,7 @@ export const useModifyOrder = (flag: boolean) =>
 export const useCancelOrder = (flag: boolean) => {
   const { positionBroker } = useInstrumentStoreContext();
   return useMutation({
-    mutationKey: ['xts', 'interactive', 'cancelLimitOrder', flag],
+    mutationKey: cancelOrderMutationKey(flag),
     mutationFn: ({ appOrderID }: { appOrderID: OrderId }) => cancelOrder(positionBroker, appOrderID),
     retry: false,
   });

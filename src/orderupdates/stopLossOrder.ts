@@ -1,9 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { createOrderPromises, runExecutors, useOrderLatency } from '../execution/page';
+import { createOrderPromises, runExecutors } from '../execution/page';
 import type { BrokerAccount, LogContext } from '../gateway';
 import { type BrokersAlias, withStopLossTag } from '../model';
-import { getExchangeId, useInstrumentStoreContext } from '../model/page';
+import { getExchangeId } from '../model/page';
 
 /** A stop-loss order that is to stand at the primary account's broker. */
 export interface StopLossOrder {
@@ -34,7 +33,7 @@ export const placeStopLossOrder = async (
   const { tradingSymbol, qty, stopPrice, orderSide, logContext } = order;
   const [instrumentName = '', , type, strike] = tradingSymbol.split(' ');
   try {
-    const buysAndSells = createOrderPromises({
+    const orders = createOrderPromises({
       queryClient: cache,
       positionBroker,
       instrumentID: (await getExchangeId(tradingSymbol, thirdPartyBroker)) ?? 0,
@@ -51,20 +50,9 @@ export const placeStopLossOrder = async (
       returnExecutors: true,
       orderUniqueIdentifier: order.OrderUniqueIdentifier || withStopLossTag(undefined),
     });
-    await runExecutors({ sells: buysAndSells, cache, setTimestamp });
+    await runExecutors({ sells: orders, cache, setTimestamp });
   } catch (failure) {
     console.error('Error placing a stop-loss order:', failure);
   }
   return 'successful';
-};
-
-export const useSLOrder = () => {
-  const cache = useQueryClient();
-  const { setTimestamp } = useOrderLatency();
-  const { positionBroker, thirdPartyBroker } = useInstrumentStoreContext();
-  return useMutation({
-    mutationKey: ['xts', 'interactive', 'sl'],
-    mutationFn: (order: StopLossOrder) =>
-      placeStopLossOrder(order, { cache, positionBroker, thirdPartyBroker, setTimestamp }),
-  });
 };

@@ -28,7 +28,9 @@ export {
   timeBasedEntryRulesKey,
   unrealizedMtmKey,
 } from './keys';
+export { isLeaving, noteExit } from './leavingPositions';
 export { isWithinBlockedTime } from './marketWindow';
+export { readQtyCode } from './quantityCode';
 export type {
   AtmEntryRule,
   AtmQtyCode,

@@ -1,8 +1,9 @@
 export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';
 export { NetPremiumLabel } from './display/NetPremiumLabel';
+export { unrealizedMtm } from './mtm/computeBrokerMtm';
 export { useMtm, useMtmData } from './mtm/mtmHooks';
-export { changeMtmRecord } from './mtm/mtmRecords';
+export { changeMtmRecord, storedMtmRecord } from './mtm/mtmRecords';
 export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
 export { RulesRunner } from './RulesRunner';
 export {
@@ -29,4 +30,5 @@ export {
 } from './ruleEntries';
 export { writeSlTarget } from './slTargetRecords';
 export { useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
+export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';

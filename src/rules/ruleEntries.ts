@@ -116,15 +116,13 @@ const storedListOr = <Rule, Missing>(entry: StoredKey<Rule[]>, missing: Missing)
   return Array.isArray(stored) && stored.length > 0 ? stored : missing;
 };
 
-const allIndexIds = Object.values(InstrumentIDs);
-
-export const useAllStraddleRules = (indexIds: readonly InstrumentId[] = allIndexIds) =>
+export const useAllStraddleRules = (indexIds: readonly InstrumentId[] = Object.values(InstrumentIDs)) =>
   useRulesOfIndices(indexIds, straddleRulesKey, storedStraddleRules, []);
 
-export const useAllStrangleRules = (indexIds: readonly InstrumentId[] = allIndexIds) =>
+export const useAllStrangleRules = (indexIds: readonly InstrumentId[] = Object.values(InstrumentIDs)) =>
   useRulesOfIndices(indexIds, strangleRulesKey, storedStrangleRules, []);
 
-export const useAllRollingRules = (indexIds: readonly InstrumentId[] = allIndexIds) =>
+export const useAllRollingRules = (indexIds: readonly InstrumentId[] = Object.values(InstrumentIDs)) =>
   useRulesOfIndices(indexIds, rollingRulesKey, storedRollingRules, null);
 
 export const useRollingRule = (indexId: InstrumentId) =>

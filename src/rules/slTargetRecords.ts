@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { InstrumentId } from '../model';
-import { getStoredValue, removeLocalStorageData, setLocalStorageData } from '../model/page';
-import { logError } from '../shell/logging/page';
+import { getStoredValue, removeLocalStorageData } from '../model/page';
+import { keepStored } from './keepStored';
 import { slTargetKey } from './keys';
 import type { SlTargetRecord } from './records';
 import { storedSlTarget } from './storedKeys';
@@ -25,7 +25,6 @@ export const readSlTarget = (
   return stored?.data;
 };
 
-/** It holds from now on, also where storage is full. */
 export const writeSlTarget = (
   cache: QueryClient,
   kind: SlTargetKind,
@@ -34,11 +33,42 @@ export const writeSlTarget = (
 ): void => {
   const value = { data: record };
   cache.setQueryData(slTargetKey(kind, instrumentId), value);
-  try {
-    setLocalStorageData(storedSlTarget(kind, instrumentId), value);
-  } catch (failure) {
-    logError('A stop loss or target could not be stored', { kind, instrumentId, failure: String(failure) });
+  keepStored(storedSlTarget(kind, instrumentId), value);
+};
+
+const STORING_PAUSE = 5000;
+
+/** Trailing stop losses that storage has not got yet, by page. */
+const unstored = new WeakMap<QueryClient, Set<InstrumentId>>();
+
+/**
+ * Moves a trailing stop loss. That may happen with every price of every position, and storage is slow: it gets the
+ * records every few seconds, and when the page goes.
+ */
+export const moveStopLoss = (
+  cache: QueryClient,
+  instrumentId: InstrumentId,
+  record: SlTargetRecord,
+): void => {
+  cache.setQueryData(slTargetKey('sl', instrumentId), { data: record });
+  const waiting = unstored.get(cache);
+  if (waiting) {
+    waiting.add(instrumentId);
+    return;
   }
+  const moved = new Set([instrumentId]);
+  unstored.set(cache, moved);
+  const storeAll = () => {
+    clearTimeout(timer);
+    removeEventListener('pagehide', storeAll);
+    unstored.delete(cache);
+    for (const id of moved) {
+      const value = cache.getQueryData(slTargetKey('sl', id));
+      if (value) keepStored(storedSlTarget('sl', id), value);
+    }
+  };
+  const timer = setTimeout(storeAll, STORING_PAUSE);
+  addEventListener('pagehide', storeAll);
 };
 
 export const removeSlTargets = (cache: QueryClient, instrumentId: InstrumentId): void => {

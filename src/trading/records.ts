@@ -1,4 +1,5 @@
 import type { BrokersAlias } from '../model/records';
+import type { MoveToStrike } from '../orderupdates/records';
 
 /** A broker's own value, handed on unchanged: some send numbers as text. */
 export type BrokerValue = string | number;
@@ -14,6 +15,8 @@ export interface NormalizedOrder {
   OrderQuantity?: BrokerValue;
   /** Quantity still open. */
   LeavesQuantity?: BrokerValue;
+  /** Traded quantity; Greek and the paper account do not tell it. */
+  FilledQuantity?: BrokerValue;
   /** "BUY", "SELL" or the broker's own code. */
   OrderSide?: BrokerValue;
   OrderAverageTradedPrice?: BrokerValue;
@@ -75,8 +78,6 @@ export interface PositionGridRow {
   /** Signed: negative in the sold grid. */
   netQuantity: number;
   closedQty: number;
-  /** Filled in by the PnL cell. */
-  pnl: number;
   tradingSymbol: string;
   avgPrice: number;
   ltp: PositionLtpValue;
@@ -102,7 +103,7 @@ export interface PositionActions {
   moveAwayTradingSymbol?: string;
   closeAwayInstrumentId?: string | number;
   closeAwayTradingSymbol?: string;
-  moveToStrikes?: unknown;
+  moveToStrikes: MoveToStrike[];
   tableType: TableType;
 }
 

@@ -88,7 +88,13 @@ export const ProfileForm = ({ edits, setEdits }: ProfileFormProps) => {
       component="form"
       noValidate
       onSubmit={handleSubmit}
-      sx={{ display: 'grid', gap: 2, gridTemplateColumns: { sm: '1fr 1fr' }, alignItems: 'start' }}
+      sx={{
+        display: 'grid',
+        gap: 2,
+        gridTemplateColumns: { sm: '1fr 1fr' },
+        alignItems: 'start',
+        '& input:read-only': { color: 'text.secondary' },
+      }}
     >
       <InputComponent
         {...textField('first_name', 'First Name', 'Enter your first name')}

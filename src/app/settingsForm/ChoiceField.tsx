@@ -39,7 +39,7 @@ export const ChoiceField = ({ label, info, value, choices, onChange, none }: Cho
         endAdornment={
           canBeCleared &&
           value !== none && (
-            <InputAdornment position="end">
+            <InputAdornment position="end" sx={{ ml: -3, mr: -1 }}>
               <IconButton edge="end" aria-label={`Clear ${label}`} onClick={() => onChange(none)}>
                 <Close />
               </IconButton>

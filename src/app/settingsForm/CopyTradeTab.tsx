@@ -3,8 +3,8 @@ import Divider from '@mui/material/Divider';
 import { gridConfig, gridSelectConfig } from '../pieces/layout';
 import { useSettingStoreContext } from '../settingStore';
 import { setting } from '../userSettings';
+import { NumberSetting, SwitchSetting } from './fields';
 import { AlignedFields, SettingSection } from './SettingSection';
-import { NumberSetting, SwitchSetting } from './settingFields';
 
 export const CopyTradeTab = () => {
   const { formData } = useSettingStoreContext()!;

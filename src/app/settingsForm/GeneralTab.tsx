@@ -15,8 +15,8 @@ import {
   roundings,
   timesInForce,
 } from './choices';
+import { ChoiceSetting, NumberSetting, SwitchSetting } from './fields';
 import { AlignedFields, SettingSection } from './SettingSection';
-import { ChoiceSetting, NumberSetting, SwitchSetting } from './settingFields';
 
 const { XTS, GREEK, KAMBALA, MULTITRADE, Zerodha } = BrokersAlias;
 

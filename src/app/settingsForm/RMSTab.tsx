@@ -2,12 +2,15 @@ import Box from '@mui/material/Box';
 import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
 import { gridConfig } from '../pieces/layout';
-import { useSettingStoreContext } from '../settingStore';
-import { setting } from '../userSettings';
-import { ChoiceField } from './ChoiceField';
-import { limitUnits, stopLossModes, strikeLimits } from './choices';
+import { limitUnits, strikeLimits } from './choices';
+import {
+  ChoiceSetting,
+  NumberSetting,
+  QuantityCodeSetting,
+  StopLossModeSetting,
+  SwitchSetting,
+} from './fields';
 import { AlignedFields, SettingSection } from './SettingSection';
-import { ChoiceSetting, NumberSetting, QuantityCodeSetting, SwitchSetting } from './settingFields';
 
 export const RMSTab = () => (
   <Card>
@@ -104,7 +107,11 @@ const SlTargetSettings = () => (
           placeholder="Enter Predefined Stoploss"
           asTyped
         />
-        <StopLossMode />
+        <StopLossModeSetting
+          name="is_trailing"
+          label="Stoploss Mode"
+          info="Chooses whether the stoploss stays fixed or trails as profit improves."
+        />
         <ChoiceSetting
           name="sl_type"
           label="Type"
@@ -160,20 +167,6 @@ const SlTargetSettings = () => (
     </AlignedFields>
   </SettingSection>
 );
-
-const StopLossMode = () => {
-  const { formData, handleChange } = useSettingStoreContext()!;
-  const [fixed, trailing] = stopLossModes;
-  return (
-    <ChoiceField
-      label="Stoploss Mode"
-      info="Chooses whether the stoploss stays fixed or trails as profit improves."
-      value={(setting(formData, 'is_trailing') ? trailing : fixed)!.value}
-      choices={stopLossModes}
-      onChange={(mode) => handleChange('is_trailing', mode === trailing!.value)}
-    />
-  );
-};
 
 const MtmSettings = () => (
   <SettingSection title="MTM Settings">

@@ -1,5 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { primaryBrokerKey } from '../../model';
 import { mtmKey } from '../../rules';
 import type { UserSettings } from '../records';
@@ -12,20 +12,23 @@ const currentMtm = (cache: QueryClient): number => {
   return Number(primary && cache.getQueryData(mtmKey(primary.id))?.data) || 0;
 };
 
+const checked = (cache: QueryClient, formData: UserSettings) => ({
+  formData,
+  errors: validateSettingsForm(formData, currentMtm(cache)),
+});
+
 /** Holds the settings that are being edited. Every change of them is checked at once. */
 export const SettingStoreProvider = ({ children }: { children: ReactNode }) => {
   const cache = useQueryClient();
-  const check = (formData: UserSettings) => ({
-    formData,
-    errors: validateSettingsForm(formData, currentMtm(cache)),
-  });
-  const [edited, setEdited] = useState(() => check({}));
-
-  const store: SettingStore = {
-    ...edited,
-    setFormData: (formData) => setEdited(check(formData)),
-    setErrors: (errors) => setEdited(({ formData }) => ({ formData, errors })),
-    handleChange: (key, value) => setEdited(({ formData }) => check({ ...formData, [key]: value })),
-  };
-  return <SettingStoreContext value={store}>{children}</SettingStoreContext>;
+  const [edited, setEdited] = useState(() => checked(cache, {}));
+  const setters = useMemo(
+    (): Omit<SettingStore, 'formData' | 'errors'> => ({
+      setFormData: (formData) => setEdited(checked(cache, formData)),
+      setErrors: (errors) => setEdited(({ formData }) => ({ formData, errors })),
+      handleChange: (key, value) =>
+        setEdited(({ formData }) => checked(cache, { ...formData, [key]: value })),
+    }),
+    [cache],
+  );
+  return <SettingStoreContext value={{ ...edited, ...setters }}>{children}</SettingStoreContext>;
 };

@@ -7,6 +7,7 @@ import Tabs from '@mui/material/Tabs';
 import { type ReactNode, type SubmitEvent, useState } from 'react';
 import { MaterialUISwitch } from '../pieces/MaterialUISwitch';
 import { type SettingsFormErrors, useSettingStoreContext } from '../settingStore';
+import { readable } from '../theme/colours';
 import { useThemeContext } from '../theme/ThemeProviderWithContext';
 import { CopyTradeTab } from './CopyTradeTab';
 import { GeneralTab } from './GeneralTab';
@@ -24,8 +25,8 @@ const PANEL_ID = 'settings-form-panel';
 const tabId = (index: number) => `settings-form-tab-${index}`;
 
 export const SettingsForm = () => {
-  const { errors } = useSettingStoreContext()!;
-  const { isMissing, isLoading, reload, isSaving, save, isResetting, reset } = useSettingsRecord();
+  const { themeMode } = useThemeContext();
+  const { isError, isFetching, refetch, isSaving, save, isResetting, reset } = useSettingsRecord();
   const [openTab, setOpenTab] = useState(0);
 
   const handleSubmit = (event: SubmitEvent) => {
@@ -51,20 +52,7 @@ export const SettingsForm = () => {
           backgroundColor: 'background.default',
         }}
       >
-        <Tabs value={openTab} onChange={(_, tab) => setOpenTab(tab)} aria-label="Kinds of settings">
-          {tabs.map(({ label, fields }, index) => (
-            <Tab
-              key={label}
-              id={tabId(index)}
-              aria-controls={PANEL_ID}
-              label={
-                <Badge variant="dot" color="error" invisible={!fields.some((field) => errors[field])}>
-                  {label}
-                </Badge>
-              }
-            />
-          ))}
-        </Tabs>
+        <TabRow openTab={openTab} onOpen={setOpenTab} />
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, ml: 'auto' }}>
           <ThemeSwitch />
           <Button variant="outlined" color="error" loading={isResetting} onClick={reset}>
@@ -75,11 +63,11 @@ export const SettingsForm = () => {
           </Button>
         </Box>
       </Box>
-      {isMissing && (
+      {isError && (
         <Alert
           severity="warning"
           action={
-            <Button size="small" loading={isLoading} onClick={() => void reload()}>
+            <Button size="small" loading={isFetching} onClick={() => void refetch()}>
               Retry
             </Button>
           }
@@ -92,11 +80,49 @@ export const SettingsForm = () => {
         role="tabpanel"
         id={PANEL_ID}
         aria-labelledby={tabId(openTab)}
-        sx={{ p: 2, '& .MuiInputBase-root': { fontSize: 'body2.fontSize' } }}
+        sx={{
+          p: 2,
+          colorScheme: themeMode,
+          '& .MuiInputBase-root': { fontSize: 'body2.fontSize' },
+          // A field that the keyboard reaches comes out from under the bar.
+          '& input, & [role=combobox]': { scrollMarginTop: 88 },
+        }}
       >
         {tabs[openTab]?.content}
       </Box>
     </form>
+  );
+};
+
+interface TabRowProps {
+  openTab: number;
+  onOpen: (tab: number) => void;
+}
+
+/** A dot marks the tabs on which something is wrong. */
+const TabRow = ({ openTab, onOpen }: TabRowProps) => {
+  const { errors } = useSettingStoreContext()!;
+  return (
+    <Tabs value={openTab} onChange={(_, tab) => onOpen(tab)} aria-label="Kinds of settings">
+      {tabs.map(({ label, fields }, index) => (
+        <Tab
+          key={label}
+          id={tabId(index)}
+          aria-controls={PANEL_ID}
+          label={
+            <Badge
+              variant="dot"
+              invisible={!fields.some((field) => errors[field])}
+              sx={({ palette }) => ({
+                '& .MuiBadge-badge': { right: -4, backgroundColor: readable.error(palette.mode) },
+              })}
+            >
+              {label}
+            </Badge>
+          }
+        />
+      ))}
+    </Tabs>
   );
 };
 

@@ -42,7 +42,10 @@ export const strikeLimits: Choice[] = steps(-20, 20).map((value) => ({
 }));
 
 export const limitUnits = texts('Points', 'Percentage');
-export const stopLossModes = texts('Static Stoploss', 'Trailing Stoploss');
+export const stopLossModes = [
+  { value: 'Static Stoploss', text: 'Static Stoploss' },
+  { value: 'Trailing Stoploss', text: 'Trailing Stoploss' },
+] as const;
 
 export const fractions: Choice[] = [
   { value: '1', text: '1', heading: 'Fraction' },

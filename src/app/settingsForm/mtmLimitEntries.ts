@@ -42,8 +42,8 @@ export const clearMtmLimit = (cache: QueryClient, kind: LimitKind): void =>
   });
 
 /**
- * Puts the MTM limits into force that the user has changed. A limit that he has left alone may have been trailed
- * since the settings were loaded, and keeps its level.
+ * Puts the edited MTM limits into force. One that stands as it was loaded is left alone: it may have been trailed
+ * since then.
  */
 export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited: UserSettings): void => {
   for (const kind of ['SL', 'Target'] as const) {

@@ -72,9 +72,9 @@ export const useSettingsRecord = () => {
   };
 
   return {
-    isMissing: isError,
-    isLoading: isFetching,
-    reload: refetch,
+    isError,
+    isFetching,
+    refetch,
     isSaving,
     save: () => runSave(handleSaveSettings),
     isResetting,

@@ -42,7 +42,7 @@ export const LoginEmailField = ({
     onChoose(login);
   };
   const toggle = () => {
-    if (isOpen) return close();
+    if (isListShown) return close();
     if (matches.length === 0) onChange('');
     // Opens the list, and lets the arrow keys reach it.
     anchor?.querySelector('input')?.focus();
@@ -95,8 +95,14 @@ export const LoginEmailField = ({
         InputProps={{
           ref: setAnchor,
           endAdornment: hasLogins && (
-            <Tooltip title={isOpen ? 'Close saved logins' : 'Saved logins autofill'}>
-              <IconButton edge="end" onMouseDown={(event) => event.preventDefault()} onClick={toggle}>
+            <Tooltip title={isListShown ? 'Close saved logins' : 'Saved logins autofill'}>
+              <IconButton
+                edge="end"
+                // The arrow keys open the list as well, and Tab leads on to the password.
+                tabIndex={-1}
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={toggle}
+              >
                 <VpnKey />
               </IconButton>
             </Tooltip>

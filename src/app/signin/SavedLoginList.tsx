@@ -3,11 +3,12 @@ import VpnKey from '@mui/icons-material/VpnKey';
 import Avatar from '@mui/material/Avatar';
 import Box from '@mui/material/Box';
 import IconButton from '@mui/material/IconButton';
-import MenuItem from '@mui/material/MenuItem';
+import ListItemButton from '@mui/material/ListItemButton';
 import Paper from '@mui/material/Paper';
 import Popper from '@mui/material/Popper';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
+import { brand } from '../theme/colours';
 import { isSameEmail, type SavedLogin } from './savedLogins';
 
 interface SavedLoginListProps {
@@ -46,11 +47,13 @@ export const SavedLoginList = ({
         width: anchor?.offsetWidth,
         maxHeight: 260,
         boxShadow: 1,
+        backgroundColor: 'background.default',
       }}
     >
       <Box id={id} role="listbox" aria-label="Saved logins" sx={{ overflowY: 'auto' }}>
         {logins.map((login, row) => (
-          <MenuItem
+          <ListItemButton
+            component="div"
             key={login.email}
             id={rowId(id, row)}
             role="option"
@@ -63,7 +66,10 @@ export const SavedLoginList = ({
             onClick={() => onChoose(login)}
             sx={{ gap: 1, ...(row === activeRow && { backgroundColor: 'action.hover' }) }}
           >
-            <Avatar aria-hidden sx={{ width: 28, height: 28, fontSize: 13 }}>
+            <Avatar
+              aria-hidden
+              sx={{ width: 28, height: 28, fontSize: 13, color: '#fff', bgcolor: brand[500] }}
+            >
               {login.email[0]?.toUpperCase()}
             </Avatar>
             <Box sx={{ flex: 1, minWidth: 0 }}>
@@ -76,6 +82,7 @@ export const SavedLoginList = ({
               <IconButton
                 edge="end"
                 tabIndex={-1}
+                sx={{ mr: 0 }}
                 onClick={(event) => {
                   event.stopPropagation();
                   onRemove(login);
@@ -84,7 +91,7 @@ export const SavedLoginList = ({
                 <Close />
               </IconButton>
             </Tooltip>
-          </MenuItem>
+          </ListItemButton>
         ))}
       </Box>
       <Box

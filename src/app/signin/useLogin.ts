@@ -62,14 +62,7 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
     await startSession(account, email);
   };
 
-  const logIn = (credentials: Credentials) =>
-    run(async () => {
-      try {
-        await attempt(credentials);
-      } finally {
-        // The history on this computer may be another user's.
-        await deleteMtmDatabase();
-      }
-    });
+  // The history on this computer may be another user's.
+  const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
   return { logIn, isBusy, totpDialog };
 };

@@ -6,15 +6,22 @@ import { useRefreshPrimaryBroker } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
 import { catchErrors } from '../../model';
 import { getUserData, setLocalStorageData } from '../../model/page';
-import type { BrokerLoginRedirect } from '../../shell';
 import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 import { forgetMtmLimits } from './mtmLimits';
 import { notifyFailure } from './serviceAnswer';
 import { useWebLogins, type WebLogin } from './webLogins';
 
-const codeOf = (redirect: BrokerLoginRedirect, name: WebLogin['codeName']): string | null =>
-  redirect[name] || (URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(name) : null);
+/** Lets the user log in in a window of its own. Answers the code that the broker gives, if any. */
+const askForCode = async (
+  bridge: IpcBridge,
+  { address: url, userId, codeName }: WebLogin,
+  { password = '', totp_secret: otp = '' }: BrokerAccount,
+): Promise<string | null> => {
+  const redirect = await bridge.invoke('redirectToTsBrowser', { url, userId, password, otp });
+  if (redirect[codeName]) return redirect[codeName];
+  return URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(codeName) : null;
+};
 
 /** The words of a failed request to the main process, without the channel's own before them. */
 const withoutChannel = (text: string): string =>
@@ -67,13 +74,6 @@ export const useWebLogin = () => {
     location.reload();
   };
 
-  const logInBehind = async (bridge: IpcBridge, login: WebLogin, account: BrokerAccount) => {
-    const { password = '', totp_secret: otp = '' } = account;
-    const { address: url, userId, codeName, openSession } = login;
-    const code = codeOf(await bridge.invoke('redirectToTsBrowser', { url, userId, password, otp }), codeName);
-    return code ? openSession(code) : null;
-  };
-
   return async (account: BrokerAccount, accounts: BrokerAccount[]): Promise<void> => {
     const { brokerServer } = account;
     const login = webLogins[brokerServer]!(account);
@@ -88,8 +88,9 @@ export const useWebLogin = () => {
       return;
     }
     try {
-      const reply = await logInBehind(bridge, login, account);
-      if (!reply) return;
+      const code = await askForCode(bridge, login, account);
+      if (!code) return;
+      const reply = await login.openSession(code);
       if (reply.isError) return notifyRefusal(reply.message);
       logSubmit();
       const saved = 'data' in reply ? reply.data : undefined;

@@ -1,5 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
+import { deployment, shortenOrderTag } from '../../model';
 import { postLogin, type RefusedLogin } from '../loginCall';
 import type { BrokerAccount } from '../records';
 import { isSuccess, statusMessage } from '../requestCore';

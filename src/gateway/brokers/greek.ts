@@ -1,6 +1,4 @@
-import { BrokersAlias } from '../../model/records';
-import { isOn } from '../../model/settingValues';
-import { InstrumentLotSize } from '../../model/underlyings';
+import { BrokersAlias, InstrumentLotSize, isOn } from '../../model';
 import { fromBase64, toBase64 } from '../base64';
 import { checkGreekLoginError } from '../loginChecks';
 import type { BrokerAccount, GreekExtraData } from '../records';

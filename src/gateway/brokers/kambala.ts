@@ -1,5 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
+import { deployment, shortenOrderTag } from '../../model';
 import { postLogin } from '../loginCall';
 import { log } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';

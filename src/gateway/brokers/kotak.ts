@@ -1,5 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
+import { deployment, shortenOrderTag } from '../../model';
 import { postLogin } from '../loginCall';
 import { oneTimeCode } from '../oneTimeCode';
 import { log } from '../surroundings';
@@ -99,14 +98,15 @@ export const kotakLogin = async (account: AccountToLogIn): Promise<LoginReply> =
     } catch (failure) {
       return failedStep('Kotak Validation (MPIN) Failed: ', failure);
     }
-    if (reply.data) {
-      reply.token_Data = {
-        interactive_url: reply.data.baseUrl,
-        interactive_token: reply.data.token,
-        sid: reply.data.sid,
-        hsServerId: reply.data.hsServerId,
-      };
+    if (!reply.data) {
+      return failedStep('Kotak Validation (MPIN) Failed: ', { reply, message: 'No session received' });
     }
+    reply.token_Data = {
+      interactive_url: reply.data.baseUrl,
+      interactive_token: reply.data.token,
+      sid: reply.data.sid,
+      hsServerId: reply.data.hsServerId,
+    };
     return reply;
   } catch (failure) {
     log('error', 'Error validating Kotak OTP/MPIN:', { error: failure });

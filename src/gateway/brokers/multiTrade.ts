@@ -1,5 +1,4 @@
-import { shortenOrderTag } from '../../model/orderTag';
-import { BrokersAlias } from '../../model/records';
+import { BrokersAlias, shortenOrderTag } from '../../model';
 import { callAPI } from '../requestCore';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
 import { LOGIN_TIMEOUT, limitOrMarket, text, tradingAddress } from './fields';

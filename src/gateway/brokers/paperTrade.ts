@@ -1,6 +1,4 @@
-import { now } from '../../model/clock';
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
+import { deployment, now, shortenOrderTag } from '../../model';
 import type { BrokerAccount } from '../records';
 import type { BrokerAdapter } from './adapter';
 import { text } from './fields';

@@ -1,5 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
+import { deployment, shortenOrderTag } from '../../model';
 import type { BrokerAdapter } from './adapter';
 import { limitOrMarket } from './fields';
 

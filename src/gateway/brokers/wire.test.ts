@@ -3,7 +3,8 @@ import { catchErrors } from '../../model/brokerReplies';
 import { followClock } from '../../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../../model/deployment';
 import { brokerRequests } from '../brokerRequests';
-import type { HttpRequest } from '../records';
+import { HttpFailure } from '../httpFailure';
+import type { BrokerAccount, HttpRequest } from '../records';
 import { connectGateway } from '../surroundings';
 import { angelOne } from './testing/angelOne';
 import { greek } from './testing/greek';
@@ -12,7 +13,7 @@ import { kotak } from './testing/kotak';
 import { multiTrade } from './testing/multiTrade';
 import { paperTrade } from './testing/paperTrade';
 import { upstox } from './testing/upstox';
-import { defaultHeaders, type WireCase } from './testing/wire';
+import { defaultHeaders, limitOrder, type WireCase } from './testing/wire';
 import { xts } from './testing/xts';
 import { zerodha } from './testing/zerodha';
 
@@ -38,6 +39,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 afterEach(() => {
+  vi.useRealTimers();
   followClock();
   vi.restoreAllMocks();
 });
@@ -49,7 +51,11 @@ describe.each(
     const requests = answerWith(expected.sent);
     const broker = { ...account, ...own };
     const ask = brokerRequests[call] as (payload: unknown) => Promise<unknown>;
-    const answer = ask(call === 'fetchInteractiveLogin' ? broker : { reqPayload, order_ids, broker });
+    const payloads: Partial<Record<typeof call, unknown>> = {
+      fetchInteractiveLogin: broker,
+      authenticateInteractiveXts: reqPayload,
+    };
+    const answer = ask(payloads[call] ?? { reqPayload, order_ids, broker });
 
     if (expected.failure) expect(catchErrors(await answer.catch(String))).toMatchObject(expected.failure);
     else expect(await answer).toMatchObject(expected.answer ?? { data: {} });
@@ -60,6 +66,33 @@ describe.each(
         body: plain(body),
       })),
     );
+  });
+});
+
+test('a lookup without a unique key opens no session', async () => {
+  const requests = answerWith([{ to: '', reply: { result: { connectionString: 'https://xts.test' } } }]);
+  const call = { url: 'https://xts.test/hostlookup', appKey: 'key', secretKey: 'secret' };
+  await expect(brokerRequests.authenticateInteractiveXts(call)).rejects.toThrow(
+    'Invalid response from Host Lookup API.',
+  );
+  expect(requests).toHaveLength(1);
+});
+
+test('an order without an answer is given up, as one that the broker may have taken', async () => {
+  vi.useFakeTimers();
+  const send = ({ timeout }: HttpRequest) =>
+    new Promise<never>((_, reject) => {
+      if (timeout) setTimeout(() => reject(new HttpFailure('No answer')), timeout);
+    });
+  connectGateway({ http: { send }, log: () => {}, reportSubscriptionLimit: () => {} });
+  const broker = { ...upstox.account, brokerServer: 'Upstox' } as BrokerAccount;
+  const failure = brokerRequests.fetchXtsOrder({ reqPayload: limitOrder, broker }).catch(catchErrors);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(vi.getTimerCount()).toBe(0);
+  expect(await Promise.race([failure, 'still waiting'])).toEqual({
+    url: 'https://hft.upstox.test/v2/order/place',
+    message: 'No answer',
+    isError: true,
   });
 });
 

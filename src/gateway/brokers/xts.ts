@@ -1,6 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
-import { isOn } from '../../model/settingValues';
+import { deployment, isOn, shortenOrderTag } from '../../model';
 import type { GatewayRequests } from '../channels';
 import { maskSecrets } from '../maskSecrets';
 import type { BrokerAccount } from '../records';
@@ -30,7 +28,7 @@ export const xts: BrokerAdapter = {
   cancelOrder: (account, orderId) => ({
     method: 'delete',
     url: `${tradingAddress(account)}/orders?appOrderID=${orderId}${
-      mustNameClient(account) ? `&clientID=${account.client_code}` : ''
+      mustNameClient(account) ? `&clientID=${text(account.client_code)}` : ''
     }`,
     body: {},
   }),
@@ -116,7 +114,8 @@ export const xtsMarketLogin = async (account: AccountToLogIn): Promise<XtsReply 
   const data = { appKey: MarketApiKey, secretKey: MarketSecretKey, source: 'WebAPI' };
   try {
     const url = `${MarketUrl}/auth/login`;
-    const reply = await callAPI<XtsReply>({ url, data, proxyConfig, timeout: LOGIN_TIMEOUT });
+    const reply = await callAPI<XtsReply | string>({ url, data, proxyConfig, timeout: LOGIN_TIMEOUT });
+    if (typeof reply === 'string') throw new Error('A page answered in place of the price server.');
     if (reply.type === 'success') reply.token_Data = { market_token: reply.result?.token };
     return reply;
   } catch (failure) {

@@ -1,6 +1,4 @@
-import { deployment } from '../../model/deployment';
-import { shortenOrderTag } from '../../model/orderTag';
-import { BrokersAlias } from '../../model/records';
+import { BrokersAlias, deployment, shortenOrderTag } from '../../model';
 import { callAPI } from '../requestCore';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
 import { LOGIN_TIMEOUT, limitOrMarket, text } from './fields';

@@ -164,7 +164,13 @@ const failures: {
       }),
     notSent: false,
   },
-  { name: 'a late answer', url: () => serve(() => {}), timeout: 30, message: /within 30 ms/, notSent: false },
+  {
+    name: 'a late answer',
+    url: () => serve(() => {}),
+    timeout: 30,
+    message: /within 0.03 s/,
+    notSent: false,
+  },
 ];
 
 test.each(failures)('fails on $name', async ({ url, timeout, message = /./, notSent }) => {

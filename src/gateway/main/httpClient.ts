@@ -1,5 +1,6 @@
 import { type Dispatcher, EnvHttpProxyAgent, ProxyAgent } from 'undici';
-import { type HttpClient, HttpFailure, type HttpReply, type HttpRequest, type ProxyConfig } from '..';
+import { HttpFailure, noAnswerWithin } from '../httpFailure';
+import type { HttpClient, HttpReply, HttpRequest, ProxyConfig } from '../records';
 
 /**
  * Connections are kept for the next request, but for less time than the other side keeps them: an order must not
@@ -9,9 +10,9 @@ const connections = {
   keepAliveTimeout: 4_000,
   keepAliveTimeoutThreshold: 2_000,
   keepAliveMaxTimeout: 60_000,
-  // A slow broker is never cut off here; the caller sets the time that it wants to wait.
-  headersTimeout: 0,
-  bodyTimeout: 0,
+  // How long to wait is the caller's choice, but after a minute of silence the connection is dead.
+  headersTimeout: 60_000,
+  bodyTimeout: 60_000,
 };
 const single = { ...connections, pipelining: 0 };
 const tls = { rejectUnauthorized: true };
@@ -56,7 +57,7 @@ const exchange = (dispatcher: Dispatcher, request: HttpRequest): Promise<HttpRep
 
     const fail = (error: Error & { code?: string }) => {
       clearTimeout(timer);
-      const message = isLate ? `No answer within ${timeout} ms` : error.message || error.code || error.name;
+      const message = isLate ? noAnswerWithin(timeout) : error.message || error.code || error.name;
       reject(new HttpFailure(message, !sending));
     };
     const giveUp = () => {

@@ -1,19 +1,22 @@
+import { debounce } from '../../marketdata';
 import { useTimeStoreContext } from '../../model/page';
 
 const COOLDOWN_MS = 5000;
 
 type BusyFlag = { current: boolean };
 
-/** One timer per flag: the streams of all accounts raise the same flags. */
-const releases = new WeakMap<BusyFlag, ReturnType<typeof setTimeout>>();
+/** One release per flag: the streams of all accounts raise the same flags. */
+const releases = new WeakMap<BusyFlag, ReturnType<typeof debounce>>();
 
 const holdBusy = (flag: BusyFlag): void => {
-  clearTimeout(releases.get(flag));
+  const release =
+    releases.get(flag) ??
+    debounce(() => {
+      flag.current = false;
+    }, COOLDOWN_MS);
+  releases.set(flag, release);
   flag.current = true;
-  const release = () => {
-    flag.current = false;
-  };
-  releases.set(flag, setTimeout(release, COOLDOWN_MS));
+  release.ask();
 };
 
 /** Each keeps an engine from acting until five seconds after the last call: positions are still moving. */

@@ -45,6 +45,8 @@ export interface Fill {
 export interface StreamFormat {
   readOrder(row: BrokerRow): ReportedOrder;
   readFill(row: BrokerRow): Fill;
+  /** Of a trade event or a row of the trade book. */
+  fillId(row: BrokerRow): string;
   /** The row in the form in which `retrySocketOrder` places it, under that tag and for that quantity. */
   rowToPlace(order: ReportedOrder, tag: string, quantity: number): BrokerRow;
   /** A change of the order that changes nothing yet. */

@@ -1,4 +1,5 @@
 import type { OrderLatencyStore } from '../../execution/page';
+import { debounce } from '../../marketdata';
 import { type BrokersAlias, now } from '../../model';
 import { logInfo } from '../../shell/logging/page';
 import type { ReportedOrder } from './format';
@@ -8,7 +9,7 @@ const QUIET_MS = 10_000;
 /** Notes how long after its placement each order of the program reached each status, and logs it once all is quiet. */
 export class LatencyLog {
   #times = new Map<string, Record<string, number>>();
-  #flush: ReturnType<typeof setTimeout> | undefined;
+  readonly #flush = debounce(() => this.#write(), QUIET_MS);
 
   constructor(
     private readonly brokerName: BrokersAlias,
@@ -25,12 +26,12 @@ export class LatencyLog {
   }
 
   flushLater(): void {
-    clearTimeout(this.#flush);
-    this.#flush = setTimeout(() => this.#write(), QUIET_MS);
+    this.#flush.ask();
   }
 
   end(): void {
-    clearTimeout(this.#flush);
+    this.#flush.cancel();
+    this.#write();
   }
 
   #write(): void {

@@ -1,7 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { setting, userSettingsKey } from '../../app';
-import { brokerAccountsKey, reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
+import {
+  brokerAccountsKey,
+  orderBookKey,
+  reconcileIsResetKey,
+  reconcileIsResetNowKey,
+} from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
@@ -10,17 +15,16 @@ import {
   retrySocketOrder,
 } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
-import { debounce, quoteKey } from '../../marketdata';
+import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import { ORDER_TAG, primaryBrokerKey, readOrderTag, streamAccountLabel } from '../../model';
-import { setLocalStorageData } from '../../model/page';
-import { slTargetKey, storedSlTarget } from '../../rules';
+import { slTargetKey } from '../../rules';
+import { writeSlTarget } from '../../rules/page';
 import { tradeBookKey } from '../../trading/keys';
 import type { BrokerRow } from '../brokerRows';
 import { overwrite } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { positionsFormats } from '../positions/table';
-import type { StopLossOrder } from '../stopLossOrder';
-import type { OrderDesk } from './changes';
+import { type OrderDesk, readOrders } from './changes';
 import { isForFamily } from './copies';
 import { withFill, withTrade } from './fills';
 import { decideFollowUp } from './followUp';
@@ -28,7 +32,6 @@ import type { Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
 import { memoryOf, type StreamMemory } from './memory';
 import { decideRetry } from './retries';
-import { syncStopOrderQuantities } from './stopOrders';
 
 type Book = keyof StreamFormat['refetchDelays'];
 
@@ -40,9 +43,8 @@ export interface StreamPage {
   holdEngines(): void;
   sell(order: CustomSellInput): void;
   buy(order: CustomBuyInput): void;
-  placeStopLoss(order: StopLossOrder): void;
-  /** What the user trades by default. */
-  orderQuantity(): number;
+  /** Brings the stop-loss orders at the primary's broker in line with its positions. */
+  syncStopOrders(): void;
   refetch: Record<Book, () => unknown>;
 }
 
@@ -55,9 +57,8 @@ const STOP_ORDER_PAUSE_MS = 1000;
 export class OrderStream {
   readonly #memory: StreamMemory;
   readonly #latency: LatencyLog;
-  readonly #timers = new Set<ReturnType<typeof setTimeout>>();
   readonly #refetches: Record<Book, ReturnType<typeof debounce>>;
-  readonly #stopOrders = debounce(() => this.#syncStopOrders(), STOP_ORDER_PAUSE_MS);
+  readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
 
   constructor(
     private readonly mounted: BrokerAccount,
@@ -90,7 +91,7 @@ export class OrderStream {
 
     this.#forgetRefusedStopLoss(order);
     if (this.#isPrimary && isForFamily(order, this.desk.account)) {
-      this.#after(setting(this.page.cache.getQueryData(userSettingsKey), 'copyDelay'), () => {
+      after(setting(this.page.cache.getQueryData(userSettingsKey), 'copyDelay'), () => {
         this.#copyToFamily(order);
         this.#refetchLater('orderBook', 'balance');
       });
@@ -112,11 +113,29 @@ export class OrderStream {
     if (!fill?.id || !fill.isCarried || this.#memory.seenTrades.has(fill.id)) return;
     this.#memory.seenTrades.add(fill.id);
 
-    this.#stopOrders.ask();
+    if (this.#isPrimary) this.#stopOrders.ask();
     this.#placeFollowUp(fill);
-    this.#addToPositions(fill);
-    this.#addToTradeBook(fill);
+    if (!this.#isListed(fill)) {
+      this.#addToPositions(fill);
+      this.#addToTradeBook(fill);
+    }
     this.#refetchLater('tradeBook', 'positions');
+  }
+
+  /**
+   * Takes the day's orders and trades for dealt with, as the books have them when the page begins: a broker may tell
+   * of all of them once more.
+   */
+  rememberDay(): void {
+    const { cache } = this.page;
+    const { id } = this.mounted;
+    const { copiedOrders, handledOrders, seenTrades } = this.#memory;
+    for (const order of readOrders(this.format, cache.getQueryData(orderBookKey(id))?.data)) {
+      if (order.state === 'filled') copiedOrders.add(order.id);
+      if (order.state === 'rejected' || order.state === 'cancelled') handledOrders.add(order.id);
+    }
+    const trades = this.format.tradeBook.rowsOf(cache.getQueryData(tradeBookKey(id))?.data) ?? [];
+    for (const trade of trades) seenTrades.add(this.format.fillId(trade));
   }
 
   /** Reads all books again: what happened without a connection was never reported. */
@@ -124,9 +143,8 @@ export class OrderStream {
     for (const refetch of Object.values(this.page.refetch)) refetch();
   }
 
-  /** Drops what was still to come, the orders included: the account no longer takes part. */
+  /** Orders that are due in a moment still go out. */
   end(): void {
-    for (const timer of this.#timers) clearTimeout(timer);
     for (const refetch of Object.values(this.#refetches)) refetch.cancel();
     this.#stopOrders.cancel();
     this.#latency.end();
@@ -151,16 +169,6 @@ export class OrderStream {
     }
   }
 
-  #after(milliseconds: number, run: () => void): void {
-    if (milliseconds > 0) {
-      const timer = setTimeout(() => {
-        this.#timers.delete(timer);
-        run();
-      }, milliseconds);
-      this.#timers.add(timer);
-    } else run();
-  }
-
   #refetchLater(...books: Book[]): void {
     for (const book of books) this.#refetches[book].ask();
   }
@@ -175,20 +183,17 @@ export class OrderStream {
     const isRefused = order.stopPrice > 0 && order.reason.includes('price is out of the');
     if (!readOrderTag(order.tag).isStopLoss || !isRefused || handledOrders.has(order.id)) return;
     handledOrders.add(order.id);
-    const key = slTargetKey('sl', order.instrumentId);
-    if (this.page.cache.getQueryData(key)?.data.value)
-      enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
-    const blank = { data: { value: null, trailing: false, isManual: true, qty: null } };
-    this.page.cache.setQueryData(key, blank);
-    setLocalStorageData(storedSlTarget('sl', order.instrumentId), blank);
+    const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));
+    if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
+    const blank = { value: null, trailing: false, isManual: true, qty: null };
+    writeSlTarget(this.page.cache, 'sl', order.instrumentId, blank);
   }
 
   #copyToFamily(order: ReportedOrder): void {
     const { cache } = this.page;
-    const price = order.limitPrice || order.averagePrice;
     // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
-    if (price && !cache.getQueryData(quoteKey(order.instrumentId))) {
-      cache.setQueryData(quoteKey(order.instrumentId), price);
+    if (!cache.getQueryData(quoteKey(order.instrumentId))) {
+      writeQuote(cache, order.instrumentId, order.limitPrice || order.averagePrice);
     }
     if (order.state !== 'filled' || this.#memory.copiedOrders.has(order.id)) return;
     this.#memory.copiedOrders.add(order.id);
@@ -199,11 +204,13 @@ export class OrderStream {
     const retry = decideRetry(order, this.page.cache.getQueryData(userSettingsKey));
     if (!retry) return;
     if ('notice' in retry) notifyThrottled(retry.notice, `stream ${this.mounted.id}`, this.#errorNotice);
-    else this.#after(retry.afterMs, () => this.#place(order, retry.tag, order.unfilled, false));
+    else after(retry.afterMs, () => this.#place(order, retry.tag, order.unfilled, false));
   }
 
   /** On the family accounts, or on this account alone. */
   #place(order: ReportedOrder, tag: string, quantity: number, onFamily: boolean): void {
+    // Trading on paper may have begun meanwhile, and this order is a real one.
+    if (setting(this.page.cache.getQueryData(userSettingsKey), 'isPaperMode')) return;
     const row = this.format.rowToPlace(order, tag, quantity);
     retrySocketOrder(this.page.cache, row, this.desk.account, onFamily).catch((failure: Error) => {
       console.error('retrySocketOrder error', failure);
@@ -219,32 +226,31 @@ export class OrderStream {
     else this.page.buy(order.buy);
   }
 
+  /** The event has come late: positions and trades are read together, and hold it already. */
+  #isListed(fill: Fill): boolean {
+    const trades = this.page.cache.getQueryData(tradeBookKey(this.mounted.id));
+    const rows = this.format.tradeBook.rowsOf(trades?.data) ?? [];
+    return rows.some((row) => this.format.fillId(row) === fill.id);
+  }
+
   #addToPositions(fill: Fill): void {
     const { cache } = this.page;
     const key = positionsKey(this.mounted.id);
     const positions = cache.getQueryData(key);
     const format = positionsFormats[this.mounted.brokerName];
-    if (!format.rowsOf(positions?.data) || this.#isListed(fill)) return;
+    if (!format.rowsOf(positions?.data)) return;
     overwrite(cache, key, { ...positions, data: withFill(positions?.data, fill, format, this.format) });
   }
 
-  /** A late event: the books are read together, so the positions hold a trade that the trade book lists. */
-  #isListed(fill: Fill): boolean {
-    const trades = this.page.cache.getQueryData(tradeBookKey(this.mounted.id));
-    const rows = this.format.tradeBook.rowsOf(trades?.data) ?? [];
-    return rows.some((row) => this.format.readFill(row).id === fill.id);
-  }
-
   #addToTradeBook(fill: Fill): void {
-    this.page.cache.setQueryData(tradeBookKey(this.mounted.id), (trades) => ({
-      ...trades,
-      data: withTrade(trades?.data, fill, this.format),
-    }));
-  }
-
-  #syncStopOrders(): void {
-    if (this.#isPrimary) {
-      syncStopOrderQuantities(this.desk, this.page.orderQuantity(), this.page.placeStopLoss);
-    }
+    const { cache } = this.page;
+    const key = tradeBookKey(this.mounted.id);
+    const trades = cache.getQueryData(key);
+    overwrite(cache, key, { ...trades, data: withTrade(trades?.data, fill, this.format) });
   }
 }
+
+const after = (milliseconds: number, run: () => void): void => {
+  if (milliseconds > 0) setTimeout(run, milliseconds);
+  else run();
+};

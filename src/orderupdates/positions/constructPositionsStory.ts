@@ -2,7 +2,14 @@ import type { QueryClient } from '@tanstack/react-query';
 import { setting, userSettingsKey } from '../../app';
 import { orderBookKey } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
-import { BrokersAlias, type InstrumentId, streamAccountLabel, type TradingSymbol } from '../../model';
+import {
+  BrokersAlias,
+  type InstrumentData,
+  type InstrumentId,
+  InstrumentIntervals,
+  streamAccountLabel,
+  type TradingSymbol,
+} from '../../model';
 import {
   changeListEntry,
   getInstrumentData,
@@ -53,19 +60,38 @@ export const buildStory = (
   market: StoryMarket,
 ): { rows: PositionsStoryRow[]; unreadable: string[] } => {
   const { rowsOf, isTraded, merge, read } = positionsFormats[brokerName];
+  const finished = finishedRows(brokerName, market);
   const unreadable: string[] = [];
-  const toStoryRow = (row: BrokerRow): PositionsStoryRow | [] => {
+  const toStory = (row: BrokerRow): PositionsStoryRow[] => {
+    if (isTraded && !isTraded(row)) return [];
+    const held = read(row, market.instruments);
+    return held ? [storyRow(held, market)] : [];
+  };
+  const all = rowsOf(body) ?? [];
+  const rows = (merge ? merge(all) : all).flatMap((row) => {
     try {
-      const held = read(row, market.instruments);
-      return held ? storyRow(held, market) : [];
+      const story = finished.get(row) ?? toStory(row);
+      finished.set(row, story);
+      return story;
     } catch (failure) {
       unreadable.push(String(failure));
       return [];
     }
-  };
-  const all = rowsOf(body) ?? [];
-  const traded = isTraded ? all.filter(isTraded) : all;
-  return { rows: (merge ? merge(traded) : traded).flatMap(toStoryRow), unreadable };
+  });
+  return { rows, unreadable };
+};
+
+type FinishedRows = WeakMap<BrokerRow, PositionsStoryRow[]>;
+
+const finishedByMarket = new WeakMap<InstrumentData, Map<string, FinishedRows>>();
+
+/** A fill changes one row of hundreds. What the others came to under the same terms is not worked out again. */
+const finishedRows = (brokerName: BrokersAlias, { instruments, ...terms }: StoryMarket): FinishedRows => {
+  const byTerms = finishedByMarket.get(instruments) ?? new Map<string, FinishedRows>();
+  const key = JSON.stringify([brokerName, terms, InstrumentIntervals]);
+  const rows = byTerms.get(key) ?? new WeakMap();
+  finishedByMarket.set(instruments, byTerms.set(key, rows));
+  return rows;
 };
 
 /** Stories are built with every fill; the log hears of a row once. */

@@ -1,8 +1,16 @@
-import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query';
+import {
+  type DataTag,
+  hashKey,
+  QueryObserver,
+  useQueries,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { setting, userSettingsKey } from '../../app';
 import { brokerAccountsKey } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
+import { debounce } from '../../marketdata';
 import { BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { logError } from '../../shell/logging/page';
@@ -51,10 +59,13 @@ export const useCopyTradingPositions = () => {
 const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
 
 /**
- * Keeps an account's story in step with what it is built from: the answer that holds its positions or, on paper,
- * its orders. An account without an answer has no story: it may hold anything.
+ * Keeps an account's story in step with the entry that it is built from: the positions or, on paper, the orders. An
+ * account without that entry has no story, for it may hold anything. The mounting component is not drawn again.
  */
-export const usePositionsStory = (account: BrokerAccount, answer: unknown): void => {
+export const usePositionsStory = (
+  account: BrokerAccount,
+  source: DataTag<readonly unknown[], unknown>,
+): void => {
   const cache = useQueryClient();
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const build = useEffectEvent(() => {
@@ -64,14 +75,23 @@ export const usePositionsStory = (account: BrokerAccount, answer: unknown): void
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another primary account has other instrument ids
   useEffect(() => {
-    if (!answer) return;
-    let isLatest = true;
-    build().then(
-      (story) => isLatest && overwrite(cache, positionsStoryKey(account.id), story),
-      (failure) => logError('A positions story cannot be built', { failure: String(failure) }),
-    );
+    let isMounted = true;
+    const rebuild = debounce(async () => {
+      if (cache.getQueryData(source) === undefined) return;
+      try {
+        const story = await build();
+        if (isMounted) overwrite(cache, positionsStoryKey(account.id), story);
+      } catch (failure) {
+        logError('A positions story cannot be built', { failure: String(failure) });
+      }
+    }, 0);
+    const observer = new QueryObserver(cache, { queryKey: source, enabled: false });
+    const stopWatching = observer.subscribe(() => rebuild.ask());
+    rebuild.ask();
     return () => {
-      isLatest = false;
+      isMounted = false;
+      stopWatching();
+      rebuild.cancel();
     };
-  }, [cache, account.id, answer, primaryBroker]);
+  }, [cache, account.id, hashKey(source), primaryBroker]);
 };

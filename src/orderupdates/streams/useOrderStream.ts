@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import {
   useBrokerSLTarget,
   useCustomBuy,
@@ -8,31 +8,32 @@ import {
   useXtsOrderBook,
 } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
-import { useOrderStoreContext } from '../../model/page';
+import { useSyncBrokerSlOrders } from '../../rules/page';
 import { useXtsBalance, useXtsTradeBook } from '../accountBooks';
 import { chaseMarketLimitOrders } from '../duties/chase';
 import { useExecutionCooldowns } from '../duties/cooldowns';
 import type { StreamFormat } from '../duties/format';
 import { OrderStream } from '../duties/orderStream';
+import { positionsKey } from '../keys';
 import { usePositionsStory, useXtsPositions } from '../positions/hooks';
-import { useSLOrder } from '../stopLossOrder';
 
-/** Keeps the books of one account in the cache and gives what answers its events. */
-export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream => {
+/**
+ * Keeps the books of one account in the cache and gives what answers its events, once it is known what has happened
+ * earlier in the day.
+ */
+export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream | undefined => {
   const cache = useQueryClient();
   const latency = useOrderLatency();
   const { triggerExecutionCooldown, triggerSLExecutionCooldown } = useExecutionCooldowns();
-  const { orderQuantity } = useOrderStoreContext();
-  const chosenQuantity = useRef(orderQuantity);
+  const syncStopOrders = useEffectEvent(useSyncBrokerSlOrders());
   const { mutate: sell } = useCustomSell(true);
   const { mutate: buy } = useCustomBuy(true);
-  const { mutate: placeStopLoss } = useSLOrder();
   const orderBook = useXtsOrderBook(account);
   const tradeBook = useXtsTradeBook(account);
   const positions = useXtsPositions(account);
   const balance = useXtsBalance(account);
   useBrokerSLTarget(account.id);
-  usePositionsStory(account, positions.data);
+  usePositionsStory(account, positionsKey(account.id));
 
   // All that it is given stays the same for as long as the account is mounted.
   const [stream] = useState(
@@ -46,8 +47,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
         sell,
         buy,
-        placeStopLoss,
-        orderQuantity: () => chosenQuantity.current,
+        syncStopOrders: () => void syncStopOrders(),
         refetch: {
           orderBook: orderBook.refetch,
           tradeBook: tradeBook.refetch,
@@ -56,10 +56,12 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
       }),
   );
-  useEffect(() => {
-    chosenQuantity.current = orderQuantity;
-  }, [orderQuantity]);
   useEffect(() => chaseMarketLimitOrders(orderBook.data?.data, stream.desk), [stream, orderBook.data]);
   useEffect(() => () => stream.end(), [stream]);
-  return stream;
+
+  const isDayKnown = !orderBook.isLoading && !tradeBook.isLoading;
+  useEffect(() => {
+    if (isDayKnown) stream.rememberDay();
+  }, [stream, isDayKnown]);
+  return isDayKnown ? stream : undefined;
 };

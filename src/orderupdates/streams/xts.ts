@@ -6,7 +6,8 @@ import type { BrokerAccount } from '../../gateway';
 import { streamAccountLabel } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
-import { handleMessagesOf, openInteractivePipe } from './interactivePipe';
+import { openInteractivePipe } from './interactivePipe';
+import { handleMessagesOf } from './messages';
 import { useOrderStream } from './useOrderStream';
 import { connectByMainProcess, connectByPage, socketRequest, type XtsOrderListener } from './xtsConnections';
 import { xtsFormat } from './xtsFormat';
@@ -38,14 +39,10 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const session = account.token?.interactive_token;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session needs another connection
   useEffect(() => {
+    if (!stream) return;
     openInteractivePipe();
-    const handlers = {
-      updatedOrder: (message: unknown) => stream.updatedOrder(message),
-      updatedTrade: (message: unknown) => stream.updatedTrade(message),
-    };
-    const stopHandling = handleMessagesOf(account.id, handlers);
+    const stopHandling = handleMessagesOf(account.id, stream);
     const disconnect = connect({
-      ...handlers,
       onJoined: () => stream.refresh(),
       onLogout: () => notify(LOST),
       onDisconnect: (event) => reportDisconnect(event),

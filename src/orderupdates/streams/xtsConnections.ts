@@ -3,10 +3,10 @@ import { openEventSocket, type PushChannels } from '../../shell';
 import type { IpcBridge, PushListener } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
 import type { XtsInteractiveSocketRequest } from '../records';
-import type { MessageHandlers } from './interactivePipe';
+import { takeMessage } from './messages';
 
 /** What the connection to an XTS order server tells its account's stream. */
-export interface XtsOrderListener extends MessageHandlers {
+export interface XtsOrderListener {
   /** The session has begun, or begun again. */
   onJoined: () => void;
   onLogout: () => void;
@@ -60,8 +60,8 @@ export const connectByMainProcess = (
     reconnect();
   });
   // Orders and trades come this way only until the page has its port.
-  on(`interactive-order-${id}`, (_event, message) => listener.updatedOrder(message));
-  on(`interactive-trade-${id}`, (_event, message) => listener.updatedTrade(message));
+  on(`interactive-order-${id}`, (_event, payload) => takeMessage({ type: 'ORDER', brokerId: id, payload }));
+  on(`interactive-trade-${id}`, (_event, payload) => takeMessage({ type: 'TRADE', brokerId: id, payload }));
 
   bridge.invoke('wsXtsInteractive', JSON.stringify(request)).catch((error) => console.error(error));
   return () => {
@@ -73,7 +73,7 @@ export const connectByMainProcess = (
 /** A plain browser's way: the page holds the socket. */
 export const connectByPage = (
   { interactiveUrl, socketPath, data: query, brokerId: id }: XtsInteractiveSocketRequest,
-  { onJoined, updatedOrder, updatedTrade }: XtsOrderListener,
+  { onJoined }: XtsOrderListener,
 ): (() => void) => {
   const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
   socket.on('connect', () => console.log(`[${id}] interactive connected`));
@@ -81,7 +81,7 @@ export const connectByPage = (
     socket.on(event, (details) => console.error(`[${id}] ${event}`, details));
   }
   socket.on('joined', onJoined);
-  socket.on('order', updatedOrder);
-  socket.on('trade', updatedTrade);
+  socket.on('order', (payload) => takeMessage({ type: 'ORDER', brokerId: id, payload }));
+  socket.on('trade', (payload) => takeMessage({ type: 'TRADE', brokerId: id, payload }));
   return () => void socket.disconnect();
 };

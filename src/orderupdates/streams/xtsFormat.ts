@@ -17,6 +17,8 @@ const unfilledOf = (row: BrokerRow): number =>
     ? numberIn(row.LeavesQuantity)
     : numberIn(row.OrderQuantity) - numberIn(row.CumulativeQuantity);
 
+const fillId = (row: BrokerRow): string => textIn(row.ExecutionID);
+
 export const xtsFormat: StreamFormat = {
   readOrder: (row) => {
     const status = textIn(row.OrderStatus);
@@ -40,7 +42,7 @@ export const xtsFormat: StreamFormat = {
   },
   readFill: (row) => ({
     row,
-    id: textIn(row.ExecutionID),
+    id: fillId(row),
     tag: textIn(row.OrderUniqueIdentifier),
     isCarried: row.ProductType === 'NRML',
     tradingSymbol: textIn(row.TradingSymbol),
@@ -48,6 +50,7 @@ export const xtsFormat: StreamFormat = {
     quantity: numberIn(row.LastTradedQuantity),
     price: numberIn(row.LastTradedPrice),
   }),
+  fillId,
   rowToPlace: ({ row }, tag, quantity) => ({
     ...row,
     OrderUniqueIdentifier: tag,

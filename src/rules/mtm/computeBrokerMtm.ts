@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { brokerAccountsKey } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
-import { quoteKey } from '../../marketdata';
+import { readQuote } from '../../marketdata';
 import { backupMtmHistoryKey, mtmHistoryKey, now, primaryBrokerKey, utcDay } from '../../model';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import { mtmKey, unrealizedMtmKey } from '../keys';
@@ -19,7 +19,7 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       mtm += row.realizedMtm || 0;
       continue;
     }
-    const price = row.marketFeedId ? cache.getQueryData(quoteKey(row.marketFeedId)) : undefined;
+    const price = row.marketFeedId ? readQuote(cache, row.marketFeedId) : undefined;
     if (!price) {
       isPriced = false;
       continue;

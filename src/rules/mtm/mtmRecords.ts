@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { getStoredValue } from '../../model/page';
+import { keepStored } from '../keepStored';
 import { mtmSlTargetKey } from '../keys';
 import type { MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
@@ -23,5 +24,5 @@ export const changeMtmRecord = (
   const key = mtmSlTargetKey(kind);
   const record = { ...cache.getQueryData(key), ...changes };
   cache.setQueryData(key, record);
-  setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
+  keepStored(storedMtmSlTarget(kind), JSON.stringify(record));
 };

@@ -11,6 +11,7 @@ import {
   type InstrumentId,
   indexContractExpirationsKey,
   primaryBrokerKey,
+  utcDay,
 } from '../../model';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import {
@@ -37,8 +38,9 @@ type Placing = Extract<StopOrderStep, { place: unknown }>;
 
 const isPlacing = (step: StopOrderStep): step is Placing => 'place' in step;
 
-/** The stop orders that went out last for an instrument. */
+/** Stop orders for one instrument that the broker's order book has not shown yet. */
 interface Placement {
+  day: string;
   unanswered: number;
   /** Of the orders that the broker has taken. */
   ids: string[];
@@ -89,38 +91,37 @@ export class StopOrderSync {
     const { cache } = page;
     const primary = cache.getQueryData(primaryBrokerKey);
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
-    let plans = planAll(page, primary);
-    let mayPlace = false;
-    if (plans.some(({ steps }) => steps.some(isPlacing))) {
-      // Without a working order stream the cached book would have every run place the same orders.
-      mayPlace = await readOrderBook(cache, primary);
-      plans = planAll(page, primary);
-    }
+    this.#forgetShown(ordersOf(cache, primary));
+    if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
+    // Without a working order stream the cached book would have every run place the same orders.
+    const isFresh = await readOrderBook(cache, primary);
+    const plans = planAll(page, primary);
+    this.#forgetShown(ordersOf(cache, primary));
     const desk = { cache, account: primary, format: xtsFormat };
-    const book = ordersOf(cache, primary);
     for (const { row, steps } of plans) {
       for (const step of steps) {
         if ('cancel' in step) withdrawOrder(desk, step.cancel);
         else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
       }
       const placings = steps.filter(isPlacing);
-      if (placings.length > 0 && mayPlace && this.#isLastShown(row.instrumentId, book)) {
+      if (placings.length > 0 && isFresh && !this.#placements.has(row.instrumentId)) {
         this.#place(row, placings, page, primary);
       }
     }
   }
 
-  /** Whether the broker's book knows of all that was placed last; what the broker refused will never be there. */
-  #isLastShown(instrumentId: InstrumentId, orders: readonly ReportedOrder[]): boolean {
-    const last = this.#placements.get(instrumentId);
-    return (
-      !last || (last.unanswered === 0 && last.ids.every((placed) => orders.some(({ id }) => id === placed)))
-    );
+  /** What the broker has refused will never be shown, nor will what was placed on another day. */
+  #forgetShown(orders: readonly ReportedOrder[]): void {
+    const shown = new Set(orders.map(({ id }) => id));
+    for (const [instrumentId, { day, unanswered, ids }] of this.#placements) {
+      const isSettled = unanswered === 0 && ids.every((id) => shown.has(id));
+      if (isSettled || day !== utcDay()) this.#placements.delete(instrumentId);
+    }
   }
 
   /** Does not wait for the broker. The placement core tells the user of what is refused. */
   #place(row: PositionsStoryRow, placings: Placing[], page: StopOrderPage, primary: BrokerAccount): void {
-    const placement: Placement = { unanswered: placings.length, ids: [] };
+    const placement: Placement = { day: utcDay(), unanswered: placings.length, ids: [] };
     this.#placements.set(row.instrumentId, placement);
     const surroundings = {
       cache: page.cache,
@@ -159,7 +160,7 @@ const readOrderBook = async (cache: QueryClient, primary: BrokerAccount): Promis
     return true;
   } catch (failure) {
     const brokerId = accountLabel(primary);
-    logError('No stop-loss order is placed without the order book', { account: brokerId, failure });
+    logError('Stop-loss orders are not placed without the order book', { account: brokerId, failure });
     enqueueSnackbar('Stop-loss orders could not be placed: the broker does not show its order book.', {
       variant: 'error',
       brokerId,

@@ -13,8 +13,8 @@ export const TickRules = () => {
   const cache = useQueryClient();
   const { primaryBroker: primary } = useInstrumentStoreContext();
   const { orderQuantity } = useOrderStoreContext();
-  const { mutate: buy } = useCustomBuy(true);
-  const { mutate: sell } = useCustomSell(true);
+  const { mutateAsync: buy } = useCustomBuy(true);
+  const { mutateAsync: sell } = useCustomSell(true);
   useMtm();
   useStopOrderFills();
 

@@ -12,20 +12,27 @@ import {
   now,
 } from '../../model';
 import type { PositionsStoryRow } from '../../orderupdates';
+import { isLeaving, noteExit } from '../leavingPositions';
 import { readQtyCode } from '../quantityCode';
 import type { SlTargetRecord } from '../records';
-import { readSlTarget, removeSlTargets, type SlTargetKind, writeSlTarget } from '../slTargetRecords';
+import {
+  moveStopLoss,
+  readSlTarget,
+  removeSlTargets,
+  type SlTargetKind,
+  writeSlTarget,
+} from '../slTargetRecords';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
 
-/** What the rules on each tick use of the page. They hand orders over and do not wait for them. */
+/** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage {
   cache: QueryClient;
   primary: BrokerAccount;
   /** What the user trades by default. */
   orderQuantity: number;
-  buy: (order: CustomBuyInput) => void;
-  sell: (order: CustomSellInput) => void;
+  buy: (order: CustomBuyInput) => Promise<unknown>;
+  sell: (order: CustomSellInput) => Promise<unknown>;
 }
 
 /** Tests a new price against the stop loss and the target of its position, and lets the stop loss trail. */
@@ -39,7 +46,9 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     removeSlTargets(cache, id);
     return;
   }
-  const reached = reachedLevel(row, { sl, target }, price);
+  const reached = isLeaving(cache, page.primary.id, row)
+    ? undefined
+    : reachedLevel(row, { sl, target }, price);
   if (reached) exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
@@ -87,7 +96,8 @@ const exitFunction = (
   for (const changed of Object.keys(records) as SlTargetKind[]) {
     writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
   }
-  for (const order of orders) hand(order, row, logContext, page);
+  const [answer] = orders.map((order) => hand(order, row, logContext, page));
+  if (answer && action !== 'A') noteExit(cache, primary.id, row, quantity, answer);
   enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
 };
 
@@ -96,15 +106,16 @@ const hand = (
   { derivativeType: type }: PositionsStoryRow,
   logContext: LogContext,
   { buy, sell }: TickPage,
-): void => {
+): Promise<unknown> => {
   const order = { strikePrice, type, tradingSymbol, logContext };
-  if (side === 'BUY') buy({ ...order, exitQty: quantity });
-  else sell({ ...order, orderQuantity: quantity, isHedge: false });
+  return side === 'BUY'
+    ? buy({ ...order, exitQty: quantity })
+    : sell({ ...order, orderQuantity: quantity, isHedge: false });
 };
 
 const updateTrailingStopLoss = (row: PositionsStoryRow, price: number, cache: QueryClient): void => {
   const record = readSlTarget(cache, 'sl', row.instrumentId);
   const settings = cache.getQueryData(userSettingsKey) ?? {};
   const next = record && trailStopLoss(record, row, price, settings);
-  if (next) writeSlTarget(cache, 'sl', row.instrumentId, next);
+  if (next) moveStopLoss(cache, row.instrumentId, next);
 };

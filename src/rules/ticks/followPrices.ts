@@ -35,7 +35,11 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
   if (hasPositionMoved) refreshFiguresSoon(cache);
   if (!isXts || spotTicks.length > 0) updatePayoffWindow(cache, brokerName, rows);
   const dayTicks = spotTicks.filter((tick) => followDay(cache, tick));
-  if (dayTicks.length > 0) void updateSpotWindow(cache, brokerName);
+  if (dayTicks.length > 0) {
+    updateSpotWindow(cache, brokerName).catch((failure) =>
+      logError('The spot window could not be updated', { failure: String(failure) }),
+    );
+  }
 };
 
 const noRows: readonly PositionsStoryRow[] = [];
@@ -71,16 +75,32 @@ const followDay = (cache: QueryClient, { ExchangeInstrumentID, LastTradedPrice }
   return true;
 };
 
-const FIGURES_PAUSE = 100;
-const awaited = new WeakSet<QueryClient>();
+/** The MTM of every account and the value of the positions. */
+export const refreshFigures = (cache: QueryClient): void => {
+  refreshMtm(cache);
+  refreshPositionValues(cache);
+};
 
-/** Renews the MTM of every account and the value of the positions, ten times a second at the most. */
+const FIGURES_PAUSE = 100;
+
+/** When each page has renewed its figures last, and whether it will do so once more. */
+const renewals = new WeakMap<QueryClient, { last: number; isPlanned: boolean }>();
+
+/** Renews the figures at once, but ten times a second at the most, however many prices move. */
 const refreshFiguresSoon = (cache: QueryClient): void => {
-  if (awaited.has(cache)) return;
-  awaited.add(cache);
-  setTimeout(() => {
-    awaited.delete(cache);
-    refreshMtm(cache);
-    refreshPositionValues(cache);
-  }, FIGURES_PAUSE);
+  const renewal = renewals.get(cache) ?? { last: Number.NEGATIVE_INFINITY, isPlanned: false };
+  renewals.set(cache, renewal);
+  if (renewal.isPlanned) return;
+  const renew = () => {
+    renewal.isPlanned = false;
+    renewal.last = performance.now();
+    refreshFigures(cache);
+  };
+  const pause = renewal.last + FIGURES_PAUSE - performance.now();
+  if (pause <= 0) {
+    renew();
+    return;
+  }
+  renewal.isPlanned = true;
+  setTimeout(renew, pause);
 };

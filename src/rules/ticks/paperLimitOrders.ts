@@ -27,6 +27,6 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
     },
   };
   const quantity = Number(watch.OrderQuantity);
-  if (isBuy) buy({ ...order, exitQty: quantity });
-  else sell({ ...order, orderQuantity: quantity, isHedge: false });
+  if (isBuy) void buy({ ...order, exitQty: quantity });
+  else void sell({ ...order, orderQuantity: quantity, isHedge: false });
 };

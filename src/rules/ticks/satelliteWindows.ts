@@ -18,7 +18,8 @@ export const payoffLegs = (rows: readonly PositionsStoryRow[]): PayoffLeg[] =>
       instrumentName: row.instrument,
     }));
 
-const forEachIndex = <Value>(
+/** One value for each index and stock that the feed prices, by its name. */
+export const forEachIndex = <Value>(
   brokerKind: BrokersAlias,
   readOf: (id: InstrumentId) => Value,
 ): Record<string, Value> =>

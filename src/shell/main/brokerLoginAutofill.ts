@@ -1,4 +1,4 @@
-import { Secret, TOTP } from 'otpauth';
+import { oneTimeCode } from '../../gateway';
 import { now } from '../../model/clock';
 import type { BrokerLoginRequest } from '../records';
 
@@ -8,8 +8,7 @@ const CODE_LASTS = 30_000;
 const oneTimeCodes = (otp: string): [string, string] => {
   const secret = otp.replace(/\s/g, '');
   if (!/^[A-Z2-7]{16,}=*$/i.test(secret)) return [otp, otp];
-  const totp = new TOTP({ secret: Secret.fromBase32(secret), digits: 6, period: CODE_LASTS / 1000 });
-  return [totp.generate({ timestamp: now() }), totp.generate({ timestamp: now() + CODE_LASTS })];
+  return [oneTimeCode(secret), oneTimeCode(secret, now() + CODE_LASTS)];
 };
 
 /**

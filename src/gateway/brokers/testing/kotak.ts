@@ -211,6 +211,16 @@ export const kotak: WireData = {
       answer: { isError: true, message: 'Invalid MPIN' },
     },
     {
+      name: 'an MPIN that is refused in a good reply',
+      call: 'fetchInteractiveLogin',
+      account: login,
+      sent: [
+        { ...codeStep, reply: { data: { sid: 'view-sid', token: 'view' } } },
+        { ...pinStep, reply: { message: 'Locked' } },
+      ],
+      answer: { isError: true, message: 'Kotak Validation (MPIN) Failed: Locked' },
+    },
+    {
       name: 'a login without a session',
       call: 'fetchInteractiveLogin',
       account: login,

@@ -27,6 +27,13 @@ const marketLogin = {
   body: { appKey: 'price-key', secretKey: 'price-secret', source: 'WebAPI' },
 };
 
+const opened = {
+  to: 'POST https://xts.test/interactive/user/session',
+  headers: defaultHeaders,
+  body: session,
+  reply: { type: 'success', result: { token: 'orders' } },
+};
+
 export const xts: WireData = {
   account: {
     brokerName: 'xts',
@@ -59,6 +66,14 @@ export const xts: WireData = {
           },
         },
       ],
+    },
+    {
+      name: 'an order of an account without a session is not sent',
+      call: 'fetchXtsOrder',
+      reqPayload: limitOrder,
+      account: { token: null },
+      sent: [],
+      failure: { statusCode: 400, message: 'The account is not logged in at its broker.' },
     },
     {
       name: 'a stop-loss order',
@@ -217,22 +232,24 @@ export const xts: WireData = {
         },
       },
     },
-    {
-      name: 'a login without prices, and a page in place of the session',
-      call: 'fetchInteractiveLogin',
+    ...[{ status: 500 }, { reply: '<html>' }].map((failure) => ({
+      name: `a login without prices after ${JSON.stringify(failure)}`,
+      call: 'fetchInteractiveLogin' as const,
       account: { ...login, InteractiveUrl: 'https://xts.test/interactive' },
       sent: [
-        { ...marketLogin, status: 500 },
+        { ...marketLogin, ...failure },
         lookup('https://xts.test/interactive', 'interactive_1.0.1'),
-        {
-          to: 'POST https://xts.test/interactive/user/session',
-          headers: defaultHeaders,
-          body: session,
-          reply: '<html>',
-        },
+        opened,
       ],
+      answer: { token_Data: { interactive_token: 'orders' } },
+    })),
+    ...['<html>', ''].map((reply) => ({
+      name: `a login answered with "${reply}"`,
+      call: 'fetchInteractiveLogin' as const,
+      account: { ...login, role: 'secondary', InteractiveUrl: 'https://xts.test/interactive' },
+      sent: [lookup('https://xts.test/interactive', 'interactive_1.0.1'), { ...opened, reply }],
       answer: { isError: true, message: 'An error occurred' },
-    },
+    })),
     {
       name: 'the login of another account, whose address is that of its orders',
       call: 'fetchInteractiveLogin',
@@ -242,12 +259,7 @@ export const xts: WireData = {
           ...lookup('https://xts.test/interactive', 'interactive_1.0.1'),
           status: 404,
         },
-        {
-          to: 'POST https://xts.test/interactive/user/session',
-          headers: defaultHeaders,
-          body: session,
-          reply: { type: 'success', result: { token: 'orders' } },
-        },
+        opened,
       ],
       answer: {
         token_Data: { interactive_url: 'https://xts.test/interactive', interactive_token: 'orders' },
@@ -294,15 +306,26 @@ export const xts: WireData = {
       account: { ...login, role: 'secondary', InteractiveUrl: 'https://xts.test/interactive' },
       sent: [
         lookup('https://xts.test/interactive', 'interactive_1.0.1'),
-        {
-          to: 'POST https://xts.test/interactive/user/session',
-          headers: defaultHeaders,
-          body: session,
-          status: 400,
-          reply: { type: 'error', description: 'Invalid app key' },
-        },
+        { ...opened, status: 400, reply: { type: 'error', description: 'Invalid app key' } },
       ],
       answer: { isError: true, message: 'Invalid app key' },
+    },
+    {
+      name: 'a session without an account',
+      call: 'authenticateInteractiveXts',
+      reqPayload: {
+        url: 'https://ajmera.test:3000/hostlookup',
+        appKey: 'trade-key',
+        secretKey: 'trade-secret',
+      },
+      sent: [
+        {
+          ...lookup('https://ajmera.test:3000/hostlookup', 'interactive_1.0.1'),
+          reply: { result: { uniqueKey: 'key', connectionString: 'https://xts.test/interactive' } },
+        },
+        { ...opened, body: { ...session, uniqueKey: 'key' } },
+      ],
+      answer: { connectionString: 'https://xts.test/interactive', data: { type: 'success' } },
     },
   ],
 };

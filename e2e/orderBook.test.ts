@@ -1,0 +1,52 @@
+import { expect, it, vi } from 'vitest';
+import { demoUsers } from '../sandbox';
+import { openDesktop } from './harness';
+import { signIn } from './signIn';
+
+vi.setConfig({ testTimeout: 90_000 });
+const patience = { timeout: 10_000 };
+
+it('places, changes, cancels and repeats orders', async () => {
+  const desktop = await openDesktop();
+  const { mainPage: page, sandbox } = desktop;
+  const { store } = sandbox.accountService;
+  const user = store.byEmail(demoUsers[1]!.email)!;
+  // With a limit price an order can be changed.
+  store.save({
+    id: user.id,
+    settings: { ...user.settings, open_order_type: 'Market Protection', limit_price: 10 },
+  });
+  const [primary, , double] = user.accounts.map(({ client_code }) => sandbox.exchange.account(client_code!));
+  for (const client of [primary!, double!]) client.depth = 0;
+  const ordersOf = (client = primary!) =>
+    client.orders.map(({ side, quantity, status }) => `${side} ${quantity} ${status}`);
+
+  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  await page.setViewport({ width: 1920, height: 1080 });
+  await signIn(desktop, 1);
+  await press('Buy 24500 CE');
+  await expect.poll(() => ordersOf(), patience).toEqual(['BUY 65 open']);
+  await press('Order Book[role="tab"]');
+
+  await press('Modify Order');
+  await page.locator('::-p-aria(Limit Price)').fill('50.5');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => primary!.orders[0], patience).toMatchObject({ limitPrice: 50.5, quantity: 65 });
+  await page.locator('::-p-text(Replaced)').wait();
+
+  await press('Cancel Order');
+  await press('Retry Order With 65 Quantity[role="button"]');
+  await expect.poll(() => ordersOf(), patience).toEqual(['BUY 65 cancelled', 'BUY 65 open']);
+  await expect.poll(() => ordersOf(double), patience).toEqual(['BUY 130 open', 'BUY 130 open']);
+
+  // From the book of an account that copies, the order goes there alone.
+  double!.cancelAll();
+  await press('Broker');
+  await press('Double');
+  await press('Retry Order With 130 Quantity[role="button"]');
+  await expect
+    .poll(() => ordersOf(double), patience)
+    .toEqual(['BUY 130 cancelled', 'BUY 130 cancelled', 'BUY 130 open']);
+  expect(ordersOf()).toHaveLength(2);
+  await desktop.stop();
+});

@@ -1,0 +1,271 @@
+// @vitest-environment jsdom
+import { cleanup, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
+import { storedKambalaLogin, storedPendingLogin } from '../../brokers';
+import { brokerAccountsKey } from '../../execution';
+import { type BrokerAccount, fetchInteractiveLogin } from '../../gateway';
+import { primaryBrokerKey, storedAccessToken, storedEmail } from '../../model';
+import { deleteMtmDatabase, getStoredValue, setLocalStorageData } from '../../model/page';
+import { storedMtmSlTarget } from '../../rules';
+import type { BrokerLoginRequest } from '../../shell';
+import { accountService } from '../../shell/account';
+import { openDesktop } from '../testing/desktop';
+import { Login } from './Login';
+import { address, notices, openAccountPage, press, sandbox, type } from './testing/accountPage';
+
+vi.mock('../../model/page', async (original) =>
+  (await import('./testing/withoutHistory')).withoutHistory(original),
+);
+
+const [paperTrader, familyTrader] = demoUsers as [(typeof demoUsers)[0], (typeof demoUsers)[0]];
+const reload = vi.fn();
+const assign = vi.fn();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  Element.prototype.scrollIntoView = vi.fn();
+  vi.stubGlobal('location', { ...location, reload, assign });
+  setLocalStorageData(storedMtmSlTarget('SL'), 'old');
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const open = (path = '/login') => openAccountPage(path, <Login />);
+const logIn = async ({ email, password } = paperTrader) => {
+  await type('Email*', email);
+  await type('Password*', password);
+  await press('Login now');
+};
+const ends = () => waitFor(() => expect(deleteMtmDatabase).toHaveBeenCalledOnce(), { timeout: 5000 });
+const userOf = ({ email }: { email: string }) => sandbox.accountService.store.byEmail(email)!;
+
+it('signs a user without a broker in on paper', async () => {
+  const cache = open();
+  await logIn();
+  await waitFor(() => expect(address()).toBe('/dashboard'));
+  expect(notices()).toEqual([expect.stringContaining('Authentication successful.')]);
+  expect(cache.getQueryData(primaryBrokerKey)).toMatchObject({ id: -1, brokerName: 'PaperTrade' });
+  expect(getStoredValue(storedEmail)).toBe(paperTrader.email);
+  expect(getStoredValue(storedMtmSlTarget('SL'))).toBeNull();
+  await ends();
+});
+
+it('leads a user whose e-mail is not verified to the code first', async () => {
+  const { id, profile } = userOf(paperTrader);
+  sandbox.accountService.store.save({ id, profile: { ...profile, isEmailVerified: 0 } });
+  open();
+  await logIn();
+  await waitFor(() => expect(address()).toBe('/verify'));
+  expect(sandbox.mails.at(-1)?.to).toBe(paperTrader.email);
+  expect(getStoredValue(storedMtmSlTarget('SL'))).toBe('old');
+  sandbox.accountService.store.save({ id, profile });
+});
+
+it('opens the sessions of the copying accounts, whoever of them cannot log in', async () => {
+  sandbox.faults.set('xts', { kind: 'refuse', times: 1 });
+  const cache = open();
+  await logIn(familyTrader);
+  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 5000 });
+  expect(notices()).toEqual([]);
+  expect(cache.getQueryData(primaryBrokerKey)).toMatchObject({ tag: 'Primary', masterId: 1 });
+  expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
+});
+
+it.each<[FaultKind | 'wrong password', string]>([
+  ['wrong password', 'Invalid email or password'],
+  ['refuse', 'Refused by the sandbox'],
+  ['dropRequest', 'The account service cannot be reached.'],
+  ['garbage', 'The answer cannot be read.'],
+])('says why a login fails (%s), and takes the next try', async (kind, reason) => {
+  open();
+  const isWrong = kind === 'wrong password';
+  if (!isWrong) sandbox.faults.set('pavona', { kind, on: 'login', status: 500 });
+  await logIn({ ...paperTrader, ...(isWrong && { password: 'guess' }) });
+  await waitFor(() => expect(notices()[0]).toContain(`Authentication failed. ${reason}`));
+  expect(screen.getByLabelText<HTMLInputElement>('Email*').value).toBe(paperTrader.email);
+  await ends();
+
+  sandbox.faults.clear();
+  await type('Password*', paperTrader.password);
+  await press('Login now');
+  await waitFor(() => expect(address()).toBe('/dashboard'));
+});
+
+it('sends nothing while a field is empty', async () => {
+  open();
+  await logIn({ ...paperTrader, email: ' ', password: ' ' });
+  expect(screen.getByText('Email is required')).toBeTruthy();
+  expect(screen.getByText('Please enter your password')).toBeTruthy();
+  expect(deleteMtmDatabase).not.toHaveBeenCalled();
+});
+
+it('hands a referral code on to the sign-up', () => {
+  open('/login?referral=FRIEND');
+  expect(screen.getByRole('link', { name: 'Sign Up' }).getAttribute('href')).toBe(
+    '/register?referral=FRIEND',
+  );
+  cleanup();
+  open();
+  expect(screen.getByRole('link', { name: 'Sign Up' }).getAttribute('href')).toBe('/register?ref=FRIEND');
+});
+
+describe('in the desktop program', () => {
+  let desktop: ReturnType<typeof openDesktop>;
+  afterEach(() => desktop.close());
+
+  describe('saved logins', () => {
+    const commands = () =>
+      desktop.invoke.mock.calls.flatMap(([channel, command]) =>
+        channel === 'pavona-saved' ? [command] : [],
+      );
+    const emailField = () => screen.getByLabelText<HTMLInputElement>('Email*');
+    const rows = () => screen.queryAllByRole('option').map(({ textContent }) => textContent);
+
+    const openWith = async (file: unknown) => {
+      desktop = openDesktop({
+        ...accountService,
+        'get-pavona-saved': () => file,
+        'pavona-saved': () => true,
+      });
+      open();
+      if (file) await waitFor(() => expect(emailField().value).toBe(paperTrader.email));
+    };
+
+    it('fill the form, by keys as well, and can be removed', async () => {
+      await openWith(demoUsers);
+      expect(screen.getByRole<HTMLInputElement>('checkbox').checked).toBe(true);
+      await type('Email*', 'none of them');
+      expect(rows()).toEqual([]);
+      await press('Saved logins autofill');
+      expect(rows()).toHaveLength(2);
+      expect(screen.getByText('2 matches')).toBeTruthy();
+
+      await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+      expect(emailField().value).toBe(familyTrader.email);
+      expect(screen.getByLabelText<HTMLInputElement>('Password*').value).toBe(familyTrader.password);
+      expect(rows()).toEqual([]);
+
+      await userEvent.click(emailField());
+      await press('Remove saved account');
+      await waitFor(() => expect(emailField().value).toBe(''));
+      expect(screen.getByRole<HTMLInputElement>('checkbox').checked).toBe(false);
+      expect(commands()).toEqual([{ action: 'delete', email: familyTrader.email }]);
+      expect(notices()[0]).toContain(`Removed saved credential for ${familyTrader.email}`);
+    });
+
+    it('are kept or forgotten with the next login', async () => {
+      await openWith(null);
+      expect(screen.queryByRole('button', { name: 'Saved logins autofill' })).toBeNull();
+      await press('Remember Me', 'checkbox');
+      await logIn();
+      await ends();
+      expect(commands()).toEqual([{ action: 'save', email: paperTrader.email, data: expect.any(String) }]);
+      expect(JSON.stringify(commands())).not.toContain(paperTrader.password);
+
+      cleanup();
+      await openWith(demoUsers);
+      await press('Remember Me', 'checkbox');
+      await press('Login now');
+      await waitFor(() => expect(commands()).toEqual([{ action: 'delete', email: paperTrader.email }]));
+    });
+  });
+
+  describe('with a primary account that only the user can log in', () => {
+    const makePrimary = (brokerServer: string, changes: Partial<BrokerAccount> = {}) => {
+      const user = userOf(familyTrader);
+      const accounts = user.accounts.map((account) => ({
+        ...account,
+        ...(account.brokerServer === brokerServer ? { ...changes, role: 'primary' } : { role: 'secondary' }),
+      }));
+      sandbox.accountService.store.save({ id: user.id, accounts });
+      return accounts.find(({ role }) => role === 'primary')!;
+    };
+    const present = (id: number) => userOf(familyTrader).accounts.find((account) => account.id === id)!;
+
+    /** Fills the broker's form in, as its window does. */
+    const signInAtBroker = async (request: string | BrokerLoginRequest) => {
+      const { url, userId, password } = request as BrokerLoginRequest;
+      const body = new URLSearchParams({ user_id: userId!, password: password!, otp: oneTimeCode(client!) });
+      const reply = await fetch(url, { method: 'POST', body, redirect: 'manual' });
+      return { url: reply.headers.get('location') ?? '' };
+    };
+    let client: TradingAccount | undefined;
+
+    const openWith = (logInAtBroker: typeof signInAtBroker) => {
+      desktop = openDesktop({ ...accountService, fetchInteractiveLogin, redirectToTsBrowser: logInAtBroker });
+      return open();
+    };
+
+    it.each(['Zerodha', 'Upstox', 'Kambala'])('takes the code of the %s window', async (brokerServer) => {
+      const account = makePrimary(brokerServer);
+      client = sandbox.exchange.accounts.get(account.client_code!);
+      const { id, settings } = userOf(familyTrader);
+      sandbox.accountService.store.save({ id, settings: { ...settings, isPaperMode: 1 } });
+      openWith(signInAtBroker);
+      await logIn(familyTrader);
+      await ends();
+      expect(notices()).toEqual([expect.stringContaining('Authentication successful.')]);
+      expect(reload).toHaveBeenCalledOnce();
+      expect(present(account.id).token?.interactive_token).not.toBe(account.token?.interactive_token);
+      expect(present(account.id)).not.toHaveProperty('isPaperTrade');
+      sandbox.accountService.store.save({ id, settings });
+    });
+
+    it.each([
+      ['User closed login window', null],
+      ['Failed to load URL: ERR_NAME_NOT_RESOLVED', 'Failed to load URL: ERR_NAME_NOT_RESOLVED'],
+    ])('stays on the login when the window ends with "%s"', async (reason, notice) => {
+      makePrimary('Zerodha');
+      openWith(async () => {
+        throw new Error(`Error invoking remote method 'redirectToTsBrowser': Error: ${reason}`);
+      });
+      await logIn(familyTrader);
+      await ends();
+      expect(notices()).toEqual(notice ? [expect.stringMatching(`^${notice}`)] : []);
+      expect(reload).not.toHaveBeenCalled();
+      await waitFor(() =>
+        expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Login now' }).disabled).toBe(false),
+      );
+    });
+
+    it('asks for the code of an AngelOne account’s authenticator', async () => {
+      const account = makePrimary('AngleOne');
+      client = sandbox.exchange.accounts.get(account.client_code!)!;
+      openWith(signInAtBroker);
+      await logIn(familyTrader);
+      await screen.findByRole('dialog', { name: 'Enter TOTP for AngleOne' });
+      await userEvent.keyboard('00000{Enter}');
+      expect(desktop.invoke).not.toHaveBeenCalledWith('storeAngleOneToken', expect.anything());
+      await userEvent.keyboard('0{Enter}');
+      await screen.findByText(/^Authentication failed. Invalid credentials/);
+
+      await userEvent.click(screen.getByLabelText(/character 1 /));
+      await userEvent.paste(oneTimeCode(client));
+      await press('Submit');
+      await waitFor(() => expect(address()).toBe('/dashboard'));
+      expect(present(account.id).token?.interactive_token).not.toBe(account.token?.interactive_token);
+    });
+
+    it.each([
+      ['Zerodha', storedPendingLogin],
+      ['Upstox', storedPendingLogin],
+      ['Kambala', storedKambalaLogin],
+    ])('goes to %s itself in a plain browser, and takes no secret there', async (brokerServer, stored) => {
+      const account = makePrimary(brokerServer, {
+        proxyConfig: { host: '10.0.0.1', port: 8080, username: 'proxy-user', password: 'proxy-password' },
+      });
+      desktop = openDesktop();
+      desktop.close();
+      open();
+      await logIn(familyTrader);
+      await ends();
+      const target = decodeURIComponent(assign.mock.lastCall?.[0]);
+      const pending = getStoredValue(stored)!;
+      expect(pending).toMatchObject({ id: account.id, api_secret: account.InteractiveSecretKey });
+      const secrets = [pending.api_secret, pending.access_token, 'proxy-user', 'proxy-password'];
+      expect(secrets.filter((secret) => target.includes(secret))).toEqual([]);
+      expect(pending.access_token).toBe(getStoredValue(storedAccessToken));
+    });
+  });
+});

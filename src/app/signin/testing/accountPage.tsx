@@ -1,0 +1,63 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ReactNode } from 'react';
+import { MemoryRouter, Route, Routes, useLocation } from 'react-router';
+import { afterAll, afterEach, vi } from 'vitest';
+import { openSandbox } from '../../../../sandbox/testing/openSandbox';
+import {
+  clearAllLocalStorageData,
+  createQueryCache,
+  InstrumentStoreProvider,
+  OrderStoreProvider,
+} from '../../../model/page';
+import { NoticeProvider } from '../../notices/NoticeProvider';
+import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
+
+vi.setConfig({ testTimeout: 20_000 });
+
+/** The services behind the screens, for all tests of a file. */
+export const sandbox = await openSandbox();
+afterAll(() => sandbox.stop());
+
+afterEach(() => {
+  cleanup();
+  clearAllLocalStorageData();
+  sandbox.faults.clear();
+});
+
+const Address = () => <output>{useLocation().pathname}</output>;
+
+/** A page that shows one screen at its address, and at every other address nothing but that. */
+export const openAccountPage = (path: string, element: ReactNode) => {
+  const cache = createQueryCache();
+  render(
+    <QueryClientProvider client={cache}>
+      <MemoryRouter initialEntries={[path]}>
+        <ThemeProviderWithContext>
+          <InstrumentStoreProvider>
+            <OrderStoreProvider>
+              <NoticeProvider>
+                <Routes>
+                  <Route path={path.split('?')[0]} element={element} />
+                  <Route path="*" element={null} />
+                </Routes>
+                <Address />
+              </NoticeProvider>
+            </OrderStoreProvider>
+          </InstrumentStoreProvider>
+        </ThemeProviderWithContext>
+      </MemoryRouter>
+    </QueryClientProvider>,
+  );
+  return cache;
+};
+
+export const address = () => document.querySelector('output')?.textContent;
+export const notices = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
+export const press = (name: string, role = 'button') => userEvent.click(screen.getByRole(role, { name }));
+
+export const type = async (label: string, text: string) => {
+  await userEvent.clear(screen.getByLabelText(label));
+  await userEvent.paste(text);
+};

@@ -1,0 +1,134 @@
+import Notifications from '@mui/icons-material/Notifications';
+import Refresh from '@mui/icons-material/Refresh';
+import Timeline from '@mui/icons-material/Timeline';
+import ViewColumn from '@mui/icons-material/ViewColumn';
+import Card from '@mui/material/Card';
+import Stack from '@mui/material/Stack';
+import Tab from '@mui/material/Tab';
+import Tabs from '@mui/material/Tabs';
+import Tooltip from '@mui/material/Tooltip';
+import { useQueryClient } from '@tanstack/react-query';
+import { type ReactNode, Suspense, useState } from 'react';
+import { setting } from '../app';
+import { SyntheticFutureBox } from '../marketdata/page';
+import { useInstrumentStoreContext } from '../model/page';
+import { allPositionsKey } from '../orderupdates';
+import { useUserSettings } from '../shell/account/page';
+import { inDesktop } from '../shell/bridge/page';
+import { PayOffGraph } from '../strategies/page';
+import { OrderBook, PositionsAccordions, TimeBasedExitAll, TradeBook } from '../trading/page';
+import { PositionBrokerSelect } from './PositionBrokerSelect';
+import { useSatelliteWindows } from './satelliteWindows';
+import { CasBox } from './toolbar/CasBox';
+import { OrderCount } from './toolbar/OrderCount';
+import { PayoffIcon } from './toolbar/PayoffIcon';
+import { ReconcileButton } from './toolbar/ReconcileButton';
+import { ToolbarButton } from './toolbar/ToolbarButton';
+import { ErrorNotificationCount, ErrorNotificationListing, MTMHistory } from './unbuilt';
+
+const Book = ({ children }: { children: ReactNode }) => (
+  <Card variant="outlined" sx={{ p: 0, gap: 0 }}>
+    {children}
+  </Card>
+);
+
+/** Positions, orders, trades and notices, with the tools that act on the whole book. */
+export const BooksArea = () => {
+  const cache = useQueryClient();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const { data: settings } = useUserSettings();
+  const { openMtmHistoryWindow } = useSatelliteWindows();
+  const [tab, setTab] = useState('position');
+  const [isColumnDialogOpen, setIsColumnDialogOpen] = useState(false);
+  const [isPayoffOpen, setIsPayoffOpen] = useState(false);
+  const [isMtmOpen, setIsMtmOpen] = useState(false);
+
+  const refreshPositions = () => void cache.invalidateQueries({ queryKey: allPositionsKey });
+  return (
+    <>
+      <Stack direction="row" sx={{ flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+        <Tabs value={tab} onChange={(_, value: string) => setTab(value)}>
+          <Tab
+            value="position"
+            label="Positions"
+            iconPosition="end"
+            icon={<Refresh titleAccess="Refresh" onClick={refreshPositions} />}
+          />
+          <Tab
+            value="order"
+            label={
+              <Stack component="span" direction="row" sx={{ alignItems: 'center', gap: 0.75 }}>
+                Order Book <OrderCount />
+              </Stack>
+            }
+          />
+          <Tab value="trade" label="Trade Book" />
+          <Tab
+            value="notifications"
+            aria-label="Notifications"
+            icon={
+              <Tooltip title="Notifications">
+                <span>
+                  <ErrorNotificationCount>
+                    <Notifications />
+                  </ErrorNotificationCount>
+                </span>
+              </Tooltip>
+            }
+          />
+        </Tabs>
+        <PositionBrokerSelect />
+        <Stack
+          direction="row"
+          sx={{
+            flexWrap: 'wrap',
+            alignItems: 'center',
+            justifyContent: 'flex-end',
+            gap: 1,
+            ml: 'auto',
+            '& .MuiTextField-root': { width: 104 },
+          }}
+        >
+          <SyntheticFutureBox />
+          <CasBox />
+          {!primaryBroker.isPaperTrade && <ReconcileButton />}
+          {!setting(settings, 'hide_pnl') && (
+            <ToolbarButton
+              title="MTM History Graph"
+              onClick={() => (inDesktop() ? openMtmHistoryWindow() : setIsMtmOpen(true))}
+            >
+              <Timeline />
+            </ToolbarButton>
+          )}
+          <PayoffIcon setOpen={setIsPayoffOpen} />
+          <ToolbarButton title="Customize Columns" onClick={() => setIsColumnDialogOpen(true)}>
+            <ViewColumn />
+          </ToolbarButton>
+          <TimeBasedExitAll />
+        </Stack>
+      </Stack>
+      {isPayoffOpen && <PayOffGraph open={isPayoffOpen} setOpen={setIsPayoffOpen} />}
+      {isMtmOpen && <MTMHistory open={isMtmOpen} setOpen={setIsMtmOpen} />}
+      <Suspense>
+        {tab === 'position' && (
+          <PositionsAccordions modalOpen={isColumnDialogOpen} setModalOpen={setIsColumnDialogOpen} />
+        )}
+        {tab === 'order' && (
+          <Book>
+            <OrderBook />
+          </Book>
+        )}
+        {tab === 'trade' && (
+          <Book>
+            <TradeBook />
+          </Book>
+        )}
+        {tab === 'notifications' && (
+          <Book>
+            <ErrorNotificationListing />
+          </Book>
+        )}
+      </Suspense>
+    </>
+  );
+};

@@ -1,0 +1,61 @@
+import Launch from '@mui/icons-material/Launch';
+import Box from '@mui/material/Box';
+import MenuItem from '@mui/material/MenuItem';
+import TextField from '@mui/material/TextField';
+import { green, selectMenuProps } from '../app/page';
+import { useBrokerCredential } from '../execution/page';
+import { isOn } from '../model';
+import { useInstrumentStoreContext } from '../model/page';
+import { inDesktop } from '../shell/bridge/page';
+import { useSatelliteWindows } from './satelliteWindows';
+import { ToolbarButton } from './toolbar/ToolbarButton';
+
+/** Chooses the account whose positions, orders and trades are shown. On paper there is but one. */
+export const PositionBrokerSelect = () => {
+  const { data: accounts } = useBrokerCredential();
+  const { primaryBroker, positionBroker, setPositionBroker } = useInstrumentStoreContext();
+  const { openPositionWindow } = useSatelliteWindows();
+  if (!accounts?.data.length || primaryBroker.isPaperTrade) return null;
+
+  const choices = accounts.data
+    .filter(({ copyTradeStatus }) => isOn(copyTradeStatus))
+    .toSorted((one, other) => String(one.role ?? '').localeCompare(String(other.role ?? '')));
+  return (
+    <>
+      <TextField
+        select
+        size="small"
+        label="Broker"
+        value={choices.some(({ id }) => id === positionBroker.id) ? positionBroker.id : ''}
+        onChange={({ target }) => {
+          const chosen = choices.find(({ id }) => id === Number(target.value));
+          if (chosen) setPositionBroker(chosen);
+        }}
+        slotProps={{ select: { MenuProps: selectMenuProps } }}
+        sx={{ minWidth: 130 }}
+      >
+        {choices.map(({ id, tag, interactiveUserId, marketUserId }) => (
+          <MenuItem key={id} value={id}>
+            <Box
+              component="span"
+              sx={({ palette }) => ({
+                display: 'inline-block',
+                width: 8,
+                height: 8,
+                mr: 1,
+                borderRadius: '50%',
+                backgroundColor: green.E1(palette.mode),
+              })}
+            />
+            {tag || interactiveUserId || marketUserId || '—'}
+          </MenuItem>
+        ))}
+      </TextField>
+      {inDesktop() && (
+        <ToolbarButton title="Open Position for all brokers" onClick={openPositionWindow}>
+          <Launch />
+        </ToolbarButton>
+      )}
+    </>
+  );
+};

@@ -1,0 +1,76 @@
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import Accordion from '@mui/material/Accordion';
+import AccordionDetails from '@mui/material/AccordionDetails';
+import AccordionSummary from '@mui/material/AccordionSummary';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import Stack from '@mui/material/Stack';
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
+import { handleResetActiveRules } from '../model/page';
+import { ActiveRules, ATMStraddlePriceSLTarget, MTMPrice, RenderRulesCard } from '../rulescreens/page';
+import { useUpsertSettings } from '../shell/account/page';
+import { PositionNetValue, type PositionValueType } from '../trading/page';
+
+const ActiveRulesPanel = () => {
+  const cache = useQueryClient();
+  const { mutateAsync: saveSettings, isPending } = useUpsertSettings();
+  return (
+    <Box sx={{ position: 'relative' }}>
+      <Accordion defaultExpanded>
+        <AccordionSummary expandIcon={<ExpandMore />}>Active Rules</AccordionSummary>
+        <AccordionDetails>
+          <ActiveRules />
+        </AccordionDetails>
+      </Accordion>
+      {/* Over the header, not in it: a button cannot hold another one. */}
+      <Button
+        size="small"
+        variant="outlined"
+        color="error"
+        onClick={() => handleResetActiveRules(cache, isPending, saveSettings, false)}
+        sx={{ position: 'absolute', top: 8, right: 44 }}
+      >
+        Delete All Rules
+      </Button>
+    </Box>
+  );
+};
+
+/** Follows whether the row has broken: then some card stands lower than the first. */
+const useWrapped = (valueType: PositionValueType) => {
+  const row = useRef<HTMLDivElement>(null);
+  const [isWrapped, setIsWrapped] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another value type makes its card wider or narrower
+  useEffect(() => {
+    const look = () => {
+      const [first, ...others] = [...(row.current?.children ?? [])] as HTMLElement[];
+      setIsWrapped(others.some((card) => card.offsetTop > (first?.offsetTop ?? 0)));
+    };
+    look();
+    window.addEventListener('resize', look);
+    return () => window.removeEventListener('resize', look);
+  }, [valueType]);
+  return { row, isWrapped };
+};
+
+/** The rules, and the cards that guard the whole book. */
+export const RulesArea = () => {
+  const [valueType, setValueType] = useState<PositionValueType>('margin');
+  const { row, isWrapped } = useWrapped(valueType);
+  return (
+    <Stack spacing={1} sx={{ minWidth: 0 }}>
+      <RenderRulesCard />
+      <ActiveRulesPanel />
+      <Stack
+        ref={row}
+        direction="row"
+        sx={{ flexWrap: 'wrap', gap: 1, '& > *': { flex: '1 1 0', minWidth: 200 } }}
+      >
+        <ATMStraddlePriceSLTarget />
+        <MTMPrice />
+        <PositionNetValue valueType={valueType} setValueType={setValueType} isWrapped={isWrapped} />
+      </Stack>
+    </Stack>
+  );
+};

@@ -1,0 +1,97 @@
+import { enqueueSnackbar } from 'notistack';
+import { useEffect, useEffectEvent } from 'react';
+import {
+  storedHedgeDistance,
+  storedInstrumentExpiry,
+  storedInstrumentName,
+  storedOrderQuantity,
+} from '../../model';
+import {
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useRulesDesc,
+  useTimeRule,
+} from '../../model/page';
+import {
+  useAtmRules,
+  useAutoDelta,
+  useChurning,
+  useMultilegRules,
+  useSLTargetAtmData,
+} from '../../rules/page';
+import { useUserSettings } from '../../shell/account/page';
+import { logInfo } from '../../shell/logging/page';
+import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
+
+const useSelectionRules = (): SelectionRules => ({
+  atmLimits: [useSLTargetAtmData('SL').data, useSLTargetAtmData('Target').data],
+  descriptions: useRulesDesc().data,
+  atmEntries: useAtmRules().data,
+  multilegs: useMultilegRules().data,
+  churnings: useChurning().data,
+  timeBasedEntries: useTimeRule().data,
+  autoDelta: useAutoDelta().data,
+});
+
+/** With Alt. */
+const shortcuts: Readonly<Record<string, string>> = { n: 'NIFTY', s: 'SENSEX' };
+
+/** Changes the underlying and the contract that the whole page trades, unless a rule is about to trade them. */
+export const useContractChoice = () => {
+  const store = useInstrumentStoreContext();
+  const { setHedgeDistance, setOrderQuantity } = useOrderStoreContext();
+  const { data: settings } = useUserSettings();
+  const rules = useSelectionRules();
+
+  const mayChange = (): boolean => {
+    const reason = reasonToStay(rules);
+    if (reason) enqueueSnackbar(reason, { variant: 'warning' });
+    return !reason;
+  };
+
+  const changeInstrument = (instrumentName: string) => {
+    if (!mayChange()) return;
+    const { expiry, quantity, hedgeDistance } = defaultsFor(
+      instrumentName,
+      store.indexContractExpirations,
+      settings,
+    );
+    setLocalStorageData(storedInstrumentName, instrumentName);
+    setLocalStorageData(storedInstrumentExpiry, expiry);
+    setLocalStorageData(storedHedgeDistance, hedgeDistance);
+    setLocalStorageData(storedOrderQuantity, quantity);
+    store.setInstrumentName(instrumentName);
+    store.setInstrumentExpiry(expiry);
+    setHedgeDistance(hedgeDistance);
+    setOrderQuantity(quantity);
+    logInfo('User Action Change Instrument', { instrumentName, broker: store.primaryBroker.brokerName });
+  };
+
+  const changeExpiry = (instrumentExpiry: string) => {
+    if (!mayChange()) return;
+    const { instrumentName, primaryBroker } = store;
+    logInfo('User Action Change Expiry', {
+      instrumentName,
+      instrumentExpiry,
+      brokerName: primaryBroker.brokerName,
+    });
+    store.setInstrumentExpiry(instrumentExpiry);
+    setLocalStorageData(storedInstrumentExpiry, instrumentExpiry);
+  };
+
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const underlying = event.altKey && shortcuts[event.key.toLowerCase()];
+    // The bar may be there twice; the first has changed it then.
+    if (!underlying || event.defaultPrevented) return;
+    event.preventDefault();
+    changeInstrument(underlying);
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listen);
+    return () => window.removeEventListener('keydown', listen);
+  }, []);
+
+  return { changeInstrument, changeExpiry };
+};

@@ -1,0 +1,55 @@
+import { useEffect, useRef, useState } from 'react';
+import { setting } from '../../app';
+import { getInstrumentDetails, storedOrderQuantity } from '../../model';
+import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
+import { QuantityField, useQuantityLimit } from '../../trading/page';
+
+const STORE_PAUSE_MS = 300;
+const NOTICE_PAUSE_MS = 100;
+
+/** The number of units that every order of the chain starts from. */
+export const OrderQuantity = () => {
+  const { indexContractExpirations, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
+  const { orderQuantity, setOrderQuantity } = useOrderStoreContext();
+  const { data: settings } = useUserSettings();
+  const isAllowed = useQuantityLimit();
+
+  /** Null until the user types, and again when he leaves: then the field shows the quantity that orders take. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const waiting = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(waiting.current), []);
+
+  const store = (quantity: number) => {
+    setOrderQuantity(quantity);
+    setLocalStorageData(storedOrderQuantity, quantity);
+  };
+  const handleQuantityInput = (text: string) => {
+    const quantity = Number(text);
+    if (text !== '' && (!(quantity >= 0) || !isAllowed(quantity, NOTICE_PAUSE_MS))) return;
+    setTyped(text);
+    clearTimeout(waiting.current);
+    if (text !== '') waiting.current = setTimeout(() => store(quantity), STORE_PAUSE_MS);
+  };
+  const leave = () => {
+    if (typed === null) return;
+    clearTimeout(waiting.current);
+    const quantity = Number(typed);
+    if (quantity > 0 && isAllowed(quantity, 0)) store(quantity);
+    setTyped(null);
+  };
+
+  const details = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry);
+  return (
+    <QuantityField
+      label="Quantity"
+      value={typed ?? String(orderQuantity || '')}
+      lotSize={details.LotSize || 1}
+      max={setting(settings, 'max_quantity') ?? undefined}
+      onEdit={handleQuantityInput}
+      onFocus={({ target }) => target.select()}
+      onBlur={leave}
+      sx={{ width: 96 }}
+    />
+  );
+};

@@ -1,0 +1,127 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { UserSettings } from '../../app';
+import { storedOrderQuantity } from '../../model';
+import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { openPage } from '../testing/openPage';
+import { DashboardSettingsBar } from './DashboardSettingsBar';
+
+const feed = vi.hoisted(() => ({ isConnected: true, sendMessage: vi.fn() }));
+vi.mock('../../marketdata/serverFeed/WebSocketProvider', () => ({
+  WebSocketProvider: ({ children }: { children: React.ReactNode }) => children,
+  useWebSocketContext: () => feed,
+}));
+vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instrumentFiles', () => {
+  const contract = { expiry: '2035-08-14T14:30:00', LotSize: 65, FreezeQty: 1801 };
+  return { getInstrumentData: async () => ({ indexContractExpirations: { NIFTY: [contract] } }) };
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  feed.sendMessage.mockReset();
+});
+afterEach(() => {
+  cleanup();
+  clearAllLocalStorageData();
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const open = (settings: UserSettings = {}, time?: string) =>
+  openPage(<DashboardSettingsBar />, { settings, time });
+
+describe('the quantity', () => {
+  const field = () => screen.getByLabelText<HTMLInputElement>('Quantity');
+  const type = (...texts: string[]) => {
+    fireEvent.focus(field());
+    for (const text of texts) fireEvent.change(field(), { target: { value: text } });
+  };
+
+  it('above the maximum is refused, and said once', async () => {
+    const { stores } = await open({ max_quantity: 1000 });
+    type('1', '12', '120', '1200', '1201');
+    expect(field().value).toBe('120');
+    await pass(99);
+    expect(screen.queryByText(/Max Quantity/)).toBeNull();
+    await pass(1);
+    expect(screen.getAllByText('Quantity should be lower than Max Quantity 1000')).toHaveLength(1);
+    await pass(200);
+    expect(stores.orders.orderQuantity).toBe(120);
+  });
+
+  it.each([
+    ['down to whole lots', {}, 975],
+    ['up to whole lots, but not above the maximum', { quantity_mode: 1 }, 975],
+    ['to none while the maximum is below one lot', { max_quantity: 50 }, 0],
+  ])('is rounded %s', async (_, settings: UserSettings, quantity) => {
+    setLocalStorageData(storedOrderQuantity, 1000);
+    const { stores } = await open({ max_quantity: 1000, ...settings });
+    await pass(3100);
+    type('40');
+    type(String(Math.min(1000, Number(settings.max_quantity ?? 1000))));
+    fireEvent.blur(field());
+    await pass(1500);
+    expect(stores.orders.orderQuantity).toBe(quantity);
+    expect(getStoredValue(storedOrderQuantity)).toBe(quantity);
+    expect(field().value).toBe(quantity ? String(quantity) : '');
+  });
+
+  it('counts as soon as the field is left, and comes back when there is none', async () => {
+    const { stores } = await open();
+    type('130');
+    expect(stores.orders.orderQuantity).toBe(65);
+    fireEvent.blur(field());
+    expect(stores.orders.orderQuantity).toBe(130);
+    for (const text of ['', '0']) {
+      type(text);
+      fireEvent.blur(field());
+      expect(field().value).toBe('130');
+    }
+  });
+});
+
+it('shows the order defaults that the strategy uses', async () => {
+  const { stores } = await open();
+  const shown = () =>
+    ['Hedges', 'Hedge Distance', 'Quantity', 'Range'].filter((label) => screen.queryByLabelText(label));
+  const all = shown();
+  expect(all).toHaveLength(4);
+  const byTab = {
+    Strangle: all,
+    'Auto-Entry': all.slice(0, 2),
+    Custom: ['Quantity'],
+    Pair: [],
+    Churning: [],
+  };
+  for (const [name, controls] of Object.entries(byTab)) {
+    fireEvent.click(screen.getByRole('tab', { name }));
+    expect(shown()).toEqual(controls);
+  }
+  expect(stores.instruments.strategyGroup).toBe('churning');
+});
+
+describe('the server feed', () => {
+  it.each([
+    ['14:00:00', false, 0],
+    ['15:14:59', false, 0],
+    ['15:15:00', false, 1],
+    ['15:35:59', false, 1],
+    ['15:36:00', false, 0],
+    ['14:00:00', true, 1],
+  ])('is asked at %s, with the open interest shown: %s, %i times', async (time, oiFlag, times) => {
+    const { stores } = await open({ user_id: 5 }, time);
+    act(() => stores.orders.setOiFlag(oiFlag));
+    expect(feed.sendMessage).toHaveBeenCalledTimes(times);
+    if (times) expect(feed.sendMessage).toHaveBeenCalledWith({ user_id: 5, instrument: 'NIFTY' });
+  });
+
+  it('is asked when the closing session begins', async () => {
+    await open({}, '14:00:00');
+    await pass(75 * 60_000 - 1);
+    expect(feed.sendMessage).not.toHaveBeenCalled();
+    await pass(1);
+    expect(feed.sendMessage).toHaveBeenCalledTimes(1);
+  });
+});

@@ -1,0 +1,33 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { setting, userSettingsKey } from '../../app';
+import { findNearestMultiple, getInstrumentDetails, storedOrderQuantity } from '../../model';
+import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+
+const PAUSE_MS = 1500;
+
+/** Rounds the order quantity to whole lots as soon as it has not changed for a moment. */
+export const useWholeLots = (): void => {
+  const cache = useQueryClient();
+  const { indexContractExpirations, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
+  const { orderQuantity, setOrderQuantity } = useOrderStoreContext();
+  const [settled, setSettled] = useState(orderQuantity);
+
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(orderQuantity), PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [orderQuantity]);
+
+  const lot = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry).LotSize;
+  const round = useEffectEvent(() => {
+    // Another underlying may have brought another quantity just now: that one has its own pause.
+    if (!lot || settled !== orderQuantity) return;
+    const maximum = setting(cache.getQueryData(userSettingsKey), 'max_quantity') ?? Number.POSITIVE_INFINITY;
+    const whole = findNearestMultiple(cache, settled, lot);
+    const allowed = whole > maximum ? Math.floor(maximum / lot) * lot : whole;
+    setOrderQuantity(allowed);
+    setLocalStorageData(storedOrderQuantity, allowed);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both decide what whole lots are
+  useEffect(() => round(), [settled, lot]);
+};

@@ -1,0 +1,34 @@
+import PlayArrow from '@mui/icons-material/PlayArrow';
+import CircularProgress from '@mui/material/CircularProgress';
+import Typography from '@mui/material/Typography';
+import { setting } from '../../app';
+import { useBrokerCredential, useManualReconcile } from '../../execution/page';
+import { isOn } from '../../model';
+import { useTimeStoreContext } from '../../model/page';
+import { isWithinBlockedTime } from '../../rules';
+import { useUserSettings } from '../../shell/account/page';
+import { ToolbarButton } from './ToolbarButton';
+
+/** Brings the family accounts in line with the primary account, and counts down to when that happens by itself. */
+export const ReconcileButton = () => {
+  const { data: accounts } = useBrokerCredential();
+  const { data: settings } = useUserSettings();
+  const { isReconcileDone, reconcileTimer } = useTimeStoreContext();
+  const { reconcile, reconcileLoading } = useManualReconcile();
+
+  const copying = (accounts?.data ?? []).filter(({ copyTradeStatus }) => isOn(copyTradeStatus));
+  const isBusy = reconcileLoading || (!isReconcileDone && copying.length > 1);
+  const isCounting = setting(settings, 'autoReconcile') && copying.length > 1 && isWithinBlockedTime();
+  return (
+    <ToolbarButton title="Reconcile Positions" disabled={isBusy} onClick={reconcile}>
+      {isBusy ? (
+        <CircularProgress size={16} color="inherit" />
+      ) : (
+        <>
+          {isCounting && <Typography variant="body2">{reconcileTimer}</Typography>}
+          <PlayArrow />
+        </>
+      )}
+    </ToolbarButton>
+  );
+};

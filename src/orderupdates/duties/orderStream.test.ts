@@ -1,0 +1,216 @@
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type UserSettings, userSettingsKey } from '../../app';
+import { brokerAccountsKey, reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
+import { retrySocketOrder } from '../../execution/page';
+import type { BrokerAccount } from '../../gateway';
+import { quoteKey } from '../../marketdata';
+import { primaryBrokerKey } from '../../model';
+import { setLocalStorageData } from '../../model/page';
+import { slTargetKey } from '../../rules';
+import { tradeBookKey } from '../../trading/keys';
+import { positionsKey } from '../keys';
+import { xtsFormat } from '../streams/xtsFormat';
+import { OrderStream, type StreamPage } from './orderStream';
+
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<object>()),
+  retrySocketOrder: vi.fn(async () => {}),
+}));
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<object>()),
+  setLocalStorageData: vi.fn(),
+}));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn(), logWarn: vi.fn() }));
+
+const CALL = 'NIFTY 18AUG2026 CE 24500';
+const PRIMARY = 1;
+const FAMILY = 2;
+
+let cache: QueryClient;
+let page: StreamPage;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.useFakeTimers();
+  cache = new QueryClient();
+  page = {
+    cache,
+    latency: { getTimestamp: () => undefined } as never,
+    holdEngines: vi.fn(),
+    sell: vi.fn(),
+    buy: vi.fn(),
+    syncStopOrders: vi.fn(),
+    refetch: { orderBook: vi.fn(), tradeBook: vi.fn(), positions: vi.fn(), balance: vi.fn() },
+  };
+});
+afterEach(() => vi.useRealTimers());
+
+const streamOf = (id: number, settings: UserSettings = {}, fields: Partial<BrokerAccount> = {}) => {
+  const accounts = [PRIMARY, FAMILY].map((each) => ({ id: each, brokerName: 'xts', tag: `account ${each}` }));
+  const account = { ...accounts.find((each) => each.id === id), ...fields } as BrokerAccount;
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(brokerAccountsKey, { data: [account] });
+  cache.setQueryData(primaryBrokerKey, accounts[0] as BrokerAccount);
+  return new OrderStream(account, xtsFormat, page);
+};
+
+const order = (fields: object) => ({
+  AppOrderID: 500,
+  ProductType: 'NRML',
+  TradingSymbol: CALL,
+  ExchangeInstrumentID: 41_001,
+  OrderSide: 'BUY',
+  OrderStatus: 'New',
+  OrderQuantity: 130,
+  LeavesQuantity: 130,
+  OrderPrice: 101,
+  OrderUniqueIdentifier: '',
+  ...fields,
+});
+
+/** What went to the placement core, as "tag quantity family". */
+const placed = () =>
+  vi
+    .mocked(retrySocketOrder)
+    .mock.calls.map(([, row, , onFamily]) =>
+      [row.OrderUniqueIdentifier, row.LeavesQuantity, onFamily && 'family'].filter(Boolean).join(' '),
+    );
+
+it('copies an outside order of the primary once, whole, however often it is reported', () => {
+  const stream = streamOf(PRIMARY);
+  stream.updatedOrder(order({ OrderStatus: 'New' }));
+  expect(cache.getQueryData(quoteKey(41_001))).toBe(101);
+  expect(placed()).toEqual([]);
+  const filled = order({ OrderStatus: 'Filled', LeavesQuantity: 0 });
+  stream.updatedOrder(filled);
+  vi.advanceTimersByTime(60_000);
+  stream.updatedOrder(JSON.stringify(filled));
+  // The account is switched off and on again, and its broker tells of the whole day.
+  stream.end();
+  streamOf(PRIMARY).updatedOrder(filled);
+  expect(placed()).toEqual(['PV 130 family']);
+});
+
+it('never places a rejected outside order of the primary again', () => {
+  streamOf(PRIMARY).updatedOrder(order({ OrderStatus: 'Rejected' }));
+  vi.advanceTimersByTime(5000);
+  expect(placed()).toEqual([]);
+});
+
+it('copies the program’s own orders where the user wants it, and later where the user wants that', () => {
+  const filled = order({ OrderStatus: 'Filled', OrderUniqueIdentifier: 'PV' });
+  streamOf(PRIMARY).updatedOrder(filled);
+  expect(placed()).toEqual([]);
+  streamOf(PRIMARY, { copyDelay: 500 }, { isDirectCopy: 1 }).updatedOrder(filled);
+  vi.advanceTimersByTime(499);
+  expect(placed()).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(placed()).toEqual(['PV 130 family']);
+});
+
+it('places what a rejection has left again after a second, once', () => {
+  const stream = streamOf(FAMILY);
+  const rejected = order({ OrderStatus: 'Rejected', LeavesQuantity: 65 });
+  stream.updatedOrder(rejected);
+  stream.updatedOrder(rejected);
+  vi.advanceTimersByTime(999);
+  expect(placed()).toEqual([]);
+  vi.advanceTimersByTime(60_000);
+  stream.updatedOrder(rejected);
+  vi.advanceTimersByTime(60_000);
+  expect(placed()).toEqual(['PV R1 65']);
+});
+
+it('places no real order on paper', () => {
+  const stream = streamOf(FAMILY);
+  stream.updatedOrder(order({ OrderStatus: 'Rejected' }));
+  cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
+  vi.advanceTimersByTime(5000);
+  expect(placed()).toEqual([]);
+});
+
+it('holds off reconciling and the engines on every event, and does no more for another product', () => {
+  const stream = streamOf(PRIMARY);
+  vi.spyOn(console, 'error').mockReturnValue();
+  const restarts = ['no JSON', order({ ProductType: 'MIS', OrderStatus: 'Filled' })].map((message) => {
+    cache.setQueryData(reconcileIsResetKey, false);
+    stream.updatedOrder(message);
+    expect(cache.getQueryData(reconcileIsResetKey)).toBe(true);
+    return cache.getQueryData(reconcileIsResetNowKey);
+  });
+  expect(restarts).toEqual([true, false]);
+  expect(page.holdEngines).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(60_000);
+  expect(placed()).toEqual([]);
+  expect(page.refetch.orderBook).not.toHaveBeenCalled();
+});
+
+it('clears the record of a stop loss that the exchange refuses, but not the one that follows it', () => {
+  const refused = order({
+    OrderStatus: 'Cancelled',
+    OrderType: 'StopLimit',
+    OrderStopPrice: 45,
+    OrderUniqueIdentifier: 'PV SL',
+    CancelRejectReason: 'The price is out of the current execution range',
+  });
+  const key = slTargetKey('sl', 41_001);
+  const stream = streamOf(PRIMARY);
+  cache.setQueryData(key, { data: { value: '45' } });
+  stream.updatedOrder(refused);
+  const blank = { data: { value: null, trailing: false, isManual: true, qty: null } };
+  expect(cache.getQueryData(key)).toEqual(blank);
+  expect(setLocalStorageData).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ name: 'sl_41001' }),
+    blank,
+  );
+  expect(enqueueSnackbar).toHaveBeenCalledExactlyOnceWith('SL Limit Exceeded', {
+    variant: 'error',
+    brokerId: 'account 1',
+  });
+  cache.setQueryData(key, { data: { value: '60' } });
+  stream.updatedOrder(refused);
+  expect(cache.getQueryData(key)).toEqual({ data: { value: '60' } });
+});
+
+it('answers a trade once, and adds it to the positions only if they do not hold it yet', () => {
+  const stream = streamOf(FAMILY);
+  const trade = (ExecutionID: string) =>
+    order({
+      AppOrderID: ExecutionID,
+      ExecutionID,
+      OrderUniqueIdentifier: 'PV PC 24400',
+      LastTradedQuantity: 65,
+      LastTradedPrice: 100,
+    });
+  cache.setQueryData(positionsKey(FAMILY), { data: { result: { positionList: [] } } });
+  cache.setQueryData(tradeBookKey(FAMILY), { data: { result: [trade('late')] } });
+  for (const id of ['new', 'late', 'new']) stream.updatedTrade(trade(id));
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject({
+    result: { positionList: [{ TradingSymbol: CALL, Quantity: 65 }] },
+  });
+  expect(page.sell).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(3000);
+  expect(page.syncStopOrders).not.toHaveBeenCalled();
+  expect(page.refetch.positions).toHaveBeenCalledOnce();
+  expect(page.refetch.tradeBook).toHaveBeenCalledOnce();
+});
+
+it('keeps a fill that comes while the positions are being read', async () => {
+  const held = (Quantity: number) => ({
+    data: { result: { positionList: [{ TradingSymbol: CALL, Quantity }] } },
+  });
+  const key = positionsKey(FAMILY);
+  const stream = streamOf(FAMILY);
+  cache.setQueryData(key, held(0));
+  const reading = cache.fetchQuery({
+    queryKey: key,
+    queryFn: () => new Promise((answer) => setTimeout(() => answer(held(0)), 100)),
+  });
+  stream.updatedTrade(order({ ExecutionID: '1', LastTradedQuantity: 65, LastTradedPrice: 100 }));
+  await vi.advanceTimersByTimeAsync(200);
+  await reading;
+  expect(cache.getQueryData(key)).toMatchObject(held(65));
+});

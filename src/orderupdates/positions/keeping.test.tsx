@@ -1,0 +1,101 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox } from '../../../sandbox';
+import { createOrderPromises } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
+import { applyDeploymentSettings, storedAccessToken } from '../../model';
+import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { slTargetKey, spotWiseSlTargetKey, storedSlTarget } from '../../rules';
+import { openStreamPage } from '../testing/streamPage';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+let sandbox: Sandbox;
+let page: ReturnType<typeof openStreamPage>;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  sandbox = await startSandbox();
+  applyDeploymentSettings(sandbox.settings);
+});
+afterEach(async () => {
+  page.close();
+  localStorage.clear();
+  await sandbox.stop();
+});
+
+const OPTION = 'NIFTY 18AUG2026 CE 24500';
+
+test('a closed position of the primary leaves no stop loss behind, one of another account changes nothing', async () => {
+  const contract = sandbox.market.contract(OPTION)!;
+  const id = Number(contract.ids.xts);
+  const record = { data: { value: '45' } };
+  const accounts = ['primary', 'family'].map((role, place) => {
+    const client = sandbox.exchange.open('xts');
+    for (const side of place ? (['BUY', 'SELL'] as const) : (['BUY'] as const)) {
+      client.place({ contract, side, quantity: 65, limitPrice: 0, triggerPrice: 0, tag: 'PV' });
+    }
+    return { client, account: { ...sandbox.brokerAccount(client, place + 1), role } };
+  });
+  page = openStreamPage(sandbox, { accounts: accounts.map(({ account }) => account) });
+  const { cache } = page;
+  for (const kind of ['sl', 'target'] as const) {
+    cache.setQueryData(slTargetKey(kind, id), record as never);
+    setLocalStorageData(storedSlTarget(kind, id), record as never);
+  }
+  cache.setQueryData(spotWiseSlTargetKey, { data: [{ instrumentId: id }, { instrumentId: 5 }] as never });
+
+  await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [OPTION]: 65 }), 5000);
+  await vi.waitFor(() => expect(page.store().customStrikePriceMapper.get(OPTION)).toBe(id), 5000);
+  expect(cache.getQueryData(slTargetKey('sl', id))).toEqual(record);
+
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(accounts[0]!.client)).toBe(true), 5000);
+  accounts[0]!.client.place({
+    contract,
+    side: 'SELL',
+    quantity: 65,
+    limitPrice: 0,
+    triggerPrice: 0,
+    tag: 'PV',
+  });
+  await vi.waitFor(() => expect(page.holdings(1)).toEqual({}), 5000);
+  for (const kind of ['sl', 'target'] as const) {
+    expect(cache.getQueryData(slTargetKey(kind, id))).toBeUndefined();
+    expect(getStoredValue(storedSlTarget(kind, id))).toBeNull();
+  }
+  expect(cache.getQueryData(spotWiseSlTargetKey)).toEqual({ data: [{ instrumentId: 5 }] });
+});
+
+test('paper positions follow the paper orders, which the account service keeps', async () => {
+  const reply = await fetch(`${sandbox.url}/pavona/auth/login`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ email: 'paper@pavona.test', password: 'Paper@123' }),
+  });
+  const { access_token, setting } = await reply.json();
+  setLocalStorageData(storedAccessToken, access_token);
+  page = openStreamPage(sandbox, { settings: setting });
+  await vi.waitFor(() => expect(page.store().indexContractExpirations.NIFTY).toBeDefined(), 5000);
+  const { ids } = sandbox.market.contract(OPTION)!;
+  page.cache.setQueryData(quoteKey(ids.PaperTrade), 120);
+  const order = (orderSide: 'BUY' | 'SELL', orderQuantity: number) =>
+    createOrderPromises({
+      queryClient: page.cache,
+      instrumentID: ids.PaperTrade,
+      instrumentBroker: 'PaperTrade',
+      strikePrice: 24_500,
+      orderQuantity,
+      type: 'CE',
+      instrumentName: 'NIFTY',
+      orderSide,
+      tradingSymbol: OPTION,
+    });
+  await Promise.all([...order('SELL', 130), ...order('BUY', 65)]);
+  const isHeld = () => vi.waitFor(() => expect(page.holdings(-1)).toEqual({ [OPTION]: -65 }), 5000);
+  await isHeld();
+
+  page.close();
+  page = openStreamPage(sandbox, { settings: setting });
+  await isHeld();
+});

@@ -1,0 +1,149 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { isBrokerEnableTriggredKey } from '../../app';
+import { openDesktop } from '../../marketdata/testing/desktop';
+import { ipcBridge } from '../../shell/bridge/page';
+import { chasePrice } from '../duties/chase';
+import { InteractiveTestWorker, offerPort } from '../testing/port';
+import { openStreamPage } from '../testing/streamPage';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+let sandbox: Sandbox;
+let page: ReturnType<typeof openStreamPage>;
+let closeDesktop: (() => void) | undefined;
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  sandbox = await startSandbox();
+});
+afterEach(async () => {
+  page.close();
+  closeDesktop?.();
+  closeDesktop = undefined;
+  await sandbox.stop();
+});
+
+const OPTION = 'NIFTY 18AUG2026 CE 24500';
+
+const order = (client: TradingAccount, side: 'BUY' | 'SELL', lots = 1, tag = '') => {
+  const contract = sandbox.market.contract(OPTION)!;
+  return client.place({ contract, side, quantity: 65 * lots, limitPrice: 0, triggerPrice: 0, tag });
+};
+
+const openAccounts = (count: number) => {
+  const clients = Array.from({ length: count }, () => sandbox.exchange.open('xts'));
+  const accounts = clients.map((client, place) => ({
+    ...sandbox.brokerAccount(client, place + 1),
+    ...(place === 0 && { role: 'primary' }),
+  }));
+  return { clients, accounts };
+};
+
+const allAreConnected = (clients: TradingAccount[]) =>
+  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)), 8000);
+
+const ways: [name: string, open: () => void][] = [
+  ['in a plain browser', () => {}],
+  [
+    'through the pushes',
+    () => {
+      closeDesktop = openDesktop();
+      Reflect.deleteProperty(ipcBridge()!, 'requestPort');
+    },
+  ],
+  [
+    'through the port and its worker',
+    () => {
+      closeDesktop = openDesktop();
+      offerPort(ipcBridge()!);
+    },
+  ],
+];
+
+test.each(ways)(
+  'each account hears of its own orders, and of what it has missed without a connection (%s)',
+  async (_way, open) => {
+    open();
+    const { clients, accounts } = openAccounts(2);
+    const [primary, family] = clients as [TradingAccount, TradingAccount];
+    page = openStreamPage(sandbox, { accounts });
+    const bothAreRight = () =>
+      vi.waitFor(() => {
+        expect(page.holdings(1)).toEqual(primary.holdings());
+        expect(page.holdings(2)).toEqual(family.holdings());
+      }, 5000);
+    await allAreConnected(clients);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+
+    sandbox.orderStreams.xts.drop(family);
+    order(family, 'SELL', 2, 'PV');
+    await bothAreRight();
+
+    order(family, 'SELL', 1, 'PV');
+    order(primary, 'BUY', 3);
+    await vi.waitFor(() => expect(family.orders).toHaveLength(3), 3000);
+    expect(family.orders[2]).toMatchObject({ side: 'BUY', quantity: 195, tag: 'PV' });
+    await bothAreRight();
+  },
+  20_000,
+);
+
+test('a reloaded page has nothing copied again, though the broker tells of the whole day', async () => {
+  const { clients, accounts } = openAccounts(2);
+  const [primary, family] = clients as [TradingAccount, TradingAccount];
+  page = openStreamPage(sandbox, { accounts });
+  await allAreConnected(clients);
+  order(primary, 'BUY', 3);
+  await vi.waitFor(() => expect(family.orders).toHaveLength(1), 3000);
+
+  page.close();
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(primary)).toBe(false), 3000);
+  page = openStreamPage(sandbox, { accounts });
+  await allAreConnected(clients);
+  sandbox.orderStreams.xts.replay(primary);
+  order(primary, 'SELL', 1);
+  await vi.waitFor(() => expect(family.orders).toHaveLength(2), 3000);
+  expect(family.holdings()).toEqual({ [OPTION]: 130 });
+});
+
+test('moves an open order to the market five times, then takes it back', async () => {
+  const { clients, accounts } = openAccounts(1);
+  const [client] = clients as [TradingAccount];
+  const changes: string[] = [];
+  client.depth = 0;
+  client.on('order', ({ limitPrice }, change) => changes.push(`${change} ${limitPrice}`));
+  page = openStreamPage(sandbox, { accounts, settings: { open_order_type: 'Market Limit' } });
+  await allAreConnected(clients);
+
+  const contract = sandbox.market.contract(OPTION)!;
+  client.place({ contract, side: 'BUY', quantity: 65, limitPrice: 10, triggerPrice: 0, tag: 'PV' });
+  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'), 8000);
+  const first = chasePrice({ side: 'BUY', limitPrice: 10 }, sandbox.market.price(contract));
+  expect(changes.slice(0, 2)).toEqual(['new 10', `modified ${first}`]);
+  expect(changes.map((change) => change.split(' ')[0])).toEqual([
+    'new',
+    ...Array(5).fill('modified'),
+    'cancelled',
+  ]);
+}, 15_000);
+
+test('says that the server has ended the session, unless the accounts are being changed', async () => {
+  closeDesktop = openDesktop();
+  const { clients, accounts } = openAccounts(1);
+  page = openStreamPage(sandbox, { accounts });
+  await allAreConnected(clients);
+  page.cache.setQueryData(isBrokerEnableTriggredKey, true);
+  sandbox.orderStreams.xts.drop(clients[0]!);
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(clients[0]!)).toBe(false), 3000);
+  await allAreConnected(clients);
+  expect(page.notices()).not.toContain('Interactive');
+
+  page.cache.setQueryData(isBrokerEnableTriggredKey, false);
+  sandbox.exchange.login(clients[0]!);
+  const notice = `${clients[0]!.clientCode}, Disconnected from Interactive server, Regenerate token or press (Ctrl + R)`;
+  await vi.waitFor(() => expect(page.notices()).toContain(notice), 3000);
+});

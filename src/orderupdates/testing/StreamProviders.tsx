@@ -1,0 +1,24 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { SnackbarProvider } from 'notistack';
+import type { ReactNode } from 'react';
+import { OrderLatencyProvider } from '../../execution/page';
+import { InstrumentStoreProvider, OrderStoreProvider, TimeStoreProvider } from '../../model/page';
+import { MultiBrokerSubscriptions } from '../MultiBrokerSubscriptions';
+
+/** The order streams of all accounts, with no more of the page than they need. */
+export const StreamProviders = ({ cache, children }: { cache: QueryClient; children?: ReactNode }) => (
+  <QueryClientProvider client={cache}>
+    <SnackbarProvider maxSnack={20}>
+      <InstrumentStoreProvider>
+        <OrderStoreProvider>
+          <TimeStoreProvider>
+            <OrderLatencyProvider>
+              {children}
+              <MultiBrokerSubscriptions />
+            </OrderLatencyProvider>
+          </TimeStoreProvider>
+        </OrderStoreProvider>
+      </InstrumentStoreProvider>
+    </SnackbarProvider>
+  </QueryClientProvider>
+);

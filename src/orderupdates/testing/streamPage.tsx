@@ -1,0 +1,56 @@
+import { render } from '@testing-library/react';
+import type { Sandbox } from '../../../sandbox';
+import { type UserSettings, userSettingsKey } from '../../app';
+import { brokerAccountsKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { connectPageGateway } from '../../gateway/page';
+import { quoteKey } from '../../marketdata';
+import { applyDeploymentSettings } from '../../model';
+import { createQueryCache, type InstrumentStore, useInstrumentStoreContext } from '../../model/page';
+import { positionsStoryKey } from '../keys';
+import { StreamProviders } from './StreamProviders';
+
+interface StreamPageOptions {
+  accounts?: BrokerAccount[];
+  settings?: UserSettings;
+}
+
+const Store = ({ stores }: { stores: { instruments?: InstrumentStore } }) => {
+  stores.instruments = useInstrumentStoreContext();
+  return null;
+};
+
+/** The main page with nothing on it but the order streams of its accounts; the first is the primary. */
+export const openStreamPage = (
+  sandbox: Sandbox,
+  { accounts = [], settings = {} }: StreamPageOptions = {},
+) => {
+  applyDeploymentSettings(sandbox.settings);
+  connectPageGateway();
+  const cache = createQueryCache();
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(brokerAccountsKey, { data: accounts });
+  for (const contract of sandbox.market.contracts) {
+    cache.setQueryData(quoteKey(contract.ids.xts), sandbox.market.price(contract));
+  }
+  const stores: { instruments?: InstrumentStore } = {};
+  const page = render(
+    <StreamProviders cache={cache}>
+      <Store stores={stores} />
+    </StreamProviders>,
+  );
+  return {
+    cache,
+    /** The stores as they stand. */
+    store: () => stores.instruments!,
+    /** Net quantity by symbol, without what is flat. */
+    holdings: (accountId: number): Record<string, number> =>
+      Object.fromEntries(
+        (cache.getQueryData(positionsStoryKey(accountId))?.data ?? [])
+          .filter((row) => row.netQuantity !== 0)
+          .map((row) => [row.tradingSymbol, row.netQuantity]),
+      ),
+    notices: () => page.baseElement.textContent,
+    close: page.unmount,
+  };
+};

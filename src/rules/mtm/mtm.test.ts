@@ -1,0 +1,125 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { brokerAccountsKey } from '../../execution';
+import type { BrokerAccount } from '../../gateway';
+import { quoteKey } from '../../marketdata';
+import {
+  applyDeploymentSettings,
+  backupMtmHistoryKey,
+  type DeploymentSettings,
+  mtmHistoryKey,
+  primaryBrokerKey,
+} from '../../model';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { positionsStoryKey } from '../../orderupdates';
+import { mtmKey, mtmSlTargetKey, unrealizedMtmKey } from '../keys';
+import { storedMtmSlTarget } from '../storedKeys';
+import { positionOf } from '../testing/positions';
+import { computeBrokerMtm, refreshMtm } from './computeBrokerMtm';
+import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
+
+const CALL = 'NIFTY 29DEC2026 CE 24000';
+const PUT = 'NIFTY 29DEC2026 PE 23500';
+const DAY = '2026-08-10';
+
+let cache: QueryClient;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(`${DAY}T05:00:00Z`) });
+  applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
+  clearAllLocalStorageData();
+  cache = new QueryClient();
+});
+afterEach(() => vi.useRealTimers());
+
+const mtmOf = (id = 1) => computeBrokerMtm(cache, { id }).data;
+const points = () => cache.getQueryData(mtmHistoryKey(DAY, 1))?.map(({ mtm }) => mtm);
+
+test('an MTM counts what is open at market prices and what is closed at its own', () => {
+  const partlyClosed = positionOf(CALL, 50, {
+    closedBuyQuantity: 100,
+    closedSellQuantity: 50,
+    avgBuyPrice: 10,
+    avgSellPrice: 12,
+  });
+  const closed = positionOf(PUT, 0, { realizedMtm: -30.5 });
+  cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, closed] });
+  cache.setQueryData(quoteKey(24_000), 11);
+  expect(mtmOf()).toBe(119.5);
+  expect(cache.getQueryData(unrealizedMtmKey(CALL, 1))).toBe(150);
+  expect(mtmOf(2)).toBe(0);
+
+  // One option without a price makes the whole figure unknown.
+  cache.setQueryData(positionsStoryKey(1), { data: [partlyClosed, positionOf(PUT, -65)] });
+  expect(mtmOf()).toBe(0);
+  expect(points()).toEqual([119.5]);
+});
+
+test('the history takes one changed value a second', () => {
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, -65)] });
+  const moveTo = (price: number, milliseconds: number) => {
+    vi.advanceTimersByTime(milliseconds);
+    cache.setQueryData(quoteKey(24_000), price);
+    mtmOf();
+  };
+  moveTo(90, 0);
+  moveTo(89, 100);
+  moveTo(88, 900);
+  moveTo(88, 1000);
+  expect(points()).toEqual([650, 780]);
+  // The points go to the database every ten seconds; the last ones stay beside it.
+  cache.setQueryData(backupMtmHistoryKey(DAY, 1), cache.getQueryData(mtmHistoryKey(DAY, 1)));
+  cache.setQueryData(mtmHistoryKey(DAY, 1), []);
+  moveTo(88, 1000);
+  expect(points()).toEqual([]);
+});
+
+test('on paper only the paper account counts', () => {
+  const account = (id: number, fields = {}) => ({ id, ...fields }) as BrokerAccount;
+  cache.setQueryData(brokerAccountsKey, { data: [account(1), account(2)] });
+  cache.setQueryData(primaryBrokerKey, account(-1, { isPaperTrade: true }));
+  for (const id of [1, 2, -1])
+    cache.setQueryData(positionsStoryKey(id), { data: [positionOf(PUT, 0, { realizedMtm: id })] });
+  refreshMtm(cache);
+  expect([-1, 1, 2].map((id) => cache.getQueryData(mtmKey(id))?.data)).toEqual([-1, undefined, undefined]);
+  cache.setQueryData(primaryBrokerKey, account(1));
+  refreshMtm(cache);
+  expect([1, 2].map((id) => cache.getQueryData(mtmKey(id))?.data)).toEqual([1, 2]);
+});
+
+test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
+  const settings = { trail_mtm_start_point: 1000, trail_mtm_amount: '500' };
+  const record = () => cache.getQueryData(mtmSlTargetKey('SL'));
+  const trail = (...values: number[]) =>
+    values.map((mtm) => updateMtmTrailingStopLoss(cache, -5000, mtm, settings));
+  expect(trail(9000)).toEqual([null]);
+  cache.setQueryData(mtmSlTargetKey('SL'), { value: '-5000', trailing: true });
+  expect(trail(1000, 1999, 2500, 2900, 3100, 2000)).toEqual([null, null, '-4500.00', null, '-4000.00', null]);
+  expect(record()).toMatchObject({
+    value: '-4000.00',
+    slAnchorMtm: 3000,
+    highestMtmSeen: 3100,
+    trailing: true,
+  });
+  expect(record()?.lastTrailedAt).toBe(Date.now());
+});
+
+test('the settings give a level once, and what the page has stored goes before them', () => {
+  const settings = { predefined_mtm_sl: -3000, predefined_mtm_target: null };
+  const seed = (kind: 'SL' | 'Target') => {
+    updateMTMPredefine(cache, kind, settings, cache.getQueryData(mtmSlTargetKey(kind)));
+    return cache.getQueryData(mtmSlTargetKey(kind));
+  };
+  expect(seed('Target')).toBeUndefined();
+  expect(seed('SL')).toEqual({ value: '-3000.00', qty: '1', trailing: false, isManual: true });
+  cache.setQueryData(mtmSlTargetKey('SL'), { value: null, isManual: true });
+  expect(seed('SL')?.value).toBeNull();
+
+  cache.setQueryData(mtmSlTargetKey('SL'), {});
+  setLocalStorageData(
+    storedMtmSlTarget('SL'),
+    JSON.stringify({ value: -2500, qty: '0.5 S', trailing: true }),
+  );
+  expect(seed('SL')).toEqual({ value: '-2500.00', qty: '0.5 S', trailing: true, isManual: true });
+});

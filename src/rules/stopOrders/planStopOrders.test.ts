@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import type { ReportedOrder } from '../../orderupdates/page';
+import type { SlTargetRecord } from '../records';
+import { positionOf } from '../testing/positions';
+import { planStopOrders } from './planStopOrders';
+
+interface Case {
+  net: number;
+  /** Stop loss and code. */
+  record?: SlTargetRecord;
+  /** "BUY 130 @150.5 PV SL", in the order of the book; "partly" in front of one that is being filled. */
+  orders?: string[];
+  steps: string[];
+}
+
+const orderOf = (text: string, place: number): ReportedOrder => {
+  const [, partly, side, quantity, price, tag] = text.match(/^(partly )?(\w+) (\d+) @([\d.]+) (.*)$/)!;
+  return {
+    id: String(place + 1),
+    side: side as 'BUY',
+    quantity: Number(quantity),
+    stopPrice: Number(price),
+    tag: tag!,
+    state: partly ? 'partlyFilled' : 'open',
+  } as ReportedOrder;
+};
+
+const plan = ({ net, record, orders = [] }: Case, freezeQuantity = 1800, lotSize = 65) =>
+  planStopOrders(positionOf('NIFTY 29DEC2026 CE 24000', net), record, orders.map(orderOf), {
+    lotSize,
+    freezeQuantity,
+    orderQuantity: 65,
+    toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
+  }).map((step) => {
+    if ('cancel' in step) return `cancel ${step.cancel.id}`;
+    const terms = `${step.quantity} @${step.stopPrice} ${step.tag}`;
+    return 'modify' in step ? `modify ${step.modify.id}: ${terms}` : `${step.place} ${terms}`;
+  });
+
+const at = (value: string | null, qty = '1 E') => ({ value, qty });
+
+test.each<Case>([
+  { net: -130, record: at('150.50'), steps: ['BUY 130 @150.5 PV SL'] },
+  { net: 130, record: at('80.00', '1/2 Close2'), steps: ['SELL 65 @80 PV SLC2'] },
+  // Predefined levels are percentages; the exchange takes whole ticks.
+  { net: -130, record: at('121.62'), steps: ['BUY 130 @121.6 PV SL'] },
+  { net: -130, record: at('121.62'), orders: ['BUY 130 @121.6 PV SL'], steps: [] },
+  { net: -130, record: at('150.00', '1950 E'), steps: ['BUY 130 @150 PV SL'] },
+  { net: -130, record: at('150.00', '1 A'), orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+  {
+    net: -130,
+    record: at(null),
+    orders: ['BUY 65 @150 PV SL', 'BUY 65 @150 PV SL'],
+    steps: ['cancel 1', 'cancel 2'],
+  },
+  { net: -130, orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+  { net: 0, record: at('150.00'), orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+  { net: 0, record: at('150.00'), steps: [] },
+
+  // Only the orders whose price is wrong, unless a code is wrong, too.
+  {
+    net: -130,
+    record: at('150.05'),
+    orders: ['BUY 65 @150 PV SL', 'BUY 65 @150.05 PV SL R1'],
+    steps: ['modify 1: 65 @150.05 PV SL'],
+  },
+  {
+    net: -130,
+    record: at('150.05', '1 Away1'),
+    orders: ['BUY 65 @150.05 PV SL R1', 'BUY 65 @150.05 PV SLA1'],
+    steps: ['modify 1: 65 @150.05 PV SLA1 R1', 'modify 2: 65 @150.05 PV SLA1'],
+  },
+  // Orders keep their price while their size changes.
+  {
+    net: -130,
+    record: at('120.00', '1/2 Away1'),
+    orders: ['BUY 130 @150 PV SL'],
+    steps: ['modify 1: 65 @150 PV SLA1'],
+  },
+  {
+    net: -130,
+    record: at('150.00'),
+    orders: ['BUY 130 @150 PV SLA1', 'BUY 65 @150 PV SL'],
+    steps: ['cancel 2', 'modify 1: 130 @150 PV SL'],
+  },
+  // An order on the other side would make the position larger.
+  {
+    net: -130,
+    record: at('150.00'),
+    orders: ['SELL 130 @150 PV SL'],
+    steps: ['cancel 1', 'BUY 130 @150 PV SL'],
+  },
+  // What is being filled stays, and nothing joins it, until the position is gone.
+  { net: -65, record: at('150.00'), orders: ['partly BUY 130 @150 PV SL'], steps: [] },
+  { net: 0, record: at('150.00'), orders: ['partly BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+])('$net with $record and $orders', (given) => {
+  expect(plan(given)).toEqual(given.steps);
+});
+
+test('fills orders up to the exchange limit before it places new ones', () => {
+  const grow = { net: -3900, record: at('150.00'), orders: ['BUY 1800 @140 PV SL', 'BUY 90 @140 PV SL'] };
+  expect(plan({ ...grow, steps: [] }, 1800, 30)).toEqual(['modify 2: 1800 @140 PV SL', 'BUY 300 @140 PV SL']);
+});
+
+test('leaves everything alone while the lot size is not known', () => {
+  expect(
+    plan({ net: -130, record: at('150.00'), orders: ['BUY 65 @150 PV SL'], steps: [] }, 1800, 0),
+  ).toEqual([]);
+});

@@ -1,0 +1,109 @@
+// @vitest-environment jsdom
+import { act } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import type { UserSettings } from '../../app';
+import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { slTargetKey } from '../keys';
+import { writeSlTarget } from '../slTargetRecords';
+import { openRulesPage } from '../testing/rulesPage';
+import { useSyncBrokerSlOrders } from './stopOrderHooks';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+const OPTION = 'NIFTY 18AUG2026 CE 24500';
+
+let sandbox: Sandbox;
+let client: TradingAccount;
+let page: Awaited<ReturnType<typeof openRulesPage>>;
+let sync: () => Promise<void>;
+
+const Cell = () => {
+  sync = useSyncBrokerSlOrders();
+  return null;
+};
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  sandbox = await startSandbox();
+  client = sandbox.exchange.open('xts');
+});
+afterEach(async () => {
+  page.close();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+const contract = () => sandbox.market.contract(OPTION)!;
+const id = () => Number(contract().ids.xts);
+
+/** A trader who has sold two lots, with a stop loss twenty rupees away. */
+const openPage = async (settings: UserSettings = {}) => {
+  client.carry(contract(), -130, 100);
+  page = await openRulesPage(sandbox, client, {
+    settings: { isNetWise: 1, sl_broker: 1, ...settings },
+    children: <Cell />,
+  });
+  const stopLoss = Math.round(sandbox.market.price(contract())) + 20;
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1 E' }));
+  return stopLoss;
+};
+
+const waiting = () => client.orders.filter(({ status }) => status === 'waiting');
+const termsOf = ({ side, quantity, triggerPrice, tag }: Order) =>
+  `${side} ${quantity} @${triggerPrice} ${tag}`;
+const answered = () => new Promise((resolve) => setTimeout(resolve, 300));
+
+test('one stop order stands at the broker, however often and through whatever book it is asked for', async () => {
+  const stopLoss = await openPage();
+  // Nobody tells the page of its orders any more.
+  sandbox.faults.set('xts', { kind: 'dropRequest', on: 'socket.io' });
+  sandbox.orderStreams.xts.drop(client);
+  await Promise.all([sync(), sync(), sync()]);
+  await answered();
+  await sync();
+  await answered();
+  expect(waiting().map(termsOf)).toEqual([`BUY 130 @${stopLoss} PV SL`]);
+
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 5, qty: '1/2 Away1' }));
+  for (let run = 0; run < 3; run++) {
+    await sync();
+    await answered();
+  }
+  expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]);
+}, 40_000);
+
+test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
+  const stopLoss = await openPage({ predefined_sl: 30, sl_quantity: '1 E' });
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1/2 E' }));
+  await sync();
+  await vi.waitFor(() => expect(waiting()).toHaveLength(1), 10_000);
+
+  // A market that leaps over the stop finds no buyer for it: nothing happens, here or there.
+  client.depth = 0;
+  act(() => {
+    sandbox.market.step({ NIFTY: 24_700 });
+    page.tick();
+  });
+  await answered();
+  expect(page.text()).toBe('');
+  expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data.value).toBe(stopLoss);
+
+  client.depth = Number.POSITIVE_INFINITY;
+  act(() => {
+    sandbox.market.step({ NIFTY: 24_500 });
+    page.tick();
+  });
+  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`), 10_000);
+  const price = sandbox.market.price(contract());
+  expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data).toEqual({
+    value: (price + 30).toFixed(2),
+    trailing: false,
+    isManual: true,
+    qty: '1 E',
+  });
+  expect(client.holdings()).toEqual({ [OPTION]: -65 });
+  expect(client.orders).toHaveLength(1);
+}, 40_000);

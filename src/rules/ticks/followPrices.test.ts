@@ -1,0 +1,160 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type UserSettings, userSettingsKey } from '../../app';
+import { ohlcKey, quoteKey } from '../../marketdata';
+import {
+  applyDeploymentSettings,
+  type BrokersAlias,
+  type DeploymentSettings,
+  InstrumentIDs,
+  indexContractExpirationsKey,
+} from '../../model';
+import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { positionsStoryKey } from '../../orderupdates';
+import type { IpcBridge } from '../../shell/bridge/page';
+import { limitOrderKey } from '../../trading/keys';
+import { slTargetKey } from '../keys';
+import { storedSlTarget } from '../storedKeys';
+import { positionOf } from '../testing/positions';
+import { followPrices } from './followPrices';
+
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+
+const CALL = 'NIFTY 29DEC2026 CE 24000';
+const ID = 24_000;
+
+let cache: QueryClient;
+const buy = vi.fn(async (_order: object) => {});
+const sell = vi.fn(async (_order: object) => {});
+
+beforeEach(() => {
+  applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
+  clearAllLocalStorageData();
+  cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, {});
+  cache.setQueryData(indexContractExpirationsKey, {
+    NIFTY: [{ expiry: '2026-12-29T14:30:00', LotSize: 65, FreezeQty: 1800 }],
+  });
+  hold(-130);
+});
+afterEach(() => {
+  vi.clearAllMocks();
+  globalThis.ipcBridge = undefined as never;
+});
+
+const hold = (net: number) => cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, net)] });
+
+const tick = (price: number, id: number = ID, brokerName: BrokersAlias = 'xts') => {
+  cache.setQueryData(quoteKey(id), price);
+  const primary = { id: 1, brokerServer: '', brokerName, tag: 'My account' };
+  followPrices([{ ExchangeInstrumentID: id, LastTradedPrice: price }], {
+    cache,
+    primary,
+    orderQuantity: 65,
+    buy,
+    sell,
+  });
+};
+
+const slOf = () => cache.getQueryData(slTargetKey('sl', ID))?.data.value;
+
+test('a stop loss that only storage knows yet protects after a new start of the page', () => {
+  setLocalStorageData(storedSlTarget('sl', ID), { data: { value: '120.00', qty: '1 E' } });
+  tick(119);
+  expect(buy).not.toHaveBeenCalled();
+  tick(130);
+  tick(131);
+  expect(buy).toHaveBeenCalledTimes(1);
+  expect(buy.mock.calls[0]?.[0]).toMatchObject({
+    tradingSymbol: CALL,
+    strikePrice: 24_000,
+    type: 'CE',
+    exitQty: 130,
+    logContext: { message: 'User Action SL Triggered', Ltp: 130, qty: '1', qtyType: 'E', orderQty: 130 },
+  });
+  expect(enqueueSnackbar).toHaveBeenCalledWith(`SL triggered for ${CALL}`, {
+    variant: 'success',
+    brokerId: 'My account',
+  });
+  expect(getStoredValue(storedSlTarget('sl', ID))?.data.value).toBeNull();
+});
+
+test('a stop loss acts where storage is full', () => {
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120 } });
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  tick(130);
+  tick(131);
+  full.mockRestore();
+  expect(buy).toHaveBeenCalledTimes(1);
+});
+
+test.each<[settings: UserSettings, broker: BrokersAlias, code: string, orders: number, kept: boolean]>([
+  [{ sl_broker: 1 }, 'xts', '1 E', 0, true],
+  [{ sl_broker: 1 }, 'xts', '1 A', 1, false],
+  [{ sl_broker: 1, isPaperMode: 1 }, 'xts', '1 E', 1, false],
+  [{ sl_broker: 1 }, 'Zerodha', '1 E', 1, false],
+])('with %o at %s a stop loss "%s" places %i orders', (settings, broker, code, orders, isKept) => {
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120, qty: code } });
+  tick(125, ID, broker);
+  expect(buy.mock.calls.length + sell.mock.calls.length).toBe(orders);
+  expect(slOf()).toBe(isKept ? 120 : null);
+});
+
+test('a closed position loses its levels, one without a lot size keeps them', () => {
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120 } });
+  cache.setQueryData(indexContractExpirationsKey, {});
+  tick(125);
+  expect(enqueueSnackbar).toHaveBeenCalledWith('Lot size not found for NIFTY', expect.anything());
+  expect(slOf()).toBe(120);
+  hold(0);
+  tick(126);
+  expect(slOf()).toBeUndefined();
+  expect(buy).not.toHaveBeenCalled();
+});
+
+test('paper limit orders fill once, at a price better than their limit', () => {
+  const order = { Broker: 'PaperTrade' as const, symbol: CALL, OrderQuantity: '65', AppOrderID: '17' };
+  cache.setQueryData(limitOrderKey(7), { ...order, OrderSide: 'BUY', OrderPrice: '100' });
+  cache.setQueryData(limitOrderKey(8), { ...order, OrderSide: 'SELL', OrderPrice: 100 });
+  for (const price of [100, 99.95, 99.9]) tick(price, 7, 'PaperTrade');
+  for (const price of [99, 100, 100.05]) tick(price, 8, 'PaperTrade');
+  expect(buy).toHaveBeenCalledTimes(1);
+  expect(buy.mock.calls[0]?.[0]).toMatchObject({ exitQty: 65, order_id: 17, strikePrice: 24_000 });
+  expect(sell).toHaveBeenCalledTimes(1);
+  expect(sell.mock.calls[0]?.[0]).toMatchObject({ orderQuantity: 65, isHedge: false });
+});
+
+test('the day of an index widens, and the satellite windows hear of it', async () => {
+  const NIFTY = InstrumentIDs.NIFTY!;
+  const send = vi.fn();
+  const isOpen = vi.fn(async () => true);
+  globalThis.ipcBridge = { send, invoke: isOpen } as unknown as IpcBridge;
+  cache.setQueryData(ohlcKey(NIFTY), { data: { HIGH: '24600', LOW: '', LP: '24400' } });
+  tick(24_650.5, NIFTY);
+  tick(100);
+  tick(24_300, NIFTY);
+  expect(cache.getQueryData(ohlcKey(NIFTY))?.data).toEqual({ HIGH: 24_650.5, LOW: '', LP: '24400' });
+
+  await vi.waitFor(() => expect(send).toHaveBeenCalledTimes(4));
+  const [channel, data] = send.mock.calls[0]!;
+  expect(channel).toBe('window-b-positions');
+  expect(data).toMatchObject({ instrumentQuotes: { NIFTY: 24_650.5, SENSEX: 0 } });
+  expect(data.positions).toEqual([
+    { premium: 100, strikePrice: 24_000, qty: 130, type: 'CE', action: 'Sell', instrumentName: 'NIFTY' },
+  ]);
+  expect(send).toHaveBeenLastCalledWith(
+    'spot-window-data',
+    expect.objectContaining({
+      instrumentQuotes: expect.objectContaining({ NIFTY: expect.objectContaining({ quote: 24_300 }) }),
+    }),
+  );
+  isOpen.mockResolvedValue(false);
+  tick(24_301, NIFTY);
+  await Promise.resolve();
+  expect(send.mock.calls.filter(([name]) => name === 'spot-window-data')).toHaveLength(2);
+});

@@ -1,0 +1,141 @@
+// @vitest-environment jsdom
+import { act, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { demoUsers, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { storedAccessToken } from '../../model';
+import { setLocalStorageData } from '../../model/page';
+import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { mtmSlTargetKey, slTargetKey } from '../../rules';
+import { writeSlTarget } from '../../rules/page';
+import { openRulesPage } from '../../rules/testing/rulesPage';
+import { askAccountService } from '../../shell/account/page';
+import { isExitTriggredKey } from '../../trading/keys';
+import { MTMPrice } from './MTMPrice';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+const OPTION = 'NIFTY 18AUG2026 CE 24500';
+
+let sandbox: Sandbox;
+let client: TradingAccount;
+let page: Awaited<ReturnType<typeof openRulesPage>>;
+
+let authToken = '';
+/** The stop loss that the account service keeps. */
+const savedLevel = async () =>
+  (await askAccountService('fetchUserSettings', { authToken }))?.predefined_mtm_sl ?? null;
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  sandbox = await startSandbox();
+  client = sandbox.exchange.open('xts');
+  const contract = sandbox.market.contract(OPTION)!;
+  client.carry(contract, -130, Math.round(sandbox.market.price(contract)));
+  const settings = { isNetWise: 1, exit_all_cooldown: 1 };
+  page = await openRulesPage(sandbox, client, { settings, children: <MTMPrice /> });
+  const { email, password } = demoUsers[1]!;
+  authToken = (await askAccountService('userLogin', { email, password }))?.access_token ?? '';
+  setLocalStorageData(storedAccessToken, authToken);
+  await askAccountService('upsertUserSetting', { reqPayload: settings, authToken });
+  await moveTo(24_490);
+}, 40_000);
+afterEach(async () => {
+  page.close();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+/** Moves the market until the card shows the gain or loss. */
+const moveTo = async (NIFTY: number) => {
+  sandbox.market.step({ NIFTY });
+  await vi.waitFor(() => {
+    act(() => page.tick());
+    expect(page.text()).toMatch(NIFTY < 24_500 ? /MTM :[\d,.]*[1-9]/ : /MTM :-/);
+  }, 15_000);
+};
+
+test('a level is saved where it makes sense, and kept for the next start', async () => {
+  const user = userEvent.setup();
+  const field = screen.getByRole('textbox', { name: 'SL' });
+  await user.type(field, '9,00,000{Enter}');
+  expect(page.text()).toContain('SL should be less then current MTM');
+  expect(field).toHaveProperty('value', '');
+  expect(field.getAttribute('aria-invalid')).toBe('true');
+
+  await user.type(field, '-5,000{Enter}');
+  await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-5000'));
+  expect(await savedLevel()).toBe(-5000);
+  expect(field).toHaveProperty('value', '-5000');
+
+  await user.type(field, '7{Escape}');
+  expect(field).toHaveProperty('value', '-5000');
+  await user.click(screen.getByRole('button', { name: 'Clear SL' }));
+  await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull());
+  expect(await savedLevel()).toBeNull();
+}, 40_000);
+
+test('a reached stop loss closes everything once, and with it every other rule', async () => {
+  const id = Number(sandbox.market.contract(OPTION)!.ids.xts);
+  sandbox.faults.set('xts', { kind: 'late', on: 'POST /xts/interactive/orders', delay: 400 });
+  const user = userEvent.setup();
+  await user.type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
+  await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
+  act(() => writeSlTarget(page.cache, 'sl', id, { value: 9000 }));
+
+  await moveTo(24_700);
+  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(true), 10_000);
+  expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value).toBeNull();
+  for (const NIFTY of [24_710, 24_720, 24_730]) await moveTo(NIFTY);
+  await vi.waitFor(() => {
+    expect(page.text()).toContain('MTM SL reached');
+    expect(client.holdings()).toEqual({});
+  }, 15_000);
+  expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
+  expect(await savedLevel()).toBeNull();
+  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false), 10_000);
+}, 40_000);
+
+test('a level that is being saved while another one is reached does not close the positions again', async () => {
+  const user = userEvent.setup();
+  const field = screen.getByRole('textbox', { name: 'SL' });
+  await user.type(field, '-1000{Enter}');
+  await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
+
+  sandbox.faults.set('pavona', { kind: 'late', on: '/settings/upsert', delay: 500 });
+  sandbox.faults.set('xts', { kind: 'late', on: 'POST /xts/interactive/orders', delay: 3000 });
+  client.depth = 0;
+  await user.clear(field);
+  await user.type(field, '-2000{Enter}');
+  await moveTo(24_700);
+  await vi.waitFor(() => expect(client.orders).toHaveLength(1), 10_000);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await moveTo(24_750);
+  await vi.waitFor(async () => expect(await savedLevel()).toBeNull(), 15_000);
+  expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
+  expect(client.orders).toHaveLength(1);
+}, 40_000);
+
+test.each([
+  { kind: 'late' as const, delay: 1000 },
+  { kind: 'refuse' as const, times: 3 },
+])(
+  'a position that its own stop loss is closing is closed once ($kind)',
+  async (fault) => {
+    const user = userEvent.setup();
+    await user.type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
+    await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
+    const contract = sandbox.market.contract(OPTION)!;
+    const stopLoss = { value: sandbox.market.price(contract) + 10, qty: '1 E' };
+    act(() => writeSlTarget(page.cache, 'sl', Number(contract.ids.xts), stopLoss));
+
+    sandbox.faults.set('xts', { ...fault, on: 'POST /xts/interactive/orders' });
+    await moveTo(24_700);
+    await vi.waitFor(() => expect(page.text()).toContain('MTM SL reached'), 15_000);
+    await vi.waitFor(() => expect(client.holdings()).toEqual({}), 12_000);
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
+  },
+  25_000,
+);

@@ -1,0 +1,79 @@
+import { isValidValue } from '../../model';
+import type { MtmQtyCode, MtmSlTargetRecord } from '../../rules';
+
+export type MtmLimitKind = 'SL' | 'Target';
+
+/** The number that a typed level is; nothing for any other text. Commas that group its digits do not count. */
+export const readLevel = (text: string): number | undefined => {
+  const digits = text.trim().replaceAll(',', '');
+  return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined;
+};
+
+/** A stop loss lies below the MTM of the moment, a target above it. */
+export const isOnItsSide = (kind: MtmLimitKind, level: number, mtm: number): boolean =>
+  kind === 'SL' ? level <= mtm : level >= mtm;
+
+const fractions = [
+  ['1', '1'],
+  ['0.75', '3/4'],
+  ['0.67', '2/3'],
+  ['0.5', '1/2'],
+  ['0.33', '1/3'],
+  ['0.25', '1/4'],
+] as const;
+
+export interface MtmCodeOption {
+  code: MtmQtyCode;
+  label: string;
+}
+
+const group = (label: string, prefix: string, letter = '') => ({
+  label,
+  options: fractions.map(
+    ([share, text]): MtmCodeOption => ({
+      code: letter ? `${share} ${letter}` : share,
+      label: `${prefix} ${text}`,
+    }),
+  ),
+});
+
+/** What can be done when a level is reached, as the menus offer it. */
+export const mtmCodeGroups = [
+  group('Exit', 'E'),
+  group('Add', 'A', 'A'),
+  group('Sold Pos.', 'S-E', 'S'),
+  group('Loss Pos.', 'L-E', 'L'),
+  group('Buy Pos.', 'B-E', 'B'),
+];
+
+/** The target's menu names the exits of one kind of position a second time, right behind the exits of all. */
+export const wholeSideExits: MtmCodeOption[] = [
+  { code: '1 B', label: 'Buy Pos.' },
+  { code: '1 S', label: 'Sell Pos.' },
+  { code: '1 L', label: 'Loss Pos.' },
+];
+
+export interface ReachedLimit {
+  kind: MtmLimitKind;
+  code: MtmQtyCode;
+  fraction: string;
+  letter: string;
+  /** All positions are closed in full: nothing is left for any rule to watch. */
+  isFullExit: boolean;
+}
+
+/** The limit that the MTM has reached, the stop loss first. An MTM of 0 is one that is not known. */
+export const reachedLimit = (
+  mtm: number,
+  sl: MtmSlTargetRecord | undefined,
+  target: MtmSlTargetRecord | undefined,
+): ReachedLimit | undefined => {
+  const isSet = (record: MtmSlTargetRecord | undefined) => mtm !== 0 && isValidValue(record?.value);
+  const isStopped = isSet(sl) && mtm <= Number(sl?.value);
+  const kind = isStopped ? 'SL' : isSet(target) && mtm >= Number(target?.value) ? 'Target' : undefined;
+  if (!kind) return undefined;
+
+  const code = (kind === 'SL' ? sl : target)?.qty || '1';
+  const [fraction = '1', letter = ''] = code.split(' ');
+  return { kind, code, fraction, letter, isFullExit: fraction === '1' && (letter === '' || letter === 'E') };
+};

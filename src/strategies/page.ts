@@ -1,0 +1,1 @@
+export { CustomOrders, PayOffGraph, PrebuiltStrategies } from './unbuilt';

@@ -1,0 +1,108 @@
+import Close from '@mui/icons-material/Close';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import MenuItem from '@mui/material/MenuItem';
+import Modal from '@mui/material/Modal';
+import Stack from '@mui/material/Stack';
+import { styled } from '@mui/material/styles';
+import TextField from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { enqueueSnackbar } from 'notistack';
+import { type SubmitEvent, useId } from 'react';
+import type { ModifyOrderRequest } from '../../gateway';
+import { logInfo } from '../../shell/logging/page';
+import type { NormalizedOrder } from '../records';
+import { faultIn, modifyRequestOf } from './orderActions';
+
+export const BoxStyled = styled(Box)(({ theme }) => ({
+  position: 'absolute',
+  top: '50%',
+  left: '50%',
+  transform: 'translate(-50%, -50%)',
+  width: 400,
+  padding: theme.spacing(2.5),
+  backgroundColor: theme.palette.background.paper,
+  border: '2px solid #000',
+  boxShadow: theme.shadows[24],
+}));
+
+interface EditOrderModalProps {
+  isEditModalOpen: boolean;
+  order: NormalizedOrder;
+  onClose: () => void;
+  onSubmit: (change: ModifyOrderRequest) => void;
+  /** "MARKET" or "LIMIT". */
+  modifiedOrderType: string;
+  setModifiedOrderType: (type: string) => void;
+  /** As it was typed. */
+  modifiedLimitPrice: string;
+  setModifiedLimitPrice: (price: string) => void;
+}
+
+/** Asks for another type or limit price of an open order. */
+export const EditOrderModal = ({
+  isEditModalOpen,
+  order,
+  onClose,
+  onSubmit,
+  modifiedOrderType,
+  setModifiedOrderType,
+  modifiedLimitPrice,
+  setModifiedLimitPrice,
+}: EditOrderModalProps) => {
+  const titleId = useId();
+
+  const save = (event: SubmitEvent) => {
+    event.preventDefault();
+    const change = modifyRequestOf(order, modifiedOrderType, modifiedLimitPrice);
+    const fault = faultIn(change);
+    if (fault) {
+      enqueueSnackbar(fault, { variant: 'error' });
+      return;
+    }
+    logInfo('User Action Modify Order', change);
+    onSubmit(change);
+    onClose();
+  };
+
+  return (
+    <Modal open={isEditModalOpen} onClose={onClose} aria-labelledby={titleId}>
+      <BoxStyled>
+        <Stack component="form" noValidate spacing={2} onSubmit={save}>
+          <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between' }}>
+            <Typography id={titleId} variant="h6" component="h2">
+              Modify Order
+            </Typography>
+            <IconButton size="small" aria-label="Close" onClick={onClose}>
+              <Close />
+            </IconButton>
+          </Stack>
+          <TextField
+            select
+            label="Order Type"
+            value={modifiedOrderType}
+            onChange={({ target }) => setModifiedOrderType(target.value)}
+          >
+            <MenuItem value="MARKET">Market</MenuItem>
+            <MenuItem value="LIMIT">Limit</MenuItem>
+          </TextField>
+          {modifiedOrderType !== 'MARKET' && (
+            <TextField
+              type="number"
+              label="Limit Price"
+              helperText="Limit Price should be valid."
+              value={modifiedLimitPrice}
+              onChange={({ target }) => setModifiedLimitPrice(target.value)}
+              slotProps={{ htmlInput: { step: 'any', min: 0 } }}
+              autoFocus
+            />
+          )}
+          <Button type="submit" variant="contained">
+            Save
+          </Button>
+        </Stack>
+      </BoxStyled>
+    </Modal>
+  );
+};

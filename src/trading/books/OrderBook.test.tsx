@@ -1,0 +1,165 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { SnackbarProvider } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import '../../app/testing/patience';
+import { useXtsOrderBook } from '../../execution/page';
+import { OrderBook } from './OrderBook';
+
+const flows = vi.hoisted(() => ({
+  buy: vi.fn(),
+  sell: vi.fn(),
+  placeLegs: vi.fn(),
+  modify: vi.fn(async () => {}),
+  cancel: vi.fn(async () => {}),
+  store: { primaryBroker: { id: 1 }, positionBroker: { id: 1, brokerName: 'xts' } },
+}));
+vi.mock(import('../../model/page'), async (original) => ({
+  ...(await original()),
+  useInstrumentStoreContext: () => flows.store as never,
+}));
+vi.mock(import('../../execution/page'), async (original) => ({
+  ...(await original()),
+  useXtsOrderBook: vi.fn(),
+  useCustomBuy: () => ({ mutate: flows.buy }) as never,
+  useCustomSell: () => ({ mutate: flows.sell }) as never,
+  useExitMultiplePositions: () => ({ mutate: flows.placeLegs }) as never,
+}));
+vi.mock(import('../../orderupdates/page'), async (original) => ({
+  ...(await original()),
+  useModifyOrder: () => ({ mutateAsync: flows.modify }) as never,
+  useCancelOrder: () => ({ mutateAsync: flows.cancel }) as never,
+}));
+
+vi.mock(import('../../shell/logging/page'), async (original) => ({
+  ...(await original()),
+  logInfo: vi.fn(),
+}));
+
+const CALL = 'NIFTY 11AUG2026 CE 24500';
+const xtsRow = {
+  TradingSymbol: CALL,
+  AppOrderID: 1100000001,
+  OrderType: 'Limit',
+  OrderSide: 'SELL',
+  OrderStatus: 'New',
+  OrderQuantity: 130,
+  LeavesQuantity: 130,
+  OrderPrice: 101.5,
+};
+const paperRow = {
+  tradingsymbol: CALL,
+  order_id: 7,
+  order_type: 'LIMIT',
+  transaction_type: 'SELL',
+  status: 'New',
+  quantity: '130',
+  price: '101.5',
+};
+
+const bookOf = (rows: object[]) =>
+  vi.mocked(useXtsOrderBook).mockReturnValue({ data: { data: { result: rows, data: rows } } } as never);
+
+const Page = () => (
+  <QueryClientProvider client={new QueryClient()}>
+    <SnackbarProvider>
+      <OrderBook />
+    </SnackbarProvider>
+  </QueryClientProvider>
+);
+const open = (...rows: object[]) => {
+  bookOf(rows);
+  return render(<Page />);
+};
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByLabelText(name));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  flows.store = { primaryBroker: { id: 1 }, positionBroker: { id: 1, brokerName: 'xts' } };
+});
+afterEach(cleanup);
+
+it('changes an open order once its new price makes sense', async () => {
+  open(xtsRow);
+  await press('Modify Order');
+  const price = screen.getByLabelText('Limit Price');
+  expect(price).toHaveProperty('value', '101.5');
+  await userEvent.clear(price);
+  await userEvent.click(screen.getByText('Save'));
+  await screen.findByText('Please enter limit price');
+  expect(flows.modify).not.toHaveBeenCalled();
+
+  await userEvent.type(price, '102.5{Enter}');
+  expect(flows.modify).toHaveBeenCalledExactlyOnceWith({
+    modifiedOrder: expect.objectContaining({ appOrderID: 1100000001, modifiedLimitPrice: 102.5 }),
+    broker: flows.store.positionBroker,
+  });
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('changes a paper order by placing it again under its id', async () => {
+  flows.store = { primaryBroker: { id: -1 }, positionBroker: { id: -1, brokerName: 'PaperTrade' } };
+  open(paperRow);
+  await press('Modify Order');
+  await userEvent.click(screen.getByText('Save'));
+  expect(flows.modify).not.toHaveBeenCalled();
+  expect(flows.sell).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ tradingSymbol: CALL, order_id: 7, orderQuantity: 130, limitPrice: 101.5 }),
+  );
+});
+
+it("repeats the primary's order on all accounts, another account's there alone", async () => {
+  const rejected = { ...xtsRow, OrderStatus: 'Rejected', LeavesQuantity: 0 };
+  const { unmount } = open(rejected);
+  await press('Retry Order With 130 Quantity');
+  await waitFor(() => expect(flows.sell).toHaveBeenCalledOnce());
+  expect(flows.sell.mock.lastCall![0]).toMatchObject({ tradingSymbol: CALL, orderQuantity: 130 });
+  unmount();
+
+  flows.store = { primaryBroker: { id: 1 }, positionBroker: { id: 2, brokerName: 'xts' } };
+  open(rejected);
+  await press(/^Retry/);
+  await waitFor(() => expect(flows.placeLegs).toHaveBeenCalledOnce());
+  expect(flows.placeLegs.mock.lastCall![0].orders).toEqual([
+    expect.objectContaining({ action: 'SELL', netQuantity: 130, positionBroker: flows.store.positionBroker }),
+  ]);
+  expect(flows.sell).toHaveBeenCalledOnce();
+});
+
+it('sends no order whose side is not known, and says so', async () => {
+  open({ ...xtsRow, OrderStatus: 'Rejected', OrderSide: '?' });
+  await press(/^Retry/);
+  await screen.findByText(/^The order for NIFTY 11AUG2026 CE 24500 was not sent/);
+  expect(flows.buy).not.toHaveBeenCalled();
+  expect(flows.sell).not.toHaveBeenCalled();
+});
+
+it.each([
+  ['{"isError":true,"message":"400","errorData":{"description":"Order is filled"}}', 'Order is filled'],
+  ['{"isError":true,"message":"400","errorData":{"message":"Too late"}}', 'Too late'],
+  ['{"isError":true,"message":"Network Error"}', 'Network Error'],
+  ['timed out', 'Something went wrong'],
+])('says why an order could not be cancelled: %s', async (failure, notice) => {
+  flows.cancel.mockRejectedValueOnce(new Error(`Error invoking remote method: ${failure}`));
+  open(xtsRow);
+  await press('Cancel Order');
+  await screen.findByText(notice);
+});
+
+it('keeps the page that is shown when orders change', async () => {
+  const rows = Array.from({ length: 45 }, (_, place) => ({ ...xtsRow, AppOrderID: place }));
+  const { container, rerender } = open(...rows);
+  const bar = () => container.textContent;
+  await userEvent.click(await screen.findByRole('combobox'));
+  await userEvent.click(screen.getByRole('option', { name: '20' }));
+  await waitFor(() => expect(bar()).toContain('1 to 20 of 45'));
+  await press('Next page');
+  await waitFor(() => expect(bar()).toContain('21 to 40 of 45'));
+  expect(bar()).toContain('Page 2 of 3');
+
+  bookOf([...rows, { ...xtsRow, AppOrderID: 45 }]);
+  rerender(<Page />);
+  await waitFor(() => expect(bar()).toContain('21 to 40 of 46'));
+});

@@ -1,0 +1,26 @@
+import { useMemo } from 'react';
+import { useXtsOrderBook } from '../../execution/page';
+import { BrokersAlias } from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+import { useXtsTradeBook } from '../../orderupdates/page';
+import type { NormalizedTrade } from '../records';
+import { BookGrid } from './BookGrid';
+import { rowsOf } from './normalizeRows';
+import { tradeBookColumns } from './tradeColumns';
+import { transformTradeBookData } from './tradeFields';
+
+const nameOf = ({ id, AppOrderID }: NormalizedTrade) => `${id} ${AppOrderID}`;
+
+/** The fills of the account whose positions are shown; on paper its orders, which fill whole. */
+export const TradeBook = () => {
+  const { positionBroker } = useInstrumentStoreContext();
+  const { brokerName } = positionBroker;
+  const trades = useXtsTradeBook(positionBroker).data;
+  const orders = useXtsOrderBook(positionBroker).data;
+  const book = brokerName === BrokersAlias.PAPERTRADE ? orders : trades;
+  const rows = useMemo(
+    () => transformTradeBookData(rowsOf(book?.data, brokerName), brokerName),
+    [book, brokerName],
+  );
+  return <BookGrid rows={rows} columns={tradeBookColumns} nameOf={nameOf} />;
+};

@@ -1,0 +1,13 @@
+import type { ColDef } from 'ag-grid-community';
+
+const textFilter = 'agTextColumnFilter';
+
+/** A column as a broker's texts need it. */
+export const textColumn = { filter: textFilter, minWidth: 110, flex: 1 } satisfies ColDef;
+
+/** Brokers send numbers as text as well, and "1000" is more than "75". */
+export const numberColumn = {
+  ...textColumn,
+  type: 'rightAligned',
+  comparator: (one: unknown, other: unknown) => (Number(one) || 0) - (Number(other) || 0),
+} satisfies ColDef;

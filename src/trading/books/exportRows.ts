@@ -1,0 +1,77 @@
+import type { GridApi } from 'ag-grid-community';
+import dayjs from 'dayjs';
+import { now } from '../../model';
+import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downloadSheet';
+import type { BrokerValue, NormalizedOrder, NormalizedTrade } from '../records';
+
+/** Header to what stands below it, from the left. */
+type Columns<Row> = Record<string, (row: Row) => Cell>;
+
+/** Brokers send numbers as text as well; a spreadsheet adds up only numbers. */
+const quantity = (value: BrokerValue | undefined): Cell =>
+  value === undefined || value === '' || Number.isNaN(Number(value)) ? value : Number(value);
+
+const price = (value: BrokerValue | undefined): Cell =>
+  Number(value) ? { value: Number(Number(value).toFixed(2)), format: '0.00' } : undefined;
+
+/** As text: a spreadsheet rounds long ids. */
+const id = (value: BrokerValue | undefined): Cell => value?.toString();
+
+const transactTime: Columns<NormalizedOrder> = {
+  'Exchange Transact Time': (order) => order.ExchangeTransactTime,
+};
+
+const orderColumns = (orders: readonly NormalizedOrder[]): Columns<NormalizedOrder> => ({
+  Symbol: (order) => order.symbol,
+  Type: (order) => order.OrderType,
+  'Order Side': (order) => order.OrderSide,
+  Quantity: (order) => quantity(order.OrderQuantity),
+  'Remaining Quantity': (order) => quantity(order.LeavesQuantity),
+  'Order Price': (order) => price(order.OrderAverageTradedPrice),
+  Status: (order) => order.OrderStatus,
+  Date: (order) => order.OrderGeneratedDateTime,
+  ...(orders.some((order) => order.ExchangeTransactTime) && transactTime),
+  'Order ID': (order) => id(order.AppOrderID),
+  'Error Message': (order) => order.CancelRejectReason,
+});
+
+const tradeColumns: Columns<NormalizedTrade> = {
+  Symbol: (trade) => trade.symbol,
+  'Product Type': (trade) => trade.ProductType,
+  'Order Side': (trade) => trade.OrderSide,
+  'Trade Price': (trade) => price(trade.OrderAverageTradedPrice),
+  'Traded Quantity': (trade) => quantity(trade.tradedQty),
+  Quantity: (trade) => quantity(trade.OrderQuantity),
+  'Order Status': (trade) => trade.orderStatus,
+  Date: (trade) => trade.LastExecutionTransactTime,
+  'Order ID': (trade) => id(trade.AppOrderID),
+};
+
+const sheetOf = <Row>(name: string, rows: readonly Row[], columns: Columns<Row>): SpreadsheetPage => ({
+  name,
+  rows: [Object.keys(columns), ...rows.map((row) => Object.values(columns).map((cell) => cell(row)))],
+  widths: Object.keys(columns).map(() => 25),
+});
+
+/** The rows that pass the grid's filters, in the order in which they are shown, on all pages. */
+const shownRows = <Row>(grid: GridApi<Row>): Row[] => {
+  const rows: Row[] = [];
+  grid.forEachNodeAfterFilterAndSort(({ data }) => void (data && rows.push(data)));
+  return rows;
+};
+
+const timeOfExport = (): string => dayjs(now()).format('YYYYMMDD_HHmmss');
+
+export const exportOrders = (grid: GridApi<NormalizedOrder>): Promise<void> => {
+  const orders = shownRows(grid);
+  return downloadSheet(`OrderBook_${timeOfExport()}.xlsx`, sheetOf('Orders', orders, orderColumns(orders)));
+};
+
+export const exportTrades = (grid: GridApi<NormalizedTrade>): Promise<void> => {
+  const sorted = grid.getColumnState().flatMap(({ colId, sort }) => (sort ? [colId] : []));
+  const suffix = sorted.length > 0 ? `_sorted_by_${sorted.join('_')}` : '';
+  return downloadSheet(
+    `TradeBook_${timeOfExport()}${suffix}.xlsx`,
+    sheetOf('Trades', shownRows(grid), tradeColumns),
+  );
+};

@@ -1,0 +1,96 @@
+import type { ColDef } from 'ag-grid-community';
+import { readable } from '../../app/page';
+import { BrokersAlias } from '../../model';
+import type { ThemeMode } from '../../shell/records';
+import type { BrokerValue, NormalizedOrder } from '../records';
+import { numberColumn, textColumn } from './bookColumns';
+import { withExport } from './ExportHeader';
+import { exportOrders } from './exportRows';
+import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
+import { shownOrderTime } from './orderTime';
+
+const statusColours: Partial<Record<string, (mode: ThemeMode) => string>> = {
+  pendingnew: readable.info,
+  open: readable.info,
+  new: readable.info,
+  partiallyfilled: readable.warning,
+  filled: readable.success,
+  pendingreplace: readable.success,
+  replaced: readable.success,
+  complete: readable.success,
+  cancelled: readable.error,
+  rejected: readable.error,
+  cancel: readable.error,
+  reject: readable.error,
+};
+
+export const statusColour = (status: BrokerValue | undefined, mode: ThemeMode): string | undefined =>
+  statusColours[String(status).toLowerCase()]?.(mode);
+
+/** The price at which an order was filled, or may be. */
+const shownPrice = ({ OrderAverageTradedPrice, OrderPrice }: NormalizedOrder): number =>
+  Number(OrderAverageTradedPrice) || Number(OrderPrice) || 0;
+
+/** The columns for the orders of one broker kind. */
+export const buildOrderBookColumns = (
+  broker: BrokersAlias,
+  mode: ThemeMode,
+  actions: OrderActions,
+): ColDef<NormalizedOrder>[] => [
+  { ...textColumn, headerName: 'Symbol', field: 'symbol', minWidth: 230 },
+  { ...textColumn, headerName: 'Type', field: 'OrderType' },
+  { ...textColumn, headerName: 'Order Side', field: 'OrderSide' },
+  { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity' },
+  { ...numberColumn, headerName: 'Rem Qty', field: 'LeavesQuantity' },
+  {
+    ...numberColumn,
+    headerName: 'Order Price',
+    colId: 'OrderAverageTradedPrice',
+    valueGetter: ({ data }) => data && shownPrice(data),
+    valueFormatter: ({ value }) => value?.toFixed(2),
+    filter: false,
+  },
+  {
+    ...textColumn,
+    headerName: 'Status',
+    field: 'OrderStatus',
+    cellStyle: ({ value }) => ({ color: statusColour(value, mode) ?? 'inherit' }),
+  },
+  {
+    ...textColumn,
+    headerName: 'Date',
+    field: 'OrderGeneratedDateTime',
+    initialSort: 'desc',
+    minWidth: 180,
+    valueFormatter: ({ data }) => (data ? String(shownOrderTime(data)) : ''),
+    filterValueGetter: ({ data }) => data && shownOrderTime(data),
+  },
+  { ...textColumn, headerName: 'OrderId', field: 'AppOrderID' },
+  { ...textColumn, headerName: 'Unique Id', field: 'orderUniqueIdentifier' },
+  {
+    ...textColumn,
+    headerName: 'Error Msg',
+    field: 'CancelRejectReason',
+    tooltip: ({ value }) => value,
+  },
+  {
+    headerName: 'Actions',
+    sortable: false,
+    width: 130,
+    // In reach on narrow screens, too.
+    pinned: 'right',
+    cellRenderer: OrderActionsCell,
+    cellRendererParams: actions,
+    ...withExport(exportOrders),
+  },
+  ...(broker === BrokersAlias.XTS
+    ? [
+        {
+          ...textColumn,
+          headerName: 'Exchange Transact Time',
+          field: 'ExchangeTransactTime' as const,
+          minWidth: 180,
+        },
+      ]
+    : []),
+];

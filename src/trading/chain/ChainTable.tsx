@@ -1,0 +1,127 @@
+import Checkbox from '@mui/material/Checkbox';
+import FormControlLabel from '@mui/material/FormControlLabel';
+import { popoverClasses } from '@mui/material/Popover';
+import { type ReactNode, type RefObject, useCallback, useEffect, useState } from 'react';
+import { setLocalStorageData, useOrderStoreContext } from '../../model/page';
+import { storedOiFlag } from '../storedKeys';
+import { isTyping, useTradingKeys } from '../tradingKeys';
+import { ChainPopover, modeKeys, type PopoverMode } from './ChainPopover';
+import { ChainArea, ROW_HEIGHT } from './chainLayout';
+import { type ChainCellSelection, type ChainLegs, cellName, namedCell, neighbourOf } from './selection';
+import type { ChainKind } from './singleLegOrders';
+
+/** Between a cell that was scrolled into view and the edge. */
+const MARGIN = 4;
+
+const keepInView = (area: HTMLElement, cell: HTMLElement) => {
+  const top = cell.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  const bottom = top + cell.offsetHeight;
+  const headHeight = area.querySelector('thead')?.offsetHeight ?? 38;
+  if (top < headHeight) area.scrollBy({ top: top - headHeight - MARGIN, behavior: 'smooth' });
+  else if (bottom > area.clientHeight)
+    area.scrollBy({ top: bottom - area.clientHeight + MARGIN, behavior: 'smooth' });
+};
+
+/** Rows that are ready on each side of those in sight. */
+const SPARE_ROWS = 4;
+
+/** Far rows go on taking in their prices, but the browser neither measures nor draws them. */
+const restFarRows = (area: HTMLElement) => {
+  const first = Math.floor(area.scrollTop / ROW_HEIGHT) - SPARE_ROWS;
+  const last = Math.ceil((area.scrollTop + area.clientHeight) / ROW_HEIGHT) + SPARE_ROWS;
+  area.querySelectorAll<HTMLElement>('tbody tr').forEach((row, place) => {
+    row.style.contentVisibility = place < first || place > last ? 'hidden' : 'visible';
+  });
+};
+
+interface ChainTableProps {
+  kind: ChainKind;
+  /** What the arrow keys walk through, row by row. */
+  rows: readonly ChainLegs[];
+  areaRef: RefObject<HTMLDivElement | null>;
+  /** The header cells between those of the open interest. */
+  head: ReactNode;
+  children: (selectedCell: ChainCellSelection | null) => ReactNode;
+}
+
+/** The frame of both option chains: the head, one selected price cell and the keys that move and trade it. */
+export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTableProps) => {
+  const { oiFlag, setOiFlag } = useOrderStoreContext();
+  const [selectedCell, setSelectedCell] = useState<ChainCellSelection | null>(null);
+  const [mode, setMode] = useState<PopoverMode | null>(null);
+
+  const cellOnScreen = useCallback(
+    () =>
+      selectedCell && areaRef.current?.querySelector<HTMLElement>(`[data-cell="${cellName(selectedCell)}"]`),
+    [areaRef, selectedCell],
+  );
+  useEffect(() => {
+    const cell = cellOnScreen();
+    if (cell && areaRef.current) keepInView(areaRef.current, cell);
+  }, [areaRef, cellOnScreen]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are new elements
+  useEffect(() => {
+    const area = areaRef.current;
+    if (!area) return;
+    const rest = () => restFarRows(area);
+    rest();
+    area.addEventListener('scroll', rest, { passive: true });
+    return () => area.removeEventListener('scroll', rest);
+  }, [areaRef, rows]);
+
+  useEffect(() => {
+    const select = (event: MouseEvent) => {
+      const target = event.target as Element;
+      const cell = target.closest<HTMLElement>('[data-cell]');
+      // A button trades without moving the selection.
+      if (target.closest(`.${popoverClasses.paper}`) || (cell && target.closest('button'))) return;
+      setSelectedCell(cell ? namedCell(cell.dataset.cell ?? '') : null);
+    };
+    document.addEventListener('click', select);
+    return () => document.removeEventListener('click', select);
+  }, []);
+
+  useTradingKeys('chain', ({ key, ctrlKey, metaKey, altKey }) => {
+    if (!selectedCell || ctrlKey || metaKey || altKey) return false;
+    if (isTyping() && key !== 'F1' && key !== 'F2') return false;
+    const trade = modeKeys[key];
+    if (trade) setMode(trade);
+    else if (key.startsWith('Arrow')) setSelectedCell(neighbourOf(rows, selectedCell, key) ?? selectedCell);
+    else return false;
+    return true;
+  });
+
+  const anchor = useCallback(() => cellOnScreen() ?? areaRef.current!, [cellOnScreen, areaRef]);
+  const switchOi = (isShown: boolean) => {
+    setOiFlag(isShown);
+    setLocalStorageData(storedOiFlag, isShown);
+  };
+  return (
+    <>
+      <ChainArea ref={areaRef} kind={kind} hasOi={oiFlag} isActive={selectedCell !== null}>
+        <table aria-label={kind}>
+          <thead>
+            <tr>
+              {oiFlag && <th>Call OI</th>}
+              {head}
+              {oiFlag && <th>Put OI</th>}
+              <th>Total</th>
+              <th>
+                <FormControlLabel
+                  label="OI"
+                  slotProps={{ typography: { sx: { fontSize: 12, fontWeight: 600 } } }}
+                  control={<Checkbox checked={oiFlag} onChange={(_, isShown) => switchOi(isShown)} />}
+                />
+              </th>
+            </tr>
+          </thead>
+          <tbody>{children(selectedCell)}</tbody>
+        </table>
+      </ChainArea>
+      {selectedCell && mode && (
+        <ChainPopover kind={kind} cell={selectedCell} mode={mode} setMode={setMode} anchor={anchor} />
+      )}
+    </>
+  );
+};

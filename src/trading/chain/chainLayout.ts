@@ -1,0 +1,122 @@
+import { alpha, styled } from '@mui/material/styles';
+import { brand, gray, green, red } from '../../app/page';
+import type { ChainKind } from './singleLegOrders';
+
+export const ROW_HEIGHT = 29;
+
+/** Each fits its widest content, so that no price can move a column, and takes a share of what is left. */
+const columns: Record<ChainKind | 'oi' | 'end', string> = {
+  oi: '50px',
+  Straddle: 'minmax(130px, 3fr) minmax(108px, 2fr) minmax(130px, 3fr)',
+  Strangle: 'minmax(130px, 3fr) minmax(76px, 2fr) minmax(66px, 1fr) minmax(76px, 2fr) minmax(130px, 3fr)',
+  end: 'minmax(56px, 2fr) minmax(76px, 2fr)',
+};
+
+const templateOf = (kind: ChainKind, hasOi: boolean): string =>
+  (hasOi ? [columns.oi, columns[kind], columns.oi, columns.end] : [columns[kind], columns.end]).join(' ');
+
+interface ChainAreaProps {
+  kind: ChainKind;
+  hasOi: boolean;
+  /** This is the table that a key press would trade. */
+  isActive: boolean;
+}
+
+/**
+ * Where the rows of a chain scroll; the head stays. All styles of the rows stand here: one for each cell would cost
+ * every row. Each row is a box of a fixed size, so that the browser does not measure the table again at every price.
+ */
+export const ChainArea = styled('div', {
+  shouldForwardProp: (name) => !['kind', 'hasOi', 'isActive'].includes(String(name)),
+})<ChainAreaProps>(({ theme, kind, hasOi, isActive }) => {
+  const { mode, text, divider } = theme.palette;
+  const isDark = mode === 'dark';
+  const accent = brand[isDark ? 300 : 500];
+  return {
+    height: 323,
+    overflow: 'auto',
+    overscrollBehavior: 'contain',
+    scrollPaddingTop: 30,
+    border: '1px solid transparent',
+    borderTopColor: divider,
+    ...(isActive && { borderColor: accent }),
+
+    '& table': {
+      display: 'block',
+      width: 'fit-content',
+      minWidth: '100%',
+      fontSize: 13,
+      whiteSpace: 'nowrap',
+    },
+    '& thead, & tbody': { display: 'block' },
+    '& tr': {
+      display: 'grid',
+      gridTemplateColumns: templateOf(kind, hasOi),
+      height: ROW_HEIGHT,
+      borderBottom: `1px solid ${alpha(gray[500], isDark ? 0.25 : 0.15)}`,
+      backgroundColor: isDark ? gray[800] : '#fff',
+    },
+    '& tbody tr': { contain: 'strict' },
+    '& th, & td': {
+      display: 'flex',
+      alignItems: 'center',
+      justifyContent: 'center',
+      gap: 2,
+      padding: '0 2px',
+    },
+    // Where the table is too wide, its last column, which trades both legs, stays in reach.
+    '& th:last-child, & td:last-child': { position: 'sticky', right: 0, backgroundColor: 'inherit' },
+
+    '& thead': { position: 'sticky', top: 0, zIndex: 1 },
+    '& thead tr': {
+      height: 30,
+      fontSize: 12,
+      color: text.secondary,
+      borderColor: divider,
+      backgroundColor: isDark ? gray[700] : gray[50],
+    },
+    '& th': { fontWeight: 600 },
+
+    '& tbody tr:hover': { backgroundColor: isDark ? gray[700] : gray[50] },
+    '& tbody tr[aria-current]': {
+      borderBlock: `1px solid ${accent}`,
+      backgroundColor: isDark ? 'hsl(210, 55%, 16%)' : brand[50],
+    },
+    '& .strike': { padding: '1px 4px', borderRadius: 4, fontWeight: 600 },
+    '& tr[aria-current] .strike': { color: isDark ? gray[900] : '#fff', backgroundColor: accent },
+
+    // Calls and puts lie close to their strike, however wide the window is.
+    '& [data-cell]': { cursor: 'pointer' },
+    '& [data-cell$=CE]': { justifyContent: 'flex-end' },
+    '& [data-cell$=PE]': { justifyContent: 'flex-start' },
+    '& td[aria-current]': {
+      outline: `2px solid ${accent}`,
+      outlineOffset: -2,
+      backgroundColor: isDark ? 'hsl(210, 70%, 24%)' : brand[100],
+    },
+    '& .price': { width: 52, paddingRight: 2, overflow: 'hidden', textAlign: 'right' },
+    '& [data-missing="1"]': { paddingRight: '1ch' },
+    // Two digits and the point.
+    '& [data-missing="2"]': { paddingRight: 'calc(2ch + 0.28em)' },
+    '& .oi': { width: 46, overflow: 'hidden', textAlign: 'center' },
+    '& .held': { width: 26, overflow: 'hidden', textAlign: 'right' },
+    '& .held:last-child': { textAlign: 'left' },
+
+    '& .buy, & .sell': {
+      height: 24,
+      minWidth: 32,
+      padding: '0 4px',
+      border: 0,
+      borderRadius: 4,
+      font: 'inherit',
+      fontSize: 12,
+      fontWeight: 700,
+      color: '#fff',
+      cursor: 'pointer',
+    },
+    '& .buy': { backgroundColor: green.E1(mode) },
+    '& .sell': { backgroundColor: red.E1(mode) },
+    '& .buy:hover, & .sell:hover': { filter: 'brightness(0.85)' },
+    '& .buy:active, & .sell:active': { filter: 'brightness(0.7)' },
+  };
+});

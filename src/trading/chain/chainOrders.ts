@@ -1,0 +1,121 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { setting, userSettingsKey } from '../../app';
+import type { OrderExecutor } from '../../execution';
+import { createOrderPromises, type OrderLatencyStore, runExecutors } from '../../execution/page';
+import type { LogContext } from '../../gateway';
+import { hedgeRoundOff, type InstrumentId, isoToXtsTradingSymbolData, type OptionType } from '../../model';
+import { getExchangeId, type InstrumentStore, type OrderStore } from '../../model/page';
+
+/** What the two-leg orders take from the page, as it is when the button is pressed. */
+export type ChainPage = { cache: QueryClient } & Pick<OrderLatencyStore, 'setTimestamp'> &
+  Pick<OrderStore, 'orderQuantity' | 'hedgeFlag' | 'hedgeDistance'> &
+  Pick<
+    InstrumentStore,
+    'positionBroker' | 'thirdPartyBroker' | 'strikePriceMapper' | 'instrumentName' | 'instrumentExpiry'
+  >;
+
+/** The options that one press trades. */
+interface TwoLegs {
+  ceStrike: number;
+  peStrike: number;
+  logContext: LogContext;
+}
+
+interface ChainOrderLeg {
+  orderSide: 'BUY' | 'SELL';
+  type: OptionType;
+  strikePrice: number;
+  /** 0 when unknown: then every account finds the option by its symbol. */
+  instrumentID: InstrumentId;
+}
+
+const symbolOf = ({ instrumentName, instrumentExpiry }: ChainPage, type: OptionType, strike: number) =>
+  `${instrumentName} ${isoToXtsTradingSymbolData(instrumentExpiry)} ${type} ${strike}`;
+
+const buyLeg = async (page: ChainPage, type: OptionType, strikePrice: number): Promise<ChainOrderLeg> => ({
+  orderSide: 'BUY',
+  type,
+  strikePrice,
+  instrumentID: (await getExchangeId(symbolOf(page, type, strikePrice), page.thirdPartyBroker)) ?? 0,
+});
+
+const sellLeg = (page: ChainPage, type: OptionType, strikePrice: number): ChainOrderLeg => ({
+  orderSide: 'SELL',
+  type,
+  strikePrice,
+  instrumentID: page.strikePriceMapper.get(`${strikePrice}${type}`) ?? 0,
+});
+
+/** The orders of all accounts for these legs; none has left yet, except on paper. */
+const ordersFor = (legs: ChainOrderLeg[], page: ChainPage, logContext: LogContext): OrderExecutor[] => {
+  const settings = page.cache.getQueryData(userSettingsKey);
+  return legs.flatMap((leg) =>
+    createOrderPromises({
+      ...leg,
+      queryClient: page.cache,
+      positionBroker: page.positionBroker,
+      instrumentBroker: page.thirdPartyBroker,
+      instrumentName: page.instrumentName,
+      tradingSymbol: symbolOf(page, leg.type, leg.strikePrice),
+      orderQuantity: Math.abs(
+        page.orderQuantity *
+          setting(settings, leg.orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier'),
+      ),
+      logContext,
+      returnExecutors: true,
+    }),
+  );
+};
+
+/** The orders report their own failures; this is for what keeps a press from getting that far. */
+const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, place: () => Promise<void>) => {
+  try {
+    await place();
+  } catch (failure) {
+    console.error(`Error placing ${side} orders:`, failure);
+    const reason = failure instanceof Error ? failure.message : String(failure);
+    const options = `${page.instrumentName} CE ${legs.ceStrike} and PE ${legs.peStrike}`;
+    enqueueSnackbar(`${side} Order Failed for ${options}, message : ${reason}`, { variant: 'error' });
+  }
+  return 'successful' as const;
+};
+
+/** A farther call and a farther put, against what the sold ones can lose. */
+const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<ChainOrderLeg[]> => {
+  const settings = page.cache.getQueryData(userSettingsKey);
+  const step = setting(
+    settings,
+    page.instrumentName === 'NIFTY' ? 'nifty_hedge_roundoff' : 'sensex_hedge_roundoff',
+  );
+  return Promise.all([
+    buyLeg(page, 'CE', hedgeRoundOff(ceStrike + page.hedgeDistance, step, 'CE')),
+    buyLeg(page, 'PE', hedgeRoundOff(peStrike - page.hedgeDistance, step, 'PE')),
+  ]);
+};
+
+/** Sells a call and a put on every copying account, each behind its hedge where hedging is on. */
+export const sellOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> =>
+  orNotice('SELL', legs, page, async () => {
+    const hedges = page.hedgeFlag ? await wings(legs, page) : [];
+    // The put goes first: so it pairs with the call's wing, and the call with the put's.
+    const sold = [sellLeg(page, 'PE', legs.peStrike), sellLeg(page, 'CE', legs.ceStrike)];
+    await runExecutors({
+      cache: page.cache,
+      setTimestamp: page.setTimestamp,
+      buys: ordersFor(hedges, page, legs.logContext),
+      sells: ordersFor(sold, page, legs.logContext),
+      sellFirst: setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst'),
+    });
+  });
+
+/** Buys a call and a put on every copying account. */
+export const buyOrder = (legs: TwoLegs, page: ChainPage): Promise<'successful'> =>
+  orNotice('BUY', legs, page, async () => {
+    const bought = await Promise.all([buyLeg(page, 'PE', legs.peStrike), buyLeg(page, 'CE', legs.ceStrike)]);
+    await runExecutors({
+      cache: page.cache,
+      setTimestamp: page.setTimestamp,
+      buys: ordersFor(bought, page, legs.logContext),
+    });
+  });

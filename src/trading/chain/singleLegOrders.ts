@@ -1,0 +1,44 @@
+import { setting } from '../../app';
+import { useCustomBuy, useCustomSell } from '../../execution/page';
+import { now, type OptionType } from '../../model';
+import { useOrderStoreContext } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
+
+export type ChainKind = 'Straddle' | 'Strangle';
+
+/** Orders of one option of the chain. `source` names the control in the log. */
+export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Row Popover`) => {
+  const { hedgeFlag } = useOrderStoreContext();
+  const { data: settings } = useUserSettings();
+  const { mutate: placeBuy } = useCustomBuy(false);
+  const { mutate: placeSell } = useCustomSell(false);
+
+  const contextOf = (strikePrice: number, letters: string) => ({
+    strikePrice,
+    message: `User Action ${source} (${letters})`,
+    executedAt: now(),
+    sell_multiplier: setting(settings, 'sell_multiplier'),
+    buy_multiplier: setting(settings, 'buy_multiplier'),
+  });
+  return {
+    buy: (strikePrice: number, type: OptionType, quantity: number) =>
+      placeBuy({
+        strikePrice,
+        type,
+        tradingSymbol: '',
+        exitQty: quantity,
+        logContext: contextOf(strikePrice, 'B'),
+      }),
+    /** The quantity is multiplied by the user's multiplier for sales. */
+    sell: (strikePrice: number, type: OptionType, quantity: number) =>
+      placeSell({
+        strikePrice,
+        type,
+        tradingSymbol: '',
+        orderQuantity: quantity,
+        isHedge: hedgeFlag,
+        isSellFirstCheck: true,
+        logContext: { ...contextOf(strikePrice, hedgeFlag ? 'S + B' : 'S'), isHedge: hedgeFlag },
+      }),
+  };
+};

@@ -1,0 +1,19 @@
+import {
+  type InstrumentId,
+  isoToXtsTradingSymbolData,
+  type OptionType,
+  type TradingSymbol,
+} from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+
+/** One option of the selected contract: under its id the feed keeps its price, under its symbol the open interest. */
+export const useChainOption = (
+  type: OptionType,
+  strike: number,
+): { instrumentId: InstrumentId | undefined; tradingSymbol: TradingSymbol } => {
+  const { strikePriceMapper, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
+  return {
+    instrumentId: strikePriceMapper.get(`${strike}${type}`),
+    tradingSymbol: `${instrumentName} ${isoToXtsTradingSymbolData(instrumentExpiry)} ${type} ${strike}`,
+  };
+};

@@ -1,0 +1,20 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useRef } from 'react';
+import { setting, userSettingsKey } from '../app';
+import { useCacheEntry } from '../model/page';
+import { isExitTriggredKey } from './keys';
+
+/** Whether an exit of all positions runs or cools down: no other action on them may start meanwhile. */
+export const useIsExitTriggred = () => useCacheEntry(isExitTriggredKey);
+
+/** Raises that flag for the user's cooldown after an exit of all positions. Each caller has a timer of its own. */
+export const useRaiseExitFlag = (): (() => void) => {
+  const cache = useQueryClient();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  return () => {
+    cache.setQueryData(isExitTriggredKey, true);
+    clearTimeout(timer.current);
+    const seconds = setting(cache.getQueryData(userSettingsKey), 'exit_all_cooldown');
+    timer.current = setTimeout(() => cache.setQueryData(isExitTriggredKey, false), seconds * 1000);
+  };
+};

@@ -1,0 +1,152 @@
+import { useTheme } from '@mui/material/styles';
+import type { ColDef, GridApi } from 'ag-grid-community';
+import { useMemo, useRef, useState } from 'react';
+import { setting } from '../../app';
+import { green, red, derivativeType as typeColours } from '../../app/page';
+import { formatExpiryDate } from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+import type { PositionsStoryRow } from '../../orderupdates';
+import { useUserSettings } from '../../shell/account/page';
+import type { ThemeMode } from '../../shell/records';
+import { DataGrid } from '../grid/DataGrid';
+import { useTradingKeys } from '../tradingKeys';
+import { closedPositionKeys, PositionPopover, type TradeMode } from './PositionPopover';
+import { PositionsArea } from './positionsLayout';
+import { usePositionOrders } from './usePositionOrders';
+import { useShownPositions } from './useShownPositions';
+
+const toPaise = (rupees: number): number => Math.round(rupees * 100) / 100;
+
+const closedRow = (story: PositionsStoryRow, isPnlHidden: boolean) => ({
+  instrument: story.instrument,
+  expiry: formatExpiryDate(story.expiry),
+  strikePrice: Number(story.strikePrice),
+  derivativeType: story.derivativeType,
+  qty: story.closedBuyQuantity,
+  pnl: isPnlHidden ? ('Hide' as const) : toPaise(story.realizedMtm),
+  tradingSymbol: story.tradingSymbol,
+  instrumentId: story.instrumentId,
+  sellAvg: toPaise(story.avgSellPrice),
+  buyAvg: toPaise(story.avgBuyPrice),
+});
+
+type ClosedPositionRow = ReturnType<typeof closedRow>;
+type ClosedColumn = ColDef<ClosedPositionRow>;
+
+const number = { cellClass: 'number', headerClass: 'number' };
+const price: ClosedColumn = { ...number, valueFormatter: ({ value }) => value.toFixed(2) };
+
+/** Calls first and upwards, then the puts downwards: those that lay far from the money stand in the middle. */
+const closedColumns = (mode: ThemeMode): ClosedColumn[] => {
+  const cellStyle: ClosedColumn['cellStyle'] = ({ data }) =>
+    data && { color: typeColours[data.derivativeType](mode) };
+  return [
+    { field: 'instrument', headerName: 'Index' },
+    { field: 'expiry', headerName: 'Expiry' },
+    {
+      field: 'strikePrice',
+      headerName: 'Strike Price',
+      ...number,
+      cellStyle,
+      sort: 'asc',
+      sortIndex: 1,
+      comparator: (one, other, { data }) => (data?.derivativeType === 'PE' ? other - one : one - other),
+    },
+    {
+      field: 'derivativeType',
+      headerName: 'CE/PE',
+      cellClass: 'strong',
+      cellStyle,
+      sort: 'asc',
+      sortIndex: 0,
+    },
+    { field: 'qty', headerName: 'Qty', ...number },
+    { field: 'sellAvg', headerName: 'Sell Price', ...price },
+    { field: 'buyAvg', headerName: 'Buy Price', ...price },
+    {
+      field: 'pnl',
+      headerName: 'PnL',
+      ...number,
+      valueFormatter: ({ value }) => (value > 0 ? `+${value.toFixed(2)}` : (value.toFixed?.(2) ?? value)),
+      cellStyle: ({ value }) => {
+        if (value > 0) return { color: green.E1(mode) };
+        return value < 0 ? { color: red.E1(mode) } : null;
+      },
+    },
+  ];
+};
+
+const defaultColDef = { resizable: true, flex: 1 };
+
+interface ClosedPositionsTableProps {
+  /** No other positions grid has had the keyboard since. */
+  isActive: boolean;
+  /** The keyboard has come into the grid. */
+  onFocus: () => void;
+}
+
+/** The day's closed positions of the shown account. The keyboard opens them again. */
+export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTableProps) => {
+  const { palette } = useTheme();
+  const { positionBroker } = useInstrumentStoreContext();
+  const { data: settings } = useUserSettings();
+  const story = useShownPositions(positionBroker.id);
+  const { trade, refuseWhileExiting } = usePositionOrders();
+  const area = useRef<HTMLDivElement>(null);
+  const [api, setApi] = useState<GridApi<ClosedPositionRow> | null>(null);
+  const [popover, setPopover] = useState<{
+    cell: HTMLElement;
+    row: ClosedPositionRow;
+    mode: TradeMode;
+  } | null>(null);
+
+  const isPnlHidden = setting(settings, 'hide_pnl');
+  const rows = useMemo(
+    () => story.filter(({ netQuantity }) => netQuantity === 0).map((row) => closedRow(row, isPnlHidden)),
+    [story, isPnlHidden],
+  );
+  const columns = useMemo(() => closedColumns(palette.mode), [palette.mode]);
+
+  useTradingKeys('closedPositions', ({ key, ctrlKey, metaKey, altKey }) => {
+    const mode = closedPositionKeys[key];
+    const focused = api?.getFocusedCell();
+    if (!isActive || !mode || !focused || ctrlKey || metaKey || altKey) return false;
+    if (document.activeElement?.matches('input, textarea, select') && !key.startsWith('F')) return false;
+    const row = api?.getDisplayedRowAtIndex(focused.rowIndex)?.data;
+    const cell = area.current?.querySelector<HTMLElement>(
+      `.ag-row[row-index="${focused.rowIndex}"] [col-id="${focused.column.getColId()}"]`,
+    );
+    if (!row || !cell) return false;
+    setPopover({ cell, row, mode });
+    return true;
+  });
+
+  const reenterClosedPosition = ({ row, mode }: NonNullable<typeof popover>, quantity: number) => {
+    if (refuseWhileExiting()) return;
+    const message = `User Re-entered Closed Position (${mode})`;
+    trade(mode === 'buy' ? 'BUY' : 'SELL', row.tradingSymbol, quantity, message);
+  };
+  return (
+    <PositionsArea ref={area} onFocus={onFocus}>
+      <DataGrid<ClosedPositionRow>
+        rowData={rows}
+        columnDefs={columns}
+        defaultColDef={defaultColDef}
+        getRowId={({ data }) => data.tradingSymbol}
+        onGridReady={({ api: ready }) => setApi(ready)}
+      />
+      {popover && (
+        <PositionPopover
+          anchor={popover.cell}
+          position={popover.row.tradingSymbol}
+          mode={popover.mode}
+          modeKeys={closedPositionKeys}
+          setMode={(mode) => setPopover({ ...popover, mode })}
+          target={popover.row}
+          onConfirm={(quantity) => reenterClosedPosition(popover, quantity)}
+          onClose={() => setPopover(null)}
+        />
+      )}
+    </PositionsArea>
+  );
+};

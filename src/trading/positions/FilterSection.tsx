@@ -1,0 +1,48 @@
+import { useEffect, useMemo, useState } from 'react';
+import { saveExpiryFilters, useOrderStoreContext, usePositionStories } from '../../model/page';
+import { FilterPopover } from './FilterPopover';
+import { heldUnderlyings, withHeld } from './positionFilters';
+
+interface FilterSectionProps {
+  brokerId: number;
+  /** The filter is open while there is one. */
+  anchorEl: HTMLElement | null;
+  setAnchorEl: (anchor: HTMLElement | null) => void;
+}
+
+/** The filter of the positions screen. It also names what the account holds in the stored filters. */
+export const FilterSection = ({ brokerId, anchorEl, setAnchorEl }: FilterSectionProps) => {
+  const { data: story } = usePositionStories(brokerId);
+  const { instrumentFilters, expiryFilters, setInstrumentFilters, setExpiryFilters } = useOrderStoreContext();
+  // Only another contract makes another list, not every fill.
+  const contracts = JSON.stringify(heldUnderlyings(story?.data ?? []));
+  const held = useMemo<ReturnType<typeof heldUnderlyings>>(() => JSON.parse(contracts), [contracts]);
+  const [expanded, setExpanded] = useState(() => held.map(({ instrument }) => instrument));
+
+  const stored = useMemo(() => ({ instrumentFilters, expiryFilters }), [instrumentFilters, expiryFilters]);
+  useEffect(() => {
+    const complete = withHeld(stored, held);
+    if (held.some(({ instrument }) => !(instrument in stored.instrumentFilters))) {
+      setInstrumentFilters(complete.instrumentFilters);
+    }
+    if (
+      String(Object.keys(complete.expiryFilters).sort()) !== String(Object.keys(stored.expiryFilters).sort())
+    ) {
+      setExpiryFilters(complete.expiryFilters);
+      saveExpiryFilters(complete.expiryFilters);
+    }
+  }, [stored, held, setInstrumentFilters, setExpiryFilters]);
+
+  return (
+    anchorEl && (
+      <FilterPopover
+        anchorEl={anchorEl}
+        onClose={() => setAnchorEl(null)}
+        held={held}
+        stored={stored}
+        expanded={expanded}
+        setExpanded={setExpanded}
+      />
+    )
+  );
+};

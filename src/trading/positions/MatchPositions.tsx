@@ -1,0 +1,57 @@
+import Button from '@mui/material/Button';
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import { useMatchPositions } from '../../execution/page';
+import { useOrderStoreContext } from '../../model/page';
+import { useIsExitTriggred } from '../exitFlag';
+import { QuantityField } from '../quantity/QuantityField';
+import { useQuantityLimit } from '../quantity/useQuantityLimit';
+import { usePause } from './usePause';
+
+/** Brings the ticked positions, or all that the filters leave, to one quantity. */
+export const MatchPositions = ({ selectedPositions }: { selectedPositions: string[] }) => {
+  const { instrumentFilters, expiryFilters } = useOrderStoreContext();
+  const { data: isExitTriggred = false } = useIsExitTriggred();
+  const { mutate: match } = useMatchPositions();
+  const isAllowed = useQuantityLimit();
+  const pause = usePause();
+  const [quantity, setQuantity] = useState('');
+
+  const handleMatchClick = () => {
+    if (!pause.begin(1)) return;
+    const targetQty = Number(quantity);
+    if (targetQty <= 0) {
+      enqueueSnackbar('Enter valid Qty to Match!', { variant: 'error' });
+      return;
+    }
+    const tradingSymbols = selectedPositions;
+    const logContext = {
+      screen: 'Match Positions',
+      filter: instrumentFilters,
+      expiryFilters,
+      exitQty: targetQty,
+      tradingSymbols,
+    };
+    match({ targetQty, tradingSymbols, logContext });
+  };
+  return (
+    <>
+      <QuantityField
+        name="Quantity to match"
+        placeholder="Qty"
+        value={quantity}
+        lotSize={1}
+        onEdit={(text) => isAllowed(Number(text)) && setQuantity(text)}
+        sx={{ width: 70 }}
+      />
+      <Button
+        size="small"
+        variant="outlined"
+        disabled={pause.isPaused || isExitTriggred}
+        onClick={handleMatchClick}
+      >
+        {selectedPositions.length > 0 && 'Selected '}Match
+      </Button>
+    </>
+  );
+};

@@ -1,0 +1,62 @@
+import { useQuantityLimit } from '../quantity/useQuantityLimit';
+import type { PositionGridRow } from '../records';
+import { openPositionKeys, type PositionMode, PositionPopover } from './PositionPopover';
+import { optionOf } from './positionLegs';
+import { usePositionOrders } from './usePositionOrders';
+
+interface OpenPositionPopoverProps {
+  row: PositionGridRow;
+  anchor: HTMLElement;
+  mode: PositionMode;
+  setMode: (mode: PositionMode) => void;
+  onClose: () => void;
+}
+
+/** Buys, sells or moves an open position by a typed quantity. */
+export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopoverProps) => {
+  const { trade, shift, refuseWhileExiting } = usePositionOrders();
+  const isAllowed = useQuantityLimit();
+  const { tradingSymbol, tableType, actions } = row;
+  const target = {
+    buy: row,
+    sell: row,
+    moveAway: {
+      tradingSymbol: actions.moveAwayTradingSymbol,
+      instrumentId: actions.moveAwayInstrumentId,
+    },
+    moveClose: {
+      tradingSymbol: actions.closeAwayTradingSymbol,
+      instrumentId: actions.closeAwayInstrumentId,
+    },
+  }[mode];
+
+  const runPositionPopoverAction = (quantity: number) => {
+    if (refuseWhileExiting()) return;
+    if (mode === 'buy' || mode === 'sell') {
+      const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
+      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, quantity, message);
+      return;
+    }
+    void shift({
+      position: actions,
+      direction: mode === 'moveAway' ? 'Away' : 'Close',
+      target: target.tradingSymbol,
+      quantity,
+      logContext: {
+        message: `User Action ${mode} ${tableType}`,
+        awayStrikePrice: optionOf(target.tradingSymbol ?? '').strike,
+      },
+    });
+  };
+  return (
+    <PositionPopover
+      {...props}
+      position={tradingSymbol}
+      mode={mode}
+      modeKeys={openPositionKeys}
+      target={target}
+      isAllowed={isAllowed}
+      onConfirm={runPositionPopoverAction}
+    />
+  );
+};

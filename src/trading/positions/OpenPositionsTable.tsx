@@ -1,0 +1,136 @@
+import { useQueryClient } from '@tanstack/react-query';
+import type { GridApi } from 'ag-grid-community';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { setting } from '../../app';
+import { useInstrumentStoreContext } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
+import { DataGrid } from '../grid/DataGrid';
+import type { PositionGridRow, TableType } from '../records';
+import { useTradingKeys } from '../tradingKeys';
+import { arrangeColumns, gridColumns } from './columnLayout';
+import { type GridSurroundings, type PositionColumn, selectionCol } from './columns';
+import { isEditableElement } from './isEditableElement';
+import { OpenPositionPopover } from './OpenPositionPopover';
+import { openPositionKeys, type PositionMode } from './PositionPopover';
+import { arePutsFirst, buildPositionGridRows } from './positionRows';
+import { PositionsArea } from './positionsLayout';
+import { useKeptFocus } from './useKeptFocus';
+import { useShownPositions } from './useShownPositions';
+
+interface PositionsTableProps {
+  columnDefs: PositionColumn[];
+  setGridApi: (api: GridApi<PositionGridRow> | null) => void;
+  /** Takes the trading symbols of the ticked rows. */
+  setSelected: (tradingSymbols: string[]) => void;
+  /** The keyboard has come into the grid. */
+  onFocus: () => void;
+}
+
+const rowSelection = {
+  mode: 'multiRow',
+  selectAll: 'filtered',
+  enableClickSelection: false,
+} as const;
+
+const defaultColDef = {
+  resizable: true,
+  wrapHeaderText: true,
+  // What is typed into a cell does not move the grid's focus.
+  suppressKeyboardEvent: () => isEditableElement(document.activeElement),
+};
+
+/** The sold or the bought positions of the shown account. */
+const OpenPositionsTable = ({
+  tableType,
+  columnDefs,
+  setGridApi,
+  setSelected,
+  onFocus,
+}: PositionsTableProps & { tableType: TableType }) => {
+  const cache = useQueryClient();
+  const { primaryBroker, positionBroker } = useInstrumentStoreContext();
+  const { data: settings } = useUserSettings();
+  const story = useShownPositions(positionBroker.id);
+  const area = useRef<HTMLDivElement>(null);
+  const [api, setApi] = useState<GridApi<PositionGridRow> | null>(null);
+  const [width, setWidth] = useState(0);
+  const [popover, setPopover] = useState<{ cell: HTMLElement; symbol: string; mode: PositionMode } | null>(
+    null,
+  );
+
+  const rows = useMemo(
+    () => buildPositionGridRows(story, tableType, arePutsFirst(columnDefs)),
+    [story, tableType, columnDefs],
+  );
+  const columns = useMemo(() => gridColumns(columnDefs), [columnDefs]);
+  const isPrimary = positionBroker.id === primaryBroker.id;
+  const surroundings = useMemo<GridSurroundings>(
+    () => ({ cache, accountId: positionBroker.id, isPrimary }),
+    [cache, positionBroker.id, isPrimary],
+  );
+
+  const isFullTableScroll = setting(settings, 'isFullTableScroll');
+  useEffect(() => {
+    if (!api || !width) return;
+    api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
+  }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
+
+  useKeptFocus(api, area, rows.length);
+
+  useTradingKeys('openPositions', ({ key, ctrlKey, metaKey, altKey }) => {
+    const mode = openPositionKeys[key];
+    const focused = document.activeElement;
+    const cell = area.current?.contains(focused) && focused?.closest<HTMLElement>('.ag-cell');
+    if (!mode || !cell || ctrlKey || metaKey || altKey) return false;
+    if (isEditableElement(focused) && !key.startsWith('F')) return false;
+    const row = api?.getRowNode(cell.closest('.ag-row')?.getAttribute('row-id') ?? '')?.data;
+    if (!row) return false;
+    setPopover({ cell, symbol: row.tradingSymbol, mode });
+    return true;
+  });
+  const traded = rows.find(({ tradingSymbol }) => tradingSymbol === popover?.symbol);
+
+  return (
+    <PositionsArea ref={area} data-coloured={setting(settings, 'cepeDiff')} onFocus={onFocus}>
+      <DataGrid<PositionGridRow>
+        rowData={rows}
+        columnDefs={columns}
+        defaultColDef={defaultColDef}
+        selectionColumnDef={selectionCol}
+        rowSelection={rowSelection}
+        context={surroundings}
+        getRowId={({ data }) => String(data.instrumentId || data.tradingSymbol)}
+        getRowClass={({ data }) => data?.derivativeType}
+        ensureDomOrder
+        suppressColumnVirtualisation
+        suppressDragLeaveHidesColumns
+        onGridReady={({ api: ready }) => {
+          setApi(ready);
+          setGridApi(ready);
+        }}
+        onGridSizeChanged={({ clientWidth }) => setWidth(clientWidth)}
+        onSelectionChanged={({ api: grid }) =>
+          setSelected(grid.getSelectedRows().map(({ tradingSymbol }) => tradingSymbol))
+        }
+      />
+      {popover && traded && (
+        <OpenPositionPopover
+          key={popover.symbol}
+          row={traded}
+          anchor={popover.cell}
+          mode={popover.mode}
+          setMode={(mode) => setPopover({ ...popover, mode })}
+          onClose={() => setPopover(null)}
+        />
+      )}
+    </PositionsArea>
+  );
+};
+
+export const SoldPositionsTable = (props: PositionsTableProps) => (
+  <OpenPositionsTable {...props} tableType="Sold" />
+);
+
+export const BoughtPositionsTable = (props: PositionsTableProps) => (
+  <OpenPositionsTable {...props} tableType="Bought" />
+);

@@ -1,0 +1,89 @@
+import { useTheme } from '@mui/material/styles';
+import { useState } from 'react';
+import { brand, green, orange, red } from '../../app/page';
+import { PositionLtp } from '../../execution/page';
+import type { InstrumentId, TradingSymbol } from '../../model';
+import { useOrderStoreContext } from '../../model/page';
+import { QuantityPopover } from '../quantity/QuantityPopover';
+import { optionOf } from './positionLegs';
+import { useContractDetails } from './useContractDetails';
+
+const tradeKeys = { '+': 'buy', '=': 'buy', F1: 'buy', '-': 'sell', F2: 'sell' } as const;
+const shiftKeys = { F3: 'moveAway', F4: 'moveClose' } as const;
+
+export type TradeMode = 'buy' | 'sell';
+export type PositionMode = TradeMode | 'moveAway' | 'moveClose';
+
+export const closedPositionKeys: Readonly<Record<string, TradeMode>> = tradeKeys;
+export const openPositionKeys: Readonly<Record<string, PositionMode>> = { ...tradeKeys, ...shiftKeys };
+
+const letters = { buy: 'B', sell: 'S', moveAway: 'MA', moveClose: 'MC' };
+
+const useModeColours = () => {
+  const { mode } = useTheme().palette;
+  return { buy: green.E6(mode), sell: red.E6(mode), moveAway: brand[400], moveClose: orange[400] };
+};
+
+interface Option {
+  tradingSymbol?: TradingSymbol;
+  instrumentId?: InstrumentId;
+}
+
+/** What would be traded, and at what price. */
+const PopoverHeaderInfo = ({ mode, tradingSymbol, instrumentId = 0 }: Option & { mode: PositionMode }) => {
+  if (!tradingSymbol) return <b>No Strike Available</b>;
+  const { strike, type } = optionOf(tradingSymbol);
+  return (
+    <b style={{ whiteSpace: 'nowrap' }}>
+      {letters[mode]} {type ? `${strike} ${type}` : tradingSymbol}{' '}
+      <PositionLtp value={{ tradingSymbol, instrumentId }} />
+    </b>
+  );
+};
+
+interface PositionPopoverProps<Mode extends PositionMode> {
+  /** The cell that has the keyboard. */
+  anchor: HTMLElement;
+  position: TradingSymbol;
+  mode: Mode;
+  modeKeys: Readonly<Record<string, Mode>>;
+  setMode: (mode: Mode) => void;
+  /** The option that the mode trades. */
+  target: Option;
+  /** Whether the user may type that many units. */
+  isAllowed?: (quantity: number) => boolean;
+  onConfirm: (quantity: number) => void;
+  onClose: () => void;
+}
+
+/** Asks under a cell how many units of a position to trade or to move. */
+export const PositionPopover = <Mode extends PositionMode>({
+  position,
+  target,
+  isAllowed = () => true,
+  setMode,
+  onConfirm,
+  ...props
+}: PositionPopoverProps<Mode>) => {
+  const { orderQuantity } = useOrderStoreContext();
+  const contractOf = useContractDetails();
+  const [quantity, setQuantity] = useState(String(orderQuantity || ''));
+  return (
+    <QuantityPopover
+      {...props}
+      colour={useModeColours()[props.mode]}
+      header={<PopoverHeaderInfo mode={props.mode} {...target} />}
+      quantity={quantity}
+      lotSize={contractOf(position).LotSize || 1}
+      onEdit={(text) => {
+        const units = Number(text) || 0;
+        if (isAllowed(units)) setQuantity(String(units));
+      }}
+      onModeKey={setMode}
+      onConfirm={(units) => {
+        onConfirm(units);
+        props.onClose();
+      }}
+    />
+  );
+};

@@ -1,0 +1,223 @@
+import Download from '@mui/icons-material/Download';
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import FilterAlt from '@mui/icons-material/FilterAlt';
+import FilterAltOutlined from '@mui/icons-material/FilterAltOutlined';
+import Accordion from '@mui/material/Accordion';
+import AccordionDetails from '@mui/material/AccordionDetails';
+import AccordionSummary from '@mui/material/AccordionSummary';
+import Box from '@mui/material/Box';
+import Card from '@mui/material/Card';
+import IconButton from '@mui/material/IconButton';
+import MenuItem from '@mui/material/MenuItem';
+import Select from '@mui/material/Select';
+import { useTheme } from '@mui/material/styles';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import { useQueryClient } from '@tanstack/react-query';
+import type { GridApi } from 'ag-grid-community';
+import { enqueueSnackbar } from 'notistack';
+import { type ReactNode, useMemo, useState } from 'react';
+import { setting } from '../../app';
+import { derivativeType } from '../../app/page';
+import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
+import type { ActiveTable, PositionGridRow } from '../records';
+import { ClosedPositionsTable } from './ClosedPositionsTable';
+import { useColumnStorage } from './columnLayout';
+import { getInitialColumns } from './columns';
+import { exportPositionsWorkbook } from './exportPositions';
+import { FilterSection } from './FilterSection';
+import { FilterMTMSection, InsturmnetPositionValue, PositionMtm, PositionQtySummary } from './headFigures';
+import { MatchPositions } from './MatchPositions';
+import { BoughtPositionsTable, SoldPositionsTable } from './OpenPositionsTable';
+import { accordionStyle } from './positionsLayout';
+import { type ActionFilter, SelectPercentage } from './SelectPercentage';
+import { ColumnManagementModal } from './unbuilt';
+
+interface PositionsAccordionsProps {
+  /** The column editor is open. */
+  modalOpen: boolean;
+  setModalOpen: (isOpen: boolean) => void;
+}
+
+/** The dashboard's "Positions" tab: what the shown account has sold, bought and closed. */
+export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccordionsProps) => {
+  const { palette } = useTheme();
+  const { primaryBroker, positionBroker, isMTMShow } = useInstrumentStoreContext();
+  const { data: settings } = useUserSettings();
+  const [actionFilter, setActionFilter] = useState<ActionFilter>('ALL');
+  const [sold, setSold] = useState<string[]>([]);
+  const [bought, setBought] = useState<string[]>([]);
+  const [activeTable, setActiveTable] = useState<ActiveTable>(null);
+  const [soldGrid, setSoldGrid] = useState<GridApi<PositionGridRow> | null>(null);
+  const [boughtGrid, setBoughtGrid] = useState<GridApi<PositionGridRow> | null>(null);
+  const [filterAnchor, setFilterAnchor] = useState<HTMLElement | null>(null);
+
+  const isColoured = setting(settings, 'cepeDiff');
+  const initialColumns = useMemo(
+    () => getInitialColumns(palette.mode, isColoured),
+    [palette.mode, isColoured],
+  );
+  const { columnDefs, setColumnDefs } = useColumnStorage(initialColumns, settings);
+  const selection = useMemo(() => [...bought, ...sold], [bought, sold]);
+  const isPrimary = positionBroker.id === primaryBroker.id;
+
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+      <Panel
+        title="Sell Positions"
+        head={
+          <>
+            <FilterButton onOpen={setFilterAnchor} />
+            <ActionFilterSelect value={actionFilter} onChange={setActionFilter} />
+            {isPrimary && (
+              <>
+                <SelectPercentage selectedPositions={selection} actionFilter={actionFilter} />
+                <MatchPositions selectedPositions={selection} />
+              </>
+            )}
+            <Typography variant="body2">Filter MTM</Typography>
+            {isMTMShow && !setting(settings, 'hide_pnl') ? <FilterMTMSection /> : '(Hidden)'}
+            <PositionValueSection />
+          </>
+        }
+      >
+        <SoldPositionsTable
+          columnDefs={columnDefs}
+          setGridApi={setSoldGrid}
+          setSelected={setSold}
+          onFocus={() => setActiveTable('sold')}
+        />
+      </Panel>
+      <Panel
+        title="Bought Positions"
+        head={
+          <Box sx={{ ml: 'auto' }}>
+            <PositionQtySummary tableType="Bought" />
+          </Box>
+        }
+      >
+        <BoughtPositionsTable
+          columnDefs={columnDefs}
+          setGridApi={setBoughtGrid}
+          setSelected={setBought}
+          onFocus={() => setActiveTable('bought')}
+        />
+      </Panel>
+      <Accordion aria-label="Closed Positions" slotProps={{ transition: { unmountOnExit: true } }}>
+        <AccordionSummary expandIcon={<ExpandMore />} sx={accordionStyle}>
+          <Typography variant="subtitle2">Closed Positions</Typography>
+        </AccordionSummary>
+        <AccordionDetails sx={{ p: 0 }}>
+          <ClosedPositionsTable
+            isActive={activeTable === 'closed'}
+            onFocus={() => setActiveTable('closed')}
+          />
+        </AccordionDetails>
+      </Accordion>
+      <FilterSection brokerId={positionBroker.id} anchorEl={filterAnchor} setAnchorEl={setFilterAnchor} />
+      <ColumnManagementModal
+        open={modalOpen}
+        onClose={() => setModalOpen(false)}
+        columns={columnDefs}
+        initialColumns={initialColumns}
+        onSave={setColumnDefs}
+        gridApi={soldGrid ?? boughtGrid}
+      />
+    </Box>
+  );
+};
+
+const Panel = ({ title, head, children }: { title: string; head: ReactNode; children: ReactNode }) => (
+  <Card component="section" aria-label={title} variant="outlined" sx={{ p: 0, gap: 0 }}>
+    <Box
+      sx={{
+        display: 'flex',
+        flexWrap: 'wrap',
+        alignItems: 'center',
+        gap: 0.75,
+        minHeight: 38,
+        px: 1,
+        py: 0.5,
+        '& .MuiInputBase-root': { height: 26, fontSize: 12 },
+        '& .MuiButton-root': { minWidth: 0 },
+      }}
+    >
+      <Typography variant="subtitle2">{title}</Typography>
+      {head}
+    </Box>
+    {children}
+  </Card>
+);
+
+const FilterButton = ({ onOpen }: { onOpen: (anchor: HTMLElement) => void }) => {
+  const { instrumentFilters, expiryFilters } = useOrderStoreContext();
+  const isFiltered = [instrumentFilters, expiryFilters].some((filters) =>
+    Object.values(filters).includes(false),
+  );
+  return (
+    <IconButton
+      edge="start"
+      aria-label="Filter positions"
+      aria-pressed={isFiltered}
+      onClick={({ currentTarget }) => onOpen(currentTarget)}
+    >
+      {isFiltered ? <FilterAlt color="primary" /> : <FilterAltOutlined />}
+    </IconButton>
+  );
+};
+
+interface ActionFilterSelectProps {
+  value: ActionFilter;
+  onChange: (filter: ActionFilter) => void;
+}
+
+const ActionFilterSelect = ({ value, onChange }: ActionFilterSelectProps) => {
+  const { palette } = useTheme();
+  const colour = value === 'ALL' ? undefined : derivativeType[value](palette.mode);
+  return (
+    <Select
+      size="small"
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      inputProps={{ 'aria-label': 'Option type' }}
+      sx={{
+        color: colour,
+        '& .MuiOutlinedInput-notchedOutline.MuiOutlinedInput-notchedOutline': { borderColor: colour },
+      }}
+    >
+      <MenuItem value="ALL" dense>
+        All
+      </MenuItem>
+      <MenuItem value="CE" dense>
+        CE
+      </MenuItem>
+      <MenuItem value="PE" dense>
+        PE
+      </MenuItem>
+    </Select>
+  );
+};
+
+/** What the shown positions are worth, how much is sold, and the way to take them along as a spreadsheet. */
+const PositionValueSection = () => {
+  const cache = useQueryClient();
+  const { primaryBroker, positionBroker } = useInstrumentStoreContext();
+  const { data: story } = usePositionStories(positionBroker.id);
+  const download = () => {
+    if (story?.data.length) return exportPositionsWorkbook(cache, positionBroker);
+    enqueueSnackbar('No data to export', { variant: 'warning' });
+  };
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.5, ml: 'auto' }}>
+      <InsturmnetPositionValue />
+      {positionBroker.id !== primaryBroker.id && <PositionMtm />}
+      <PositionQtySummary tableType="Sold" />
+      <Tooltip title="Download Positions (Excel)">
+        <IconButton edge="end" onClick={download}>
+          <Download />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+};

@@ -1,0 +1,157 @@
+import Button from '@mui/material/Button';
+import MenuItem from '@mui/material/MenuItem';
+import Select from '@mui/material/Select';
+import Tooltip from '@mui/material/Tooltip';
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import {
+  passesFilters,
+  useAddAllPositions,
+  useExitAddSelectedPosition,
+  useExitAllPositions,
+} from '../../execution/page';
+import {
+  getLocalStorageData,
+  handleResetActiveRules,
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+} from '../../model/page';
+import { positionsStoryKey } from '../../orderupdates';
+import { useUpsertSettings } from '../../shell/account/page';
+import { useIsExitTriggred, useRaiseExitFlag } from '../exitFlag';
+import { QuantityField } from '../quantity/QuantityField';
+import { useQuantityLimit } from '../quantity/useQuantityLimit';
+import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
+import { optionOf } from './positionLegs';
+import { usePause } from './usePause';
+
+const percentages = [5, 10, 20, 25, 33, 50, 67, 75, 100];
+
+/** Seconds in which a second press of the same button does not count. */
+const PAUSE = 1;
+
+/** Which sold positions a bulk action takes, or all of either side. */
+export type ActionFilter = 'ALL' | 'CE' | 'PE';
+
+interface SelectPercentageProps {
+  /** Trading symbols of the ticked rows; without any, all that the filters leave is meant. */
+  selectedPositions: string[];
+  actionFilter: ActionFilter;
+}
+
+/** Exits or enlarges many positions at once, by a share of each or by a number of units. */
+export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPercentageProps) => {
+  const cache = useQueryClient();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const { instrumentFilters, expiryFilters } = useOrderStoreContext();
+  const { data: isExitTriggred = false } = useIsExitTriggred();
+  const raiseExitFlag = useRaiseExitFlag();
+  const { mutateAsync: updateSettings, isPending: isSavingSettings } = useUpsertSettings();
+  const { mutate: exitAll } = useExitAllPositions();
+  const { mutate: addAll } = useAddAllPositions();
+  const selected = useExitAddSelectedPosition();
+  const pauses = { Exit: usePause(), Add: usePause() };
+  const isAllowed = useQuantityLimit();
+  const [percentage, setPercentage] = useState(() => getLocalStorageData(storedExitPercentage) ?? 100);
+  const [customQuantity, setCustomQuantity] = useState(() => getLocalStorageData(storedCustomQtyValue) ?? '');
+
+  const isPercentage = percentage !== 'custom';
+  // No number is one unit of each position, which goes out as one lot.
+  const quantity = isPercentage ? percentage / 100 : Number(customQuantity) || 1;
+  const hasSelection = selectedPositions.length > 0;
+
+  const choosePercentage = (choice: typeof percentage) => {
+    setPercentage(choice);
+    setLocalStorageData(storedExitPercentage, choice);
+  };
+  const handleBulkCustomQtyChange = (text: string) => {
+    if (!isAllowed(Number(text))) return;
+    setCustomQuantity(text);
+    setLocalStorageData(storedCustomQtyValue, text);
+  };
+
+  /** The ticked rows of the chosen option type; nothing, and a notice, when there are none. */
+  const chosenPositions = () => {
+    const chosen = selectedPositions.filter(
+      (symbol) => actionFilter === 'ALL' || optionOf(symbol).type === actionFilter,
+    );
+    if (chosen.length > 0) return chosen;
+    enqueueSnackbar(`No ${actionFilter} positions selected.`, { variant: 'warning' });
+    return undefined;
+  };
+
+  /** Whether an exit of all positions leaves none open, so that no rule has anything left to watch. */
+  const leavesNothing = () =>
+    actionFilter === 'ALL' &&
+    (cache.getQueryData(positionsStoryKey(primaryBroker.id))?.data ?? []).every(
+      (row) => row.netQuantity === 0 || passesFilters(row, { instrumentFilters, expiryFilters }),
+    );
+
+  const trade = (action: 'Exit' | 'Add') => {
+    const pause = pauses[action];
+    if (!pause.begin(PAUSE)) return;
+    const isExit = action === 'Exit';
+    const order = { isFilterPositions: true, isPercentage, [isExit ? 'exitQty' : 'addQty']: quantity };
+    const context = { filter: instrumentFilters, expiryFilters };
+
+    if (hasSelection) {
+      const tradingSymbols = chosenPositions();
+      if (!tradingSymbols) return pause.end();
+      const logContext = { ...context, screen: 'Positions Selected', selectedPositions: tradingSymbols };
+      return selected[isExit ? 'exit' : 'add'].mutate({ ...order, tradingSymbols, logContext });
+    }
+    if (isExit && percentage === 100) {
+      raiseExitFlag();
+      if (leavesNothing()) void handleResetActiveRules(cache, isSavingSettings, updateSettings, true);
+    }
+    const logContext = { ...context, screen: 'Positions', quantity, percentage };
+    (isExit ? exitAll : addAll)({ ...order, actionFilter, logContext });
+  };
+  return (
+    <>
+      <Select
+        size="small"
+        value={percentage}
+        onChange={({ target }) => choosePercentage(target.value)}
+        inputProps={{ 'aria-label': 'Share of each position' }}
+      >
+        {percentages.map((share) => (
+          <MenuItem key={share} value={share} dense>
+            {share}%
+          </MenuItem>
+        ))}
+        <MenuItem value="custom" dense>
+          Custom
+        </MenuItem>
+      </Select>
+      {!isPercentage && (
+        <QuantityField
+          name="Custom quantity"
+          placeholder="Custom"
+          value={customQuantity}
+          lotSize={1}
+          onEdit={handleBulkCustomQtyChange}
+          sx={{ width: 80 }}
+        />
+      )}
+      {(['Exit', 'Add'] as const).map((action) => (
+        <Tooltip key={action} title={`${action} Filtered Positions`}>
+          <span>
+            <Button
+              size="small"
+              variant="outlined"
+              color={action === 'Exit' ? 'error' : 'success'}
+              disabled={pauses[action].isPaused || isExitTriggred}
+              onClick={() => trade(action)}
+            >
+              {action}
+              {hasSelection && ' Selected'}
+            </Button>
+          </span>
+        </Tooltip>
+      ))}
+    </>
+  );
+};

@@ -1,0 +1,127 @@
+import { enqueueSnackbar } from 'notistack';
+import { useEffect, useState } from 'react';
+import { setting } from '../../../app';
+import { PositionLtp } from '../../../execution/page';
+import { useSubscribeInstrumentMultiple, useXtsAuth } from '../../../marketdata/page';
+import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals } from '../../../model';
+import {
+  getExchangeId,
+  getStoredValue,
+  setLocalStorageData,
+  useInstrumentStoreContext,
+} from '../../../model/page';
+import { useUserSettings } from '../../../shell/account/page';
+import { useIsExitTriggred } from '../../exitFlag';
+import type { MovedStrike, PositionActions } from '../../records';
+import { storedMovedStrike } from '../../storedKeys';
+import { directionOf, optionAt } from '../positionLegs';
+import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';
+import { usePause } from '../usePause';
+import { usePositionOrders } from '../usePositionOrders';
+import type { PositionCellProps } from './priceCells';
+import { QuantityButtons } from './QuantityButtons';
+import { useQuantityButtons } from './useQuantityButtons';
+
+const STRIKES_EACH_WAY = 20;
+
+/** The strikes on both sides of the position, without its own. */
+const strikesAround = (strike: number, interval: number): SelectOptions<number>[] => {
+  const steps = Array.from({ length: 2 * STRIKES_EACH_WAY + 1 }, (_, place) => place - STRIKES_EACH_WAY);
+  const strikes = interval ? steps.filter(Boolean).map((step) => strike + step * interval) : [];
+  return [{ options: strikes.map((value) => ({ value, text: String(value) })) }];
+};
+
+/** The strike that was chosen last, or the one that the settings name, counted away from the money. */
+const firstChoice = (position: PositionActions, interval: number, steps: number): MovedStrike | null => {
+  const stored = getStoredValue(storedMovedStrike(position.tradingSymbol));
+  if (stored || !interval) return stored;
+  const outwards = position.derivativeType === 'CE' ? 1 : -1;
+  const strike = Number(position.strikePrice) + outwards * steps * interval;
+  const symbol = optionAt(position.tradingSymbol, strike);
+  const known = position.moveToStrikes.find(({ tradingSymbol }) => tradingSymbol === symbol);
+  return { strike, instId: known?.instrumentId ?? 0 };
+};
+
+/** Has the XTS feed send the price of a strike that it does not follow on account of the position. */
+const usePricedTarget = (position: PositionActions, choice: MovedStrike | null) => {
+  const { thirdPartyBroker } = useInstrumentStoreContext();
+  const { data: login } = useXtsAuth();
+  const { mutate: subscribe } = useSubscribeInstrumentMultiple();
+  const { tradingSymbol, moveToStrikes } = position;
+  const id = choice?.instId;
+  const isFollowed = moveToStrikes.some(({ instrumentId }) => instrumentId === id);
+  const isMissing = Boolean(thirdPartyBroker === BrokersAlias.XTS && login && id && !isFollowed);
+  useEffect(() => {
+    if (isMissing && id)
+      subscribe({ instruments: [{ instrumentId: id, tradingSymbol }], isTradingSymbol: true });
+  }, [isMissing, id, tradingSymbol, subscribe]);
+};
+
+/** Moves a position to a strike that the user chooses. */
+export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => {
+  const { data: settings } = useUserSettings();
+  const { data: isExitTriggred = false } = useIsExitTriggred();
+  const { thirdPartyBroker, strikePriceMapper, setCustomStrikePriceMapper } = useInstrumentStoreContext();
+  const { shift, refuseWhileExiting } = usePositionOrders();
+  const pause = usePause();
+
+  const { tradingSymbol, instrument, derivativeType, tableType } = actions;
+  const intervals = setting(settings, 'moveToOrginalInterval')
+    ? originalInstrumentIntervals
+    : InstrumentIntervals;
+  const interval = intervals[instrument] ?? 0;
+  const [choice, setChoice] = useState(() =>
+    firstChoice(actions, interval, setting(settings, 'initial_move_to')),
+  );
+  usePricedTarget(actions, choice);
+
+  const chooseMoveToStrike = async (strike: number) => {
+    const target = optionAt(tradingSymbol, strike);
+    const instId = (await getExchangeId(target, thirdPartyBroker)) ?? 0;
+    setLocalStorageData(storedMovedStrike(tradingSymbol), { instId, strike });
+    setChoice({ instId, strike });
+    if (!instId || thirdPartyBroker === BrokersAlias.XTS) return;
+    if (strikePriceMapper.has(`${strike}${derivativeType}`)) return;
+    setCustomStrikePriceMapper((known) => (known.has(target) ? known : new Map(known).set(target, instId)));
+  };
+
+  const move = (quantity: number) => {
+    if (!choice) {
+      enqueueSnackbar('Please select a strike price to move to.', { variant: 'warning' });
+      return;
+    }
+    if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    const target = optionAt(tradingSymbol, Number(choice.strike));
+    void shift({
+      position: actions,
+      direction: directionOf(tradingSymbol, target),
+      target,
+      quantity,
+      logContext: {
+        message: `User Action Move To Custom Strike ${tableType}`,
+        toStrikePrice: choice.strike,
+      },
+    });
+  };
+  const isLocked = isExitTriggred || pause.isPaused;
+  const buttons = useQuantityButtons(actions, move, {
+    usual: isLocked || (!choice && !setting(settings, 'isLotWisePositions')),
+    part: isLocked || !choice,
+    whole: isLocked || !choice,
+  });
+  return (
+    <>
+      <span className="price">
+        <PositionLtp value={{ tradingSymbol, instrumentId: choice?.instId ?? 0 }} />
+      </span>
+      <SelectAutocomplete
+        label={`Strike to move ${tradingSymbol} to`}
+        value={choice && Number(choice.strike)}
+        text={String(choice?.strike ?? '')}
+        groups={() => strikesAround(Number(actions.strikePrice), interval)}
+        onChange={chooseMoveToStrike}
+      />
+      <QuantityButtons action="Move To" buttons={buttons} />
+    </>
+  );
+};

@@ -1,0 +1,91 @@
+import { setting } from '../../../app';
+import { PositionLtp } from '../../../execution/page';
+import { type InstrumentId, InstrumentIntervals, type TradingSymbol } from '../../../model';
+import { useUserSettings } from '../../../shell/account/page';
+import { useIsExitTriggred } from '../../exitFlag';
+import type { PositionActions } from '../../records';
+import { optionAt, optionOf, type ShiftDirection } from '../positionLegs';
+import { usePause } from '../usePause';
+import { usePositionOrders } from '../usePositionOrders';
+import type { PositionCellProps } from './priceCells';
+import { QuantityButtons } from './QuantityButtons';
+import { useQuantityButtons } from './useQuantityButtons';
+
+interface ShiftTarget {
+  /** Empty where no strike lies there. */
+  tradingSymbol: TradingSymbol;
+  instrumentId?: InstrumentId;
+}
+
+interface ShiftCellProps {
+  position: PositionActions;
+  direction: ShiftDirection;
+  target: ShiftTarget;
+}
+
+/** Moves a position to another strike, whose price it shows. */
+const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
+  const { data: settings } = useUserSettings();
+  const { data: isExitTriggred = false } = useIsExitTriggred();
+  const { shift, refuseWhileExiting } = usePositionOrders();
+  const pause = usePause();
+
+  const { type, strike } = optionOf(target.tradingSymbol);
+  const placeStrikeShift = (quantity: number) => {
+    if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
+    const logContext = {
+      message: `User Action Move ${direction} ${position.tableType}`,
+      ...(direction === 'Away'
+        ? { awayStrikePrice: strike }
+        : { closeAwayTradingSymbol: target.tradingSymbol }),
+    };
+    void shift({ position, direction, target: target.tradingSymbol, quantity, logContext });
+  };
+  const buttons = useQuantityButtons(position, placeStrikeShift, {
+    usual: isExitTriggred,
+    part: isExitTriggred,
+    whole: isExitTriggred || pause.isPaused,
+  });
+  return (
+    <>
+      <span className="price" title={target.tradingSymbol && `${strike} ${type}`}>
+        <PositionLtp value={{ ...target, instrumentId: target.instrumentId ?? 0 }} />
+      </span>
+      <QuantityButtons action={`Move ${direction}`} buttons={buttons} />
+    </>
+  );
+};
+
+export const MoveAway = ({ data: { actions } }: PositionCellProps) => {
+  const target = {
+    tradingSymbol: actions.moveAwayTradingSymbol ?? '',
+    instrumentId: actions.moveAwayInstrumentId,
+  };
+  return <ShiftCell position={actions} direction="Away" target={target} />;
+};
+
+export const MoveClose = ({ data: { actions } }: PositionCellProps) => {
+  const target = {
+    tradingSymbol: actions.closeAwayTradingSymbol ?? '',
+    instrumentId: actions.closeAwayInstrumentId,
+  };
+  return <ShiftCell position={actions} direction="Close" target={target} />;
+};
+
+/** Two of the intervals that the user steps by. */
+const twoStrikesFrom = (position: PositionActions, direction: ShiftDirection): ShiftTarget => {
+  const points = 2 * (InstrumentIntervals[position.instrument] ?? 0);
+  if (!points) return { tradingSymbol: '' };
+  const isUpwards = (position.derivativeType === 'CE') === (direction === 'Away');
+  const strike = Number(position.strikePrice) + (isUpwards ? points : -points);
+  const tradingSymbol = optionAt(position.tradingSymbol, strike);
+  return position.moveToStrikes.find((known) => known.tradingSymbol === tradingSymbol) ?? { tradingSymbol };
+};
+
+export const MoveTwoAway = ({ data: { actions } }: PositionCellProps) => (
+  <ShiftCell position={actions} direction="Away" target={twoStrikesFrom(actions, 'Away')} />
+);
+
+export const MoveTwoClose = ({ data: { actions } }: PositionCellProps) => (
+  <ShiftCell position={actions} direction="Close" target={twoStrikesFrom(actions, 'Close')} />
+);

@@ -1,0 +1,70 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from 'vitest';
+import { arrangeColumns, gridColumns, loadSavedColumns } from './columnLayout';
+import { getInitialColumns } from './columns';
+
+const initial = getInitialColumns('dark', false);
+const load = (saved: unknown) =>
+  loadSavedColumns(initial, {
+    positions_table_columns: typeof saved === 'string' ? saved : JSON.stringify(saved),
+  });
+
+it('takes order, names and visibility from the saved layout, and the least widths from the program', () => {
+  const columns = load([
+    { field: 'actions', headerName: 'Close', hide: true },
+    { field: 'sl', minWidth: 10, pinned: null },
+    { field: 'derivativeType', sort: 1 },
+    { field: 'netQuantity', sort: 'asc' },
+    { field: 'gone', headerName: 'Gone' },
+  ]);
+  const seen = columns.map(({ field, headerName, minWidth, hide }) => [field, headerName, minWidth, hide]);
+  expect(seen).toEqual([
+    ['actions', 'Close', 160, true],
+    ['sl', 'SL', 170, false],
+    ['derivativeType', 'CE/PE', 40, false],
+    ['netQuantity', 'Qty', 90, false],
+    ['gone', 'Gone', undefined, undefined],
+  ]);
+  // Which option type comes first is no sort of the grid.
+  expect(gridColumns(columns).map(({ sort }) => sort)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    'asc',
+    undefined,
+  ]);
+});
+
+it('keeps its own columns when none are saved or they cannot be read', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  expect([load(''), load('{"a":'), load('{}')]).toEqual([initial, initial, initial]);
+  expect(console.error).toHaveBeenCalledTimes(2);
+});
+
+const place = { isPrimary: true, width: 1900, isFullTableScroll: false };
+it.each([
+  ['at 1920 pixels', {}, ['addActions', 'moveAway', 'moveClose', 'actions']],
+  ['at 1280, without those that would cover the PnL', { width: 1260 }, ['addActions', 'moveAway', 'actions']],
+  ['in a narrow window', { width: 800 }, ['actions']],
+  ['where everything fits', { width: 2100 }, []],
+  ['when the user wants everything to scroll', { isFullTableScroll: true }, []],
+  ['for another account', { isPrimary: false, width: 500 }, []],
+])('keeps the order buttons in view %s', (_where, changes, expected) => {
+  const state = arrangeColumns(initial, { ...place, ...changes });
+  expect(state.filter(({ pinned }) => pinned === 'right').map(({ colId }) => colId)).toEqual(expected);
+});
+
+it('shows of another account what cannot be pressed, also what the layout hides', () => {
+  const shown = arrangeColumns(initial, { ...place, isPrimary: false }).filter(({ hide }) => !hide);
+  expect(shown.map(({ colId }) => colId)).toEqual([
+    'instrument',
+    'expiry',
+    'strikePrice',
+    'derivativeType',
+    'netQuantity',
+    'ltp',
+    'avgPrice',
+    'pnl',
+    'posValue',
+  ]);
+});

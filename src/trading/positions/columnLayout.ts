@@ -1,0 +1,101 @@
+import type { ColumnState } from 'ag-grid-community';
+import { useEffect, useState } from 'react';
+import type { UserSettings } from '../../app';
+import type { SavedColumnEntry } from '../records';
+import { type GridColumn, type PositionColumn, selectionCol } from './columns';
+
+/** The user's columns in the user's order. Widths and contents stay the program's own. */
+export const loadSavedColumns = (
+  initial: PositionColumn[],
+  settings: Pick<UserSettings, 'positions_table_columns'>,
+): PositionColumn[] => {
+  if (!settings.positions_table_columns) return initial;
+  try {
+    const saved: SavedColumnEntry[] = JSON.parse(settings.positions_table_columns);
+    return saved.map((entry) => {
+      const known = initial.find(({ field }) => field === entry.field);
+      return known ? { ...known, ...entry, minWidth: known.minWidth } : entry;
+    });
+  } catch (failure) {
+    console.error('Error loading saved columns:', failure);
+    return initial;
+  }
+};
+
+/** The same for the grid, which knows no order of calls and puts. Columns share what the grid has left of its width. */
+export const gridColumns = (columns: readonly PositionColumn[]): GridColumn[] =>
+  columns.map(({ sort, ...column }) => ({
+    ...(column as GridColumn),
+    ...((sort === 'asc' || sort === 'desc') && { sort }),
+    width: column.minWidth,
+    flex: column.minWidth,
+  }));
+
+/** Columns that act on the primary account's positions, or protect them. */
+const primaryOnly = [
+  'sl',
+  'target',
+  'spotWiseSlTarget',
+  'moveTwoAway',
+  'moveTwoClose',
+  'moveTo',
+  'addActions',
+  'moveAway',
+  'moveClose',
+  'actions',
+];
+
+/** These stay in view while the others scroll; the first is kept longest where there is little room. */
+const pinnedRight = ['actions', 'addActions', 'moveAway', 'moveClose'];
+
+interface GridPlace {
+  /** The grid shows the primary account. */
+  isPrimary: boolean;
+  /** In pixels. */
+  width: number;
+  /** The user wants all columns to scroll. */
+  isFullTableScroll: boolean;
+}
+
+const widthOf = (columns: readonly PositionColumn[]): number =>
+  columns.reduce((sum, { minWidth }) => sum + minWidth, 0);
+
+/**
+ * Which columns a grid shows, and which of them it pins to its right edge. Where it is too narrow for all, the buttons
+ * stay at hand, but never at the cost of the figures that they are pressed for.
+ */
+export const arrangeColumns = (
+  columns: readonly PositionColumn[],
+  { isPrimary, width, isFullTableScroll }: GridPlace,
+): ColumnState[] => {
+  const isHidden = ({ field, hide }: PositionColumn) =>
+    isPrimary ? Boolean(hide) : primaryOnly.includes(field);
+  const shown = columns.filter((column) => !isHidden(column));
+  const room = width - selectionCol.width;
+
+  const pins = new Set<string>();
+  if (widthOf(shown) > room && !isFullTableScroll) {
+    let rest = room - widthOf(shown.filter(({ field }) => !primaryOnly.includes(field)));
+    for (const column of pinnedRight.flatMap((name) => shown.find(({ field }) => field === name) ?? [])) {
+      rest -= column.minWidth;
+      if (rest >= 0) pins.add(column.field);
+    }
+  }
+  return columns.map((column) => ({
+    colId: column.field,
+    hide: isHidden(column),
+    pinned: pins.has(column.field) ? 'right' : null,
+  }));
+};
+
+/** The columns of both grids; none until the settings are there. */
+export const useColumnStorage = (initial: PositionColumn[], settings: UserSettings | null | undefined) => {
+  const [columnDefs, setColumnDefs] = useState<PositionColumn[]>([]);
+  const isLoaded = Boolean(settings);
+  const saved = settings?.positions_table_columns;
+  // Other settings change while prices move, and a new list would undo what the user has dragged.
+  useEffect(() => {
+    if (isLoaded) setColumnDefs(loadSavedColumns(initial, { positions_table_columns: saved }));
+  }, [initial, isLoaded, saved]);
+  return { columnDefs, setColumnDefs };
+};

@@ -1,0 +1,100 @@
+import { defaultFilters, getExpiryFilterKey } from '../../model';
+import { type ExpiryFilters, isLegacyExpiryFilterKey } from '../../model/page';
+import type { PositionsStoryRow } from '../../orderupdates';
+
+/** Which positions the screen shows. What is not named is shown. */
+export interface ShownPositions {
+  instrumentFilters: Record<string, boolean>;
+  /** By `getExpiryFilterKey`. */
+  expiryFilters: ExpiryFilters;
+}
+
+/** The contracts that an account holds or has held today, in the order of its positions. */
+export interface HeldUnderlying {
+  instrument: string;
+  expiries: { expiry: string; key: string }[];
+}
+
+export const heldUnderlyings = (story: readonly PositionsStoryRow[]): HeldUnderlying[] => {
+  const held = new Map<string, Set<string>>();
+  for (const { instrument, expiry } of story) {
+    const expiries = held.get(instrument) ?? new Set();
+    held.set(instrument, expiry ? expiries.add(expiry) : expiries);
+  }
+  return [...held].map(([instrument, expiries]) => ({
+    instrument,
+    expiries: [...expiries].sort().map((expiry) => ({ expiry, key: getExpiryFilterKey(instrument, expiry) })),
+  }));
+};
+
+const keysOf = (held: readonly HeldUnderlying[]): string[] =>
+  held.flatMap(({ expiries }) => expiries.map(({ key }) => key));
+
+const setAll = (names: readonly string[], isShown: boolean): Record<string, boolean> =>
+  Object.fromEntries(names.map((name) => [name, isShown]));
+
+/** Every held contract by name, as the user has set it or shown. */
+export const withHeld = (
+  { instrumentFilters, expiryFilters }: ShownPositions,
+  held: readonly HeldUnderlying[],
+): ShownPositions => ({
+  instrumentFilters: {
+    ...defaultFilters,
+    ...setAll(
+      held.map(({ instrument }) => instrument),
+      true,
+    ),
+    ...instrumentFilters,
+  },
+  expiryFilters: {
+    ...setAll(keysOf(held), true),
+    ...Object.fromEntries(Object.entries(expiryFilters).filter(([key]) => !isLegacyExpiryFilterKey(key))),
+  },
+});
+
+export const showEverything = (held: readonly HeldUnderlying[]): ShownPositions =>
+  withHeld({ instrumentFilters: {}, expiryFilters: {} }, held);
+
+/** How a check box stands for several things at once. */
+export type BoxState = 'on' | 'off' | 'mixed';
+
+export const stateOfAll = (shown: ShownPositions, held: readonly HeldUnderlying[]): BoxState => {
+  const states = [
+    ...held.map(({ instrument }) => shown.instrumentFilters[instrument]),
+    ...keysOf(held).map((key) => shown.expiryFilters[key]),
+  ];
+  if (states.every(Boolean)) return 'on';
+  return states.some(Boolean) ? 'mixed' : 'off';
+};
+
+/** An underlying of which no expiry is shown counts as shown all the same. */
+export const stateOfUnderlying = (
+  { instrumentFilters, expiryFilters }: ShownPositions,
+  { instrument, expiries }: HeldUnderlying,
+): BoxState => {
+  if (!instrumentFilters[instrument]) return 'off';
+  const shown = expiries.filter(({ key }) => expiryFilters[key]).length;
+  return shown > 0 && shown < expiries.length ? 'mixed' : 'on';
+};
+
+export const switchAll = (shown: ShownPositions, held: readonly HeldUnderlying[]): ShownPositions => {
+  const isShown = stateOfAll(shown, held) !== 'on';
+  return {
+    instrumentFilters: setAll(Object.keys(withHeld(shown, held).instrumentFilters), isShown),
+    expiryFilters: { ...shown.expiryFilters, ...setAll(keysOf(held), isShown) },
+  };
+};
+
+/** An underlying takes all its expiries along. */
+export const switchUnderlying = (shown: ShownPositions, held: HeldUnderlying): ShownPositions => {
+  const isShown = !shown.instrumentFilters[held.instrument];
+  return {
+    instrumentFilters: { ...shown.instrumentFilters, [held.instrument]: isShown },
+    expiryFilters: { ...shown.expiryFilters, ...setAll(keysOf([held]), isShown) },
+  };
+};
+
+export const switchExpiry = (shown: ShownPositions, key: string): ShownPositions => ({
+  ...shown,
+  expiryFilters: { ...shown.expiryFilters, [key]: !shown.expiryFilters[key] },
+});

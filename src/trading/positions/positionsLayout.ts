@@ -1,0 +1,73 @@
+import type { SxProps, Theme } from '@mui/material/styles';
+import { alpha, styled } from '@mui/material/styles';
+import { brand, derivativeFont, green, orange, red } from '../../app/page';
+
+/** A button of the order cells: quiet until the pointer is on it. Sixty rows have nearly a thousand of them. */
+const orderButton = (colour: string) => ({
+  color: colour,
+  backgroundColor: alpha(colour, 0.1),
+  '&:hover:not(:disabled)': { color: '#fff', backgroundColor: colour },
+});
+
+/** Around a positions grid. One rule for all cells: a style of its own for each would cost every row. */
+export const PositionsArea = styled('div')(({ theme }) => {
+  const { mode, divider } = theme.palette;
+  return {
+    '& .ag-cell': { fontVariantNumeric: 'tabular-nums' },
+    '& .ag-header-cell.number .ag-header-cell-label': { justifyContent: 'flex-end', textAlign: 'right' },
+    '& .ag-header-cell.centred .ag-header-cell-label': { justifyContent: 'center' },
+    '& .ag-cell.number': { textAlign: 'right' },
+    '& .ag-cell.strong': { fontWeight: 700 },
+    '& .divided': { borderLeft: `1px solid ${divider}` },
+    '& .controls': { display: 'flex', alignItems: 'center', gap: 4, paddingInline: 6, lineHeight: 1.4 },
+    '& .controls .price': { flex: '1 0 48px', textAlign: 'right', fontWeight: 500, paddingRight: 4 },
+    '& .controls > button': {
+      height: 24,
+      minWidth: 32,
+      padding: '0 6px',
+      border: 0,
+      borderRadius: 4,
+      font: 'inherit',
+      fontSize: 12,
+      fontWeight: 600,
+      cursor: 'pointer',
+    },
+    '& .controls > .select': {
+      width: 66,
+      border: `1px solid ${divider}`,
+      color: 'inherit',
+      backgroundColor: 'transparent',
+      '&::after': { content: '"▾"', paddingLeft: 4 },
+    },
+    // The narrow columns show their whole names, on two lines where they must.
+    '& .ag-header-cell': { paddingInline: 8, fontSize: 12, lineHeight: 1.2 },
+    '& .ag-header-cell[col-id=derivativeType]': { paddingInline: 2, whiteSpace: 'nowrap' },
+    '& .ag-cell:not(.controls)': { paddingInline: 7 },
+    // As tall as its rows, also with few of them.
+    '& .ag-grid-scrolling-rows': { minHeight: 38 },
+    '& .controls button:disabled': { opacity: 0.35, cursor: 'default' },
+    '& .Exit': orderButton(red.E1(mode)),
+    '& .Add': orderButton(green.E1(mode)),
+    '& .Away': orderButton(brand[mode === 'dark' ? 300 : 500]),
+    '& .Close': orderButton(orange[mode === 'dark' ? 400 : 700]),
+    '& .To': orderButton(theme.palette.text.secondary),
+    '&[data-coloured=true]': {
+      '& .ag-row.CE': { color: derivativeFont.CE(mode) },
+      '& .ag-row.PE': { color: derivativeFont.PE(mode) },
+      // A line between calls and puts.
+      '& .ag-row.CE:has(+ .PE), & .ag-row.PE:has(+ .CE)': { borderBottom: `2px solid ${divider}` },
+    },
+  };
+});
+
+/** The head of a positions panel: as low as its content lets it be, open or not. */
+export const accordionStyle: SxProps<Theme> = {
+  minHeight: 38,
+  '&.Mui-expanded': { minHeight: 38 },
+  '& .MuiAccordionSummary-content, & .MuiAccordionSummary-content.Mui-expanded': {
+    width: '100%',
+    minHeight: 32,
+    margin: '2px',
+    alignItems: 'center',
+  },
+};

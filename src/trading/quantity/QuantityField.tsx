@@ -1,0 +1,40 @@
+import TextField, { type TextFieldProps } from '@mui/material/TextField';
+import type { KeyboardEvent } from 'react';
+
+/** A wheel turned above a field that has the focus would change what is ordered. */
+const ignoreWheel = (input: HTMLInputElement | null) => {
+  const onWheel = (event: WheelEvent) => {
+    if (document.activeElement === input) event.preventDefault();
+  };
+  input?.addEventListener('wheel', onWheel, { passive: false });
+  return () => input?.removeEventListener('wheel', onWheel);
+};
+
+const takeDigitsOnly = (event: KeyboardEvent) => {
+  const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+  if (isCharacter && !/\d/.test(event.key)) event.preventDefault();
+};
+
+interface QuantityFieldProps extends Omit<TextFieldProps, 'slotProps' | 'type' | 'onChange'> {
+  value: string;
+  /** The arrows step by it. */
+  lotSize: number;
+  max?: number;
+  /** The accessible name, where there is no label. */
+  name?: string;
+  onEdit: (text: string) => void;
+}
+
+/** Takes a quantity in units. */
+export const QuantityField = ({ lotSize, max, name, onEdit, sx, ...props }: QuantityFieldProps) => (
+  <TextField
+    size="small"
+    onKeyDown={takeDigitsOnly}
+    {...props}
+    type="number"
+    // The browser draws the arrows, and must know on which ground.
+    sx={[({ palette }) => ({ colorScheme: palette.mode }), ...(Array.isArray(sx) ? sx : [sx])]}
+    onChange={({ target }) => onEdit(target.value)}
+    slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name } }}
+  />
+);

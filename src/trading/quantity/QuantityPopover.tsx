@@ -1,0 +1,97 @@
+import Popover from '@mui/material/Popover';
+import Stack from '@mui/material/Stack';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { QuantityField } from './QuantityField';
+
+interface QuantityPopoverProps<Mode extends string> {
+  /** The cell that is traded; the popover is open while there is one. */
+  anchor: HTMLElement | (() => HTMLElement) | null;
+  mode: Mode;
+  /** The mode that each key switches to: "F1" to "buy". */
+  modeKeys: Readonly<Record<string, Mode>>;
+  /** The ground, which tells the modes apart. */
+  colour: string;
+  /** What is traded. */
+  header: ReactNode;
+  /** The text of the field. */
+  quantity: string;
+  lotSize: number;
+  onEdit: (text: string) => void;
+  onModeKey: (mode: Mode, key: string) => void;
+  /** Enter, with a quantity in the field. The caller closes the popover. */
+  onConfirm: (quantity: number) => void;
+  onClose: () => void;
+  /** Leaves the keyboard to the page afterwards, in place of the element that had it before. */
+  disableRestoreFocus?: boolean;
+}
+
+/** Asks under a cell how many units to trade. */
+export const QuantityPopover = <Mode extends string>({
+  anchor,
+  mode,
+  modeKeys,
+  colour,
+  header,
+  quantity,
+  lotSize,
+  onEdit,
+  onModeKey,
+  onConfirm,
+  onClose,
+  disableRestoreFocus,
+}: QuantityPopoverProps<Mode>) => {
+  const field = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every opening and every mode begins a new quantity
+  useEffect(() => {
+    if (!anchor) return;
+    const frame = requestAnimationFrame(() => {
+      field.current?.focus();
+      field.current?.select();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [anchor, mode]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const next = modeKeys[event.key];
+    if (next) {
+      event.preventDefault();
+      onModeKey(next, event.key);
+    } else if (event.key === 'Enter') {
+      event.preventDefault();
+      if (quantity === '') return;
+      field.current?.blur();
+      onConfirm(Number(quantity));
+    }
+  };
+
+  return (
+    <Popover
+      open={Boolean(anchor)}
+      anchorEl={anchor}
+      anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+      transitionDuration={0}
+      disableScrollLock
+      disableRestoreFocus={disableRestoreFocus}
+      onClose={onClose}
+      onKeyDown={onKeyDown}
+      slotProps={{
+        paper: {
+          sx: { width: 250, p: 0.75, backgroundImage: 'none', backgroundColor: colour },
+        },
+      }}
+    >
+      <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between', gap: 1 }}>
+        {header}
+        <QuantityField
+          inputRef={field}
+          name="Quantity"
+          placeholder="Enter Qty"
+          value={quantity}
+          lotSize={lotSize}
+          onEdit={onEdit}
+          sx={{ width: 96, flexShrink: 0 }}
+        />
+      </Stack>
+    </Popover>
+  );
+};
