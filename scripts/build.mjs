@@ -26,6 +26,9 @@ export const buildWhenStale = async () => {
 };
 
 const build = async (dir) => {
+  // Tests that build the program have it at "test", which would put the slow development React into the pages.
+  const { NODE_ENV = '' } = process.env;
+  process.env.NODE_ENV = 'production';
   const vite = await import('vite');
   const { rolldown } = await import('rolldown');
   await vite.build({
@@ -33,6 +36,7 @@ const build = async (dir) => {
     logLevel: 'warn',
     build: { outDir: join(dir, 'pages') },
   });
+  process.env.NODE_ENV = NODE_ENV;
 
   const bundle = async (input, platform, outputOptions) => {
     const bundled = await rolldown({ cwd: root, logLevel: 'warn', input, platform });

@@ -9,7 +9,7 @@ export const fetchClient: HttpClient = {
   send: async ({ method, url, headers, body, timeout }) => {
     try {
       // Without this, half an address would lead to the server of the page itself.
-      const response = await fetch(new URL(url), {
+      const response = await fetch(new URL(url).href, {
         method: method.toUpperCase(),
         headers: Object.entries(headers).filter((header): header is [string, string] => Boolean(header[1])),
         body,

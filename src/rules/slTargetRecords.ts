@@ -1,12 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { InstrumentId } from '../model';
 import { getStoredValue, removeLocalStorageData } from '../model/page';
+import { cacheFamily } from './cacheFamily';
 import { keepStored } from './keepStored';
 import { slTargetKey } from './keys';
 import type { SlTargetRecord } from './records';
 import { storedSlTarget } from './storedKeys';
 
 export type SlTargetKind = 'sl' | 'target';
+
+const records = {
+  sl: cacheFamily((instrumentId: InstrumentId) => slTargetKey('sl', instrumentId)),
+  target: cacheFamily((instrumentId: InstrumentId) => slTargetKey('target', instrumentId)),
+};
 
 /** A position without a stop loss or target, which the settings no longer fill in. */
 export const blankSlTarget: SlTargetRecord = { value: null, trailing: false, isManual: true, qty: null };
@@ -17,11 +23,10 @@ export const readSlTarget = (
   kind: SlTargetKind,
   instrumentId: InstrumentId,
 ): SlTargetRecord | undefined => {
-  const key = slTargetKey(kind, instrumentId);
-  const held = cache.getQueryData(key);
+  const held = records[kind].read(cache, instrumentId);
   if (held) return held.data;
   const stored = getStoredValue(storedSlTarget(kind, instrumentId));
-  if (stored) cache.setQueryData(key, stored);
+  if (stored) records[kind].write(cache, instrumentId, stored);
   return stored?.data;
 };
 
@@ -32,7 +37,7 @@ export const writeSlTarget = (
   record: SlTargetRecord,
 ): void => {
   const value = { data: record };
-  cache.setQueryData(slTargetKey(kind, instrumentId), value);
+  records[kind].write(cache, instrumentId, value);
   keepStored(storedSlTarget(kind, instrumentId), value);
 };
 
@@ -50,7 +55,7 @@ export const moveStopLoss = (
   instrumentId: InstrumentId,
   record: SlTargetRecord,
 ): void => {
-  cache.setQueryData(slTargetKey('sl', instrumentId), { data: record });
+  records.sl.write(cache, instrumentId, { data: record });
   const waiting = unstored.get(cache);
   if (waiting) {
     waiting.add(instrumentId);
@@ -63,7 +68,7 @@ export const moveStopLoss = (
     removeEventListener('pagehide', storeAll);
     unstored.delete(cache);
     for (const id of moved) {
-      const value = cache.getQueryData(slTargetKey('sl', id));
+      const value = records.sl.read(cache, id);
       if (value) keepStored(storedSlTarget('sl', id), value);
     }
   };

@@ -1,11 +1,13 @@
-import { afterAll, beforeAll, beforeEach, expect, it, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
 import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals } from '../../model';
 import { getInstrumentData } from '../../model/page';
+import type { Direction, PositionsStoryRow } from '../records';
 import { buildStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
 import type { StoryMarket } from './storyRow';
+import { useUpdatedStraddle } from './updatedStraddle';
 
 let sandbox: Sandbox;
 let market: StoryMarket;
@@ -160,4 +162,33 @@ it('makes paper positions from executed orders', () => {
       realizedMtm: 1300,
     },
   ]);
+});
+
+describe('what rolls the positions of a strike', () => {
+  const row = (netQuantity: number, fields: Partial<PositionsStoryRow> = {}) =>
+    ({
+      instrument: 'NIFTY',
+      expiry: '18AUG2026',
+      derivativeType: 'CE',
+      strikePrice: '25000',
+      tradingSymbol: 'NIFTY 18AUG2026 CE 25000',
+      netQuantity,
+      ...fields,
+    }) as PositionsStoryRow;
+  const selected = { instrumentName: 'NIFTY', instrumentExpiry: '2026-08-18T14:30:00' };
+  const roll = (rows: PositionsStoryRow[], direction: Direction = 'UP', points?: number, type?: string) =>
+    useUpdatedStraddle(direction, '25000', rows, 'NIFTY', selected, type, points).map(
+      ({ action, tradingSymbol }) => `${action} ${tradingSymbol.split(' ').slice(2).join(' ')}`,
+    );
+
+  it.each([
+    ['a bought one, up', roll([row(65)]), ['SELL CE 25000', 'BUY CE 25050']],
+    ['a sold one, down', roll([row(-65)], 'DOWN'), ['BUY CE 25000', 'SELL CE 24950']],
+    ['by the wanted points', roll([row(65)], 'UP', 200), ['SELL CE 25000', 'BUY CE 25200']],
+    ['a closed one', roll([row(0)]), []],
+    ['another contract', roll([row(65, { expiry: '25AUG2026' }), row(65, { instrument: 'SENSEX' })]), []],
+    ['another type', roll([row(65)], 'UP', 0, 'PE'), []],
+  ])('%s', (_case, legs, expected) => {
+    expect(legs).toEqual(expected);
+  });
 });

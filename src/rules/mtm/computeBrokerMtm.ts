@@ -4,14 +4,23 @@ import type { BrokerAccount } from '../../gateway';
 import { readQuote } from '../../marketdata';
 import { backupMtmHistoryKey, mtmHistoryKey, now, primaryBrokerKey, utcDay } from '../../model';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { cacheFamily } from '../cacheFamily';
 import { mtmKey, unrealizedMtmKey } from '../keys';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
 
+/** By account; each holds the figures of its positions by their symbols. */
+const figures = new Map<number, ReturnType<typeof figuresOf>>();
+
+const figuresOf = (accountId: number) =>
+  cacheFamily((tradingSymbol: string) => unrealizedMtmKey(tradingSymbol, accountId));
+
 /** The account's MTM in rupees: 0 while an open position has no price. Keeps the figure of each position, too. */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
+  const ofAccount = figures.get(id) ?? figuresOf(id);
+  figures.set(id, ofAccount);
   let mtm = 0;
   let isPriced = true;
   for (const row of cache.getQueryData(positionsStoryKey(id))?.data ?? []) {
@@ -25,8 +34,8 @@ export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount,
       continue;
     }
     const figure = unrealizedMtm(row, price);
-    const key = unrealizedMtmKey(row.tradingSymbol, id);
-    if (cache.getQueryData(key) !== figure) cache.setQueryData(key, figure);
+    if (ofAccount.read(cache, row.tradingSymbol) !== figure)
+      ofAccount.write(cache, row.tradingSymbol, figure);
     mtm += figure;
   }
   if (!isPriced) return { data: 0 };

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -17,11 +17,15 @@ export const userDataFolder = (): string => {
 
 export const instanceFolder = (processId: number): string => join(userDataFolder(), `instance-${processId}`);
 
+/** The browser must not offer to save passwords: the program has a list of its own. */
+const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
+
 /** The folder of this run, empty: process ids come back, and an earlier run's rules must not. */
 export const makeInstanceFolder = (): string => {
   const folder = instanceFolder(process.pid);
   rmSync(folder, { recursive: true, force: true });
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, 'Default'), { recursive: true });
+  writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences));
   return folder;
 };
 

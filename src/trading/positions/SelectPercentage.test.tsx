@@ -1,0 +1,94 @@
+// @vitest-environment jsdom
+import { act, fireEvent, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openPage } from '../../dashboard/testing/openPage';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { positionsStoryKey } from '../../orderupdates';
+import { slTargetKey } from '../../rules';
+import { positionOf } from '../../rules/testing/positions';
+import { isExitTriggredKey } from '../keys';
+import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
+import { type ActionFilter, SelectPercentage } from './SelectPercentage';
+
+const flows = vi.hoisted(() => ({ exitAll: vi.fn(), addAll: vi.fn(), exit: vi.fn(), add: vi.fn() }));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<typeof import('../../execution/page')>()),
+  useExitAllPositions: () => ({ mutate: flows.exitAll }),
+  useAddAllPositions: () => ({ mutate: flows.addAll }),
+  useExitAddSelectedPosition: () => ({ exit: { mutate: flows.exit }, add: { mutate: flows.add } }),
+}));
+vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instrumentFiles', () => ({
+  getInstrumentData: async () => ({ indexContractExpirations: {} }),
+}));
+
+const CALL = 'NIFTY 18AUG2026 CE 24500';
+const PUT = 'SENSEX 20AUG2026 PE 80000';
+
+let page: Awaited<ReturnType<typeof openPage>>;
+const open = async (selectedPositions: string[] = [], actionFilter: ActionFilter = 'ALL') => {
+  const bar = <SelectPercentage selectedPositions={selectedPositions} actionFilter={actionFilter} />;
+  page = await openPage(bar, { settings: { exit_all_cooldown: 30 }, accounts: [{ id: 1, role: 'primary' }] });
+  const data = [positionOf(CALL, -130), positionOf(PUT, -20), positionOf('NIFTY 18AUG2026 PE 24400', 0)];
+  page.cache.setQueryData(positionsStoryKey(1), { data });
+  page.cache.setQueryData(slTargetKey('sl', 80_000), { data: { value: 120 } });
+};
+const stopLoss = () => page.cache.getQueryData(slTargetKey('sl', 80_000))?.data.value;
+const press = (name: RegExp) => fireEvent.click(screen.getByRole('button', { name }));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  page.close();
+  clearAllLocalStorageData();
+  vi.clearAllMocks();
+  vi.useRealTimers();
+});
+
+it('an exit of everything raises the flag and ends the rules, once', async () => {
+  await open();
+  press(/^Exit/);
+  press(/^Exit/);
+  expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 1, isPercentage: true, actionFilter: 'ALL' }]]);
+  expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([true, null]);
+  act(() => vi.advanceTimersByTime(29_999));
+  press(/^Add/);
+  expect(flows.addAll).not.toHaveBeenCalled();
+  act(() => vi.advanceTimersByTime(1));
+  expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false);
+});
+
+it('what the filters keep open keeps its stop loss', async () => {
+  await open();
+  act(() => page.stores.orders.setInstrumentFilters({ SENSEX: false }));
+  press(/^Exit/);
+  expect([flows.exitAll.mock.calls.length, stopLoss()]).toEqual([1, 120]);
+});
+
+it('ticked rows go alone, of the chosen type, and end no rule', async () => {
+  await open([CALL, PUT], 'PE');
+  press(/^Exit/);
+  press(/^Add/);
+  const expected = [[{ tradingSymbols: [PUT], isPercentage: true, isFilterPositions: true }]];
+  expect(flows.exit.mock.calls).toMatchObject(expected);
+  expect(flows.add.mock.calls).toMatchObject(expected);
+  expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([undefined, 120]);
+});
+
+it('says when no ticked row is of the chosen type, and takes the next press', async () => {
+  await open([CALL], 'PE');
+  press(/^Exit/);
+  screen.getByText('No PE positions selected.');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Exit Selected' }).disabled).toBe(false);
+  expect(flows.exit).not.toHaveBeenCalled();
+});
+
+it('begins with what was chosen last', async () => {
+  setLocalStorageData(storedExitPercentage, 'custom');
+  setLocalStorageData(storedCustomQtyValue, '75');
+  await open();
+  press(/^Exit/);
+  expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 75, isPercentage: false }]]);
+  expect(page.cache.getQueryData(isExitTriggredKey)).toBeUndefined();
+});
