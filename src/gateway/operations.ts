@@ -137,7 +137,7 @@ const ask = async (
   options?: Pick<ApiRequestOptions, 'logContext' | 'needLog' | 'timeout'>,
 ): Promise<ApiReply> => {
   // Where an account trades is known from its session.
-  if (!URL.canParse(call.url)) throw refusalText(call.url, 'The account is not logged in at its broker.');
+  if (!/^https?:/.test(call.url)) throw refusalText(call.url, 'The account is not logged in at its broker.');
   const { wrapBody, readReply } = adapterOf(account);
   const reply = await callAPI({
     timeout: ORDER_TIMEOUT,

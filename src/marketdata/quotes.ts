@@ -21,7 +21,7 @@ const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
 };
 
 /** A price of 0 is none: it would turn the next protected limit order into a market order. */
-const isPrice = (price: number): boolean => Number.isFinite(price) && price > 0;
+export const isPrice = (price: number): boolean => Number.isFinite(price) && price > 0;
 
 /** Writes a last price where every screen, rule and order reads it, and answers whether it is a new one. */
 export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number): boolean => {

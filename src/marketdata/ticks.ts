@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
 import { useAtmValues } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
-import { writeQuote } from './quotes';
+import { isPrice, writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
 import { useSyntheticFuturesPrice } from './syntheticFuture';
 
@@ -22,7 +22,8 @@ export const registerTickHandler = (handler: TickHandler): (() => void) => {
 
 /**
  * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
- * picture as well, and then the rules see what is new. The screens hear of all of them together.
+ * picture as well, and then the rules see what is new. The screens hear of all of them together. The ATM picture
+ * takes known prices, too: the first that the feed sends may be one that the page had asked for before.
  */
 export const useTickRoutine = () => {
   const cache = useQueryClient();
@@ -38,8 +39,8 @@ export const useTickRoutine = () => {
     notifyManager.batch(() => {
       const ticks: MarketTick[] = [];
       for (const [id, price] of prices) {
-        if (!writeQuote(cache, id, price)) continue;
-        ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
+        if (!id || !isPrice(price)) continue;
+        if (writeQuote(cache, id, price)) ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
         const underlying = underlyings.get(id);
         if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
       }

@@ -56,6 +56,7 @@ test.each([
 });
 
 let server: WebSocketServer;
+let address: string;
 let sockets: BroadcastSockets;
 /** What each connection has asked for, in the order in which the connections were made. */
 let asked: string[][];
@@ -75,7 +76,7 @@ beforeEach(async () => {
   });
   await new Promise((resolve) => server.once('listening', resolve));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sockets = openBroadcast(address, 5, [{ Message: 'Broadcast', EXC: 'NSECM', SECID: 'opening' }], () => {});
   await vi.waitFor(() => expect(asked.flat()).toEqual(['opening']));
   await vi.waitFor(() => expect(connections).toHaveLength(5));
@@ -100,6 +101,14 @@ test('spreads the requests over the sockets, and asks again on one that was lost
   expect(connections).toHaveLength(5);
   await vi.waitFor(() => expect(asked[5]).toEqual(['2', '3']));
   expect(connections).toHaveLength(6);
+});
+
+test('a socket that opens late asks for its piece then', async () => {
+  sockets.close();
+  asked = [];
+  sockets = openBroadcast(address, 5, [], () => {});
+  sockets.ask(requestsFor(7));
+  await vi.waitFor(() => expect(asked.flat().toSorted()).toEqual(['0', '1', '2', '3', '4', '5', '6']));
 });
 
 test('nothing reconnects after the end, not even what was about to', async () => {

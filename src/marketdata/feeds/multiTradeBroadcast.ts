@@ -76,7 +76,7 @@ export const readBroadcast = (frame: string): [id: InstrumentId, price: number][
 };
 
 export interface BroadcastSockets {
-  /** Spreads the requests over the sockets in equal pieces. Only sockets that are open ask for theirs. */
+  /** Spreads the requests over the sockets in equal pieces. A socket that is not open asks when it opens. */
   ask: (requests: BroadcastRequest[]) => void;
   close: () => void;
 }
@@ -97,13 +97,13 @@ export const openBroadcast = (
     if (socket?.readyState !== WebSocket.OPEN) return;
     for (const asked of requests) socket.send(JSON.stringify(asked));
   };
-  const open = (slot: number, isReturn: boolean) => {
+  const open = (slot: number) => {
     const socket = new WebSocket(address);
     sockets[slot] = socket;
     socket.onopen = () => {
       if (slot === 0) send(slot, opening);
-      // The new connection knows nothing of what the lost one had asked for.
-      if (isReturn) send(slot, pieces[slot] ?? []);
+      // What was to be asked for while there was no connection, or on the one that was lost.
+      send(slot, pieces[slot] ?? []);
     };
     socket.onmessage = ({ data }) => onFrame(String(data));
     socket.onerror = (event) => console.error(`WebSocket ${slot + 1} error:`, event);
@@ -111,12 +111,12 @@ export const openBroadcast = (
       sockets[slot] = undefined;
       const timer = setTimeout(() => {
         timers.delete(timer);
-        open(slot, true);
+        open(slot);
       }, RECONNECT_DELAY);
       timers.add(timer);
     };
   };
-  for (const slot of sockets.keys()) open(slot, false);
+  for (const slot of sockets.keys()) open(slot);
 
   return {
     ask: (requests) => {

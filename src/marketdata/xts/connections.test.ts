@@ -44,7 +44,7 @@ afterAll(async () => {
   await sandbox.stop();
 });
 
-test('a plain browser reads JSON and packets in its worker', async () => {
+test('a plain browser reads JSON and packets in its worker, and comes back when the server ends the session', async () => {
   const browser = await puppeteer.launch({
     executablePath: findBrowser(),
     pipe: true,
@@ -85,4 +85,7 @@ test('a plain browser reads JSON and packets in its worker', async () => {
       expect(await page.evaluate(() => browserFeed.seen.prices['26000'])).toBe(price);
     }, 5000);
   }
+
+  sandbox.feeds.xts.disconnectAll();
+  await vi.waitFor(async () => expect(await page.evaluate(() => browserFeed.seen.joined)).toBe(2), 10_000);
 }, 60_000);

@@ -59,7 +59,12 @@ export const connectByPage = (
   };
   const socket = openEventSocket(origin, { path, query });
   socket.on('connect', onJoined);
-  socket.on('connect_error', (error) => console.error('Market data connect_error:', error));
+  // The message alone: the error also holds the address, and with it the token.
+  socket.on('connect_error', (error) => console.error('Market data connect_error:', String(error)));
+  socket.on('disconnect', (reason) => {
+    // The one end after which the client does not come back by itself.
+    if (reason === 'io server disconnect') socket.connect();
+  });
   socket.on(BINARY_PRICE_EVENT, (data) => tell({ type: 'binary', data, ...flags }));
   for (const event of JSON_PRICE_EVENTS) socket.on(event, (data) => tell({ type: 'json', data }));
 

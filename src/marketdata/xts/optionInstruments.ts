@@ -51,10 +51,14 @@ export const useOptionInstruments = ({
     () => strikesAround(options, atm ?? Number.NaN, interval, XTS_REACH),
     [options, atm, interval],
   );
-  const chain = useMemo(() => {
-    const { strikeArr } = buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup);
-    return unsubscribedStrikes(strikeArr, strikes, underlying, subScribedInstruments);
-  }, [atm, underlying, displayRowMultiplier, strategyGroup, strikes, subScribedInstruments]);
+  const shown = useMemo(
+    () => buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup).strikeArr,
+    [atm, underlying, displayRowMultiplier, strategyGroup],
+  );
+  const chain = useMemo(
+    () => unsubscribedStrikes(shown, strikes, underlying, subScribedInstruments),
+    [shown, strikes, underlying, subScribedInstruments],
+  );
 
   const atmLegs = options
     .filter(({ strike }) => strike === initialAtm)
@@ -67,8 +71,13 @@ export const useOptionInstruments = ({
     if (atm && expiry && underlying) setAtmPrice(atm);
   }, [atm, expiry, underlying, setAtmPrice]);
 
-  // While the whole chain is subscribed the map stays as it is, unless another contract has emptied it.
-  const hasNewStrikes = chain.length > 0 || strikePriceMapper.size === 0;
+  // While the whole chain is subscribed the map stays as it is, unless a strike that is shown has left it.
+  const hasNewStrikes =
+    chain.length > 0 ||
+    shown.some(
+      ({ strike, derivativeType: type }) =>
+        strikes.has(strike + type) && !strikePriceMapper.has(strike + type),
+    );
   useEffect(() => {
     if (!initialAtm || !hasNewStrikes || strikes.size === 0) return;
     setStrikePriceMapper((known) => keepIfSame(known, strikes));

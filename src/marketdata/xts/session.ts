@@ -21,8 +21,10 @@ export const useXtsAuth = () => {
 
   return useQuery({
     queryKey: xtsMarketLoginKey,
-    queryFn: () =>
+    queryFn: ({ signal }) =>
       loginXtsMarketApi(primaryBroker, () => {
+        // A later login has taken over, and what is subscribed by now belongs to its session.
+        if (signal.aborted) return;
         setSubScribedInstruments([]);
         setPositionInstruments([]);
         setReSubscribe([]);

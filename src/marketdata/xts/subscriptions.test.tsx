@@ -6,7 +6,7 @@ import type { TradingAccount } from '../../../sandbox/exchange/tradingAccount';
 import { InstrumentIDs, VIXInstrumentIDs } from '../../model';
 import { getStoredValue } from '../../model/page';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
-import { xtsMarketLoginKey } from '../keys';
+import { atmValuesKey, xtsMarketLoginKey } from '../keys';
 import { subscriptionNoticeEntry } from '../storedKeys';
 import { openFeedPage } from '../testing/feedPage';
 import { TestWorker } from '../testing/workers';
@@ -17,6 +17,8 @@ let sandbox: Sandbox;
 let client: TradingAccount;
 let page: ReturnType<typeof openFeedPage>;
 let subscriptionRequests = 0;
+/** Milliseconds by which the answers to the coming logins are late. */
+let loginDelays: number[];
 
 const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);
 
@@ -38,10 +40,14 @@ beforeEach(async () => {
   sandbox = await startSandbox();
   client = sandbox.exchange.open('xts');
   subscriptionRequests = 0;
+  loginDelays = [];
   const { fetch } = globalThis;
-  vi.stubGlobal('fetch', (address: string, options: RequestInit) => {
+  vi.stubGlobal('fetch', async (address: string, options: RequestInit) => {
     if (address.endsWith('/instruments/subscription')) subscriptionRequests += 1;
-    return fetch(address, options);
+    const reply = await fetch(address, options);
+    const delay = address.endsWith('/auth/login') && loginDelays.shift();
+    if (delay) await new Promise((resolve) => setTimeout(resolve, delay));
+    return reply;
   });
 });
 afterEach(async () => {
@@ -99,3 +105,40 @@ test('another contract begins with a session of its own, in which nothing is sub
     expect(subscribed()).toEqual(expect.arrayContaining([sensex, ...stores.tokens.subScribedInstruments]));
   }, 8000);
 }, 20_000);
+
+test('a login that has been overtaken by the next one no longer empties the lists', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores } = page;
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40), 8000);
+  // Underlying and expiry change one after the other, and each asks for a session.
+  loginDelays = [1500];
+  act(() => stores.instruments.setInstrumentName('SENSEX'));
+  await vi.waitFor(() => expect(stores.instruments.strikePriceMapper.has('80000CE')).toBe(true), 8000);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  const remembered = stores.tokens.reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID);
+  expect(remembered).toEqual(expect.arrayContaining(Object.values(InstrumentIDs)));
+}, 20_000);
+
+test('an index that comes back finds every strike of the chain again', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { stores } = page;
+  const comesTo = (spot: number) =>
+    vi.waitFor(() => {
+      sandbox.market.step({ NIFTY: spot });
+      expect(stores.instruments.atmPrice).toBe(spot);
+      expect(stores.instruments.strikePriceMapper.has(`${spot - 500}CE`)).toBe(true);
+      expect(stores.instruments.strikePriceMapper.has(`${spot + 500}PE`)).toBe(true);
+    }, 8000);
+  await comesTo(24_500);
+  await comesTo(24_800);
+  await comesTo(24_500);
+}, 30_000);
+
+test('an index that stands still has its ATM picture, too', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  // What the feed sends is the price that the page has asked for already.
+  await vi.waitFor(() => {
+    sandbox.market.step({ NIFTY: 24_500 });
+    expect(page.cache.getQueryData(atmValuesKey)?.NIFTY?.spotPrice).toBe(24_500);
+  }, 8000);
+}, 15_000);

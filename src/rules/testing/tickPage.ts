@@ -1,59 +1,43 @@
 import { notifyManager, QueryClient } from '@tanstack/react-query';
-import { userSettingsKey } from '../../app';
 import { brokerAccountsKey } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
 import { type MarketTick, writeQuote } from '../../marketdata';
-import { indexContractExpirationsKey, navInsDataKey, primaryBrokerKey } from '../../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { primaryBrokerKey } from '../../model';
+import { positionsStoryKey } from '../../orderupdates';
 import { writeSlTarget } from '../slTargetRecords';
 import { followPrices, refreshFigures } from '../ticks/followPrices';
+import { positionOf } from './positions';
 
 export { applyDeploymentSettings } from '../../model';
 
 const INSTRUMENTS = 5_000;
 const POSITIONS = 200;
 const BATCHES = 20;
-const ROUNDS = 12;
+const ROUNDS = 41;
+const WARM_UP = 5;
+
+type Prices = [id: number, price: number][];
 
 const primary = { id: 1, brokerName: 'xts', brokerServer: '' } as BrokerAccount;
 
-/** A sold option of NIFTY for every third position, a bought one for the others. */
-const rowOf = (id: number): PositionsStoryRow =>
-  ({
-    instrument: 'NIFTY',
-    expiry: '29DEC2026',
-    derivativeType: id % 2 ? 'CE' : 'PE',
-    strikePrice: String(id),
-    tradingSymbol: `NIFTY 29DEC2026 ${id % 2 ? 'CE' : 'PE'} ${id}`,
-    instrumentId: id,
-    marketFeedId: id,
-    netQuantity: id % 3 ? 65 : -65,
-    closedBuyQuantity: id % 3 ? 65 : 0,
-    closedSellQuantity: id % 3 ? 0 : 65,
-    avgBuyPrice: 100,
-    avgSellPrice: 100,
-    realizedMtm: 0,
-  }) as PositionsStoryRow;
+const isSold = (id: number) => id % 2 === 0;
 
-const openPage = () => {
+const openCache = (): QueryClient => {
   const cache = new QueryClient({ defaultOptions: { queries: { gcTime: Number.POSITIVE_INFINITY } } });
-  cache.setQueryData(userSettingsKey, {});
   cache.setQueryData(primaryBrokerKey, primary);
   cache.setQueryData(brokerAccountsKey, { data: [primary] });
-  cache.setQueryData(navInsDataKey, { atmPrice: null, instrumentExpiry: null, instrumentName: 'NIFTY' });
-  cache.setQueryData(indexContractExpirationsKey, {
-    NIFTY: [{ expiry: '2026-12-29T14:30:00', LotSize: 65, FreezeQty: 1800 }],
-  });
-  const rows = Array.from({ length: POSITIONS }, (_, place) => rowOf(place + 1));
+  const rows = Array.from({ length: POSITIONS }, (_, place) =>
+    positionOf(`NIFTY 29DEC2026 CE ${place + 1}`, isSold(place + 1) ? -65 : 65),
+  );
   cache.setQueryData(positionsStoryKey(primary.id), { data: rows });
   return cache;
 };
 
-/** Every price moves a little with every batch. */
-const batches = () => {
+/** Twenty moments of a market in which every price moves by one tick. */
+const moments = (): Prices[] => {
   const prices = Array.from({ length: INSTRUMENTS }, () => 100);
   return Array.from({ length: BATCHES }, () =>
-    prices.map((price, place): [id: number, price: number] => {
+    prices.map((price, place) => {
       prices[place] = Number((price + (Math.random() < 0.5 ? 0.05 : -0.05)).toFixed(2));
       return [place + 1, prices[place]!];
     }),
@@ -62,41 +46,39 @@ const batches = () => {
 
 /** Time that the rules and the quote cache need for the ticks of a market, over that of the quote cache alone. */
 export const compareTicks = (): number => {
+  const watched = openCache();
+  const page = { cache: watched, settings: {}, primary, orderQuantity: 65, buy: fail, sell: fail };
+  const ours = (prices: Prices) => {
+    const ticks: MarketTick[] = [];
+    for (const [id, price] of prices) {
+      if (writeQuote(watched, id, price)) ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
+    }
+    followPrices(ticks, page);
+    refreshFigures(watched);
+  };
+  const unwatched = openCache();
+  const bare = (prices: Prices) => {
+    for (const [id, price] of prices) writeQuote(unwatched, id, price);
+  };
+
   const ratios: number[] = [];
-  for (let round = -2; round < ROUNDS; round++) {
-    const cache = openPage();
-    const page = { cache, primary, orderQuantity: 65, buy: fail, sell: fail };
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
     for (let id = 1; id <= POSITIONS; id++) {
-      writeSlTarget(cache, 'sl', id, { value: id % 3 ? '50.00' : '150.00', trailing: true, isManual: true });
+      writeSlTarget(watched, 'sl', id, { value: isSold(id) ? 150 : 50, trailing: true });
     }
-    const ours = (prices: [number, number][]) =>
-      notifyManager.batch(() => {
-        const ticks: MarketTick[] = [];
-        for (const [id, price] of prices) {
-          if (writeQuote(cache, id, price)) ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
-        }
-        followPrices(ticks, page);
-        refreshFigures(cache);
-      });
-    const other = openPage();
-    const bare = (prices: [number, number][]) =>
-      notifyManager.batch(() => {
-        for (const [id, price] of prices) writeQuote(other, id, price);
-      });
-    for (const [place, prices] of batches().entries()) {
-      // Whoever comes second finds a warmer machine, so they take turns.
-      const isFirst = place % 2 === 0;
-      const first = timeOf(() => (isFirst ? ours : bare)(prices));
-      const second = timeOf(() => (isFirst ? bare : ours)(prices));
-      if (round >= 0) ratios.push(isFirst ? first / second : second / first);
-    }
+    const day = moments();
+    // Whoever comes second finds a warmer machine, so they take turns.
+    const isFirst = round % 2 === 0;
+    const first = timeOf(isFirst ? ours : bare, day);
+    const second = timeOf(isFirst ? bare : ours, day);
+    if (round >= 0) ratios.push(isFirst ? first / second : second / first);
   }
-  return ratios.sort((one, other) => one - other)[Math.floor(ratios.length / 2)]!;
+  return ratios.sort((one, other) => one - other)[Math.floor(ROUNDS / 2)]!;
 };
 
-const timeOf = (run: () => void): number => {
+const timeOf = (take: (prices: Prices) => void, day: Prices[]): number => {
   const start = performance.now();
-  run();
+  for (const prices of day) notifyManager.batch(() => take(prices));
   return performance.now() - start;
 };
 

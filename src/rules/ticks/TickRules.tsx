@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
+import { userSettingsKey } from '../../app';
 import { useCustomBuy, useCustomSell } from '../../execution/page';
 import type { MarketTick } from '../../marketdata';
 import { registerTickHandler } from '../../marketdata/page';
@@ -18,9 +19,10 @@ export const TickRules = () => {
   useMtm();
   useStopOrderFills();
 
-  const follow = useEffectEvent((ticks: readonly MarketTick[]) =>
-    followPrices(ticks, { cache, primary, orderQuantity, buy, sell }),
-  );
+  const follow = useEffectEvent((ticks: readonly MarketTick[]) => {
+    const settings = cache.getQueryData(userSettingsKey) ?? {};
+    followPrices(ticks, { cache, settings, primary, orderQuantity, buy, sell });
+  });
   useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
   return null;
 };

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, userSettingsKey } from '../../app';
+import { setting, type UserSettings } from '../../app';
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
 import type { BrokerAccount, LogContext } from '../../gateway';
 import {
@@ -28,6 +28,7 @@ import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './posi
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage {
   cache: QueryClient;
+  settings: UserSettings;
   primary: BrokerAccount;
   /** What the user trades by default. */
   orderQuantity: number;
@@ -52,7 +53,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (reached) exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
-  if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, cache);
+  if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
 
 const exitFunction = (
@@ -62,8 +63,7 @@ const exitFunction = (
   price: number,
   page: TickPage,
 ): void => {
-  const { cache, primary, orderQuantity } = page;
-  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const { cache, settings, primary, orderQuantity } = page;
   const { fraction, action } = readQtyCode(record.qty);
   if (kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary)) return;
 
@@ -113,9 +113,12 @@ const hand = (
     : sell({ ...order, orderQuantity: quantity, isHedge: false });
 };
 
-const updateTrailingStopLoss = (row: PositionsStoryRow, price: number, cache: QueryClient): void => {
+const updateTrailingStopLoss = (
+  row: PositionsStoryRow,
+  price: number,
+  { cache, settings }: TickPage,
+): void => {
   const record = readSlTarget(cache, 'sl', row.instrumentId);
-  const settings = cache.getQueryData(userSettingsKey) ?? {};
   const next = record && trailStopLoss(record, row, price, settings);
   if (next) moveStopLoss(cache, row.instrumentId, next);
 };

@@ -49,8 +49,10 @@ const hold = (net: number) => cache.setQueryData(positionsStoryKey(1), { data: [
 const tick = (price: number, id: number = ID, brokerName: BrokersAlias = 'xts') => {
   cache.setQueryData(quoteKey(id), price);
   const primary = { id: 1, brokerServer: '', brokerName, tag: 'My account' };
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
   followPrices([{ ExchangeInstrumentID: id, LastTradedPrice: price }], {
     cache,
+    settings,
     primary,
     orderQuantity: 65,
     buy,

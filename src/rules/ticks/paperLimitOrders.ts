@@ -1,18 +1,20 @@
 import { type InstrumentId, now, type OptionType } from '../../model';
 import { limitOrderKey } from '../../trading/keys';
+import { cacheFamily } from '../cacheFamily';
 import type { TickPage } from './followPositions';
+
+const watches = cacheFamily((id: InstrumentId) => limitOrderKey(Number(id)));
 
 /** Fills the open paper order of an instrument once its price is better than the order's limit. */
 export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy, sell }: TickPage): void => {
-  const key = limitOrderKey(Number(id));
-  const watch = cache.getQueryData(key);
+  const watch = watches.read(cache, id);
   if (!watch) return;
   const limit = Number(watch.OrderPrice);
   const isBuy = watch.OrderSide === 'BUY' && price < limit;
   if (!isBuy && !(watch.OrderSide === 'SELL' && price > limit)) return;
 
   // Gone before the order is on its way: the next tick must not fill it again.
-  cache.removeQueries({ queryKey: key, exact: true });
+  cache.removeQueries({ queryKey: limitOrderKey(Number(id)), exact: true });
   const tradingSymbol = String(watch.symbol);
   const [, , type, strike] = tradingSymbol.split(' ');
   const order = {

@@ -1,7 +1,7 @@
 import { useTheme } from '@mui/material/styles';
 import type { ColDef } from 'ag-grid-community';
 import type { AgGridReact } from 'ag-grid-react';
-import { useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import { logError } from '../../shell/logging/page';
 import { AgCustomPagination, PAGE_SIZES } from '../grid/AgCustomPagination';
 import { DataGrid } from '../grid/DataGrid';
@@ -46,6 +46,7 @@ export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGrid
   const gridRef = useRef<AgGridReact<Row>>(null);
   const [names] = useState(() => new WeakMap<Row, string>());
   useMemo(() => nameRows(rows, nameOf, names), [rows, nameOf, names]);
+  const getRowId = useCallback(({ data }: { data: Row }) => names.get(data)!, [names]);
   return (
     <>
       <AgCustomPagination gridRef={gridRef} themeMode={palette.mode} isTop />
@@ -53,7 +54,7 @@ export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGrid
         ref={gridRef}
         rowData={rows}
         columnDefs={columns}
-        getRowId={({ data }) => names.get(data)!}
+        getRowId={getRowId}
         pagination
         paginationPageSize={100}
         paginationPageSizeSelector={PAGE_SIZES}

@@ -10,7 +10,7 @@ import {
 } from '../../gateway';
 import { BrokersAlias } from '../../model';
 import { rowsOf } from './normalizeRows';
-import { canCancel, canModify, canRetry, decideRetry, modifyRequestOf } from './orderActions';
+import { canCancel, canModify, canRetry, legOf, modifyRequestOf } from './orderActions';
 import { transformOrderData } from './orderFields';
 import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
 import { transformTradeBookData } from './tradeFields';
@@ -55,7 +55,7 @@ it.each(brokers)('reads an order of %s well enough to change, cancel and repeat 
   await fetchXtsCancelOrder(changed.AppOrderID!, account);
   const cancelled = await readOrder(account);
   expect(!canModify(cancelled) && !canCancel(cancelled) && canRetry(cancelled)).toBe(true);
-  expect(decideRetry(cancelled, await resolveOrderTradingSymbol(cancelled))).toEqual({
+  expect(legOf(cancelled, await resolveOrderTradingSymbol(cancelled))).toEqual({
     tradingSymbol: contract.symbol,
     strikePrice: 24_500,
     derivativeType: 'CE',

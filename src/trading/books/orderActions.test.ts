@@ -4,9 +4,9 @@ import {
   canCancel,
   canModify,
   canRetry,
-  decideRetry,
   editedType,
   faultIn,
+  legOf,
   modifyRequestOf,
   retryQuantity,
 } from './orderActions';
@@ -69,7 +69,7 @@ describe('a retry', () => {
     ['SELL', 'NIFTY 11AUG26 CE 24500', 'nothing'],
     ['SELL', 'NIFTY26AUGFUT', 'nothing'],
   ])('of side %s and option "%s" places %s', (OrderSide, symbol, expected) => {
-    const leg = decideRetry(orderOf({ OrderSide }), symbol);
+    const leg = legOf(orderOf({ OrderSide }), symbol);
     expect(leg ? `${leg.action} ${leg.derivativeType} ${leg.strikePrice}` : 'nothing').toBe(expected);
   });
 });

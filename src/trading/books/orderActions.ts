@@ -44,7 +44,7 @@ export const retryQuantity = (order: NormalizedOrder): number => {
 const sides: Partial<Record<string, OrderLeg['action']>> = { B: 'BUY', BUY: 'BUY', S: 'SELL', SELL: 'SELL' };
 
 /** The order once more; nothing when its side or its option is not known. */
-export const decideRetry = (order: NormalizedOrder, tradingSymbol: TradingSymbol): OrderLeg | undefined => {
+export const legOf = (order: NormalizedOrder, tradingSymbol: TradingSymbol): OrderLeg | undefined => {
   const action = sides[String(order.OrderSide).toUpperCase()];
   const [, type, strike] = /^\S+ \d{2}[A-Z]{3}\d{4} (CE|PE) (\d+(?:\.\d+)?)$/.exec(tradingSymbol) ?? [];
   if (!action || !type) return undefined;

@@ -14,7 +14,7 @@ export const tradeBookColumns: ColDef<NormalizedTrade>[] = [
     field: 'OrderAverageTradedPrice',
     valueFormatter: ({ value }) => (Number(value) ? Number(value).toFixed(2) : ''),
   },
-  { ...numberColumn, headerName: 'Traded Quantity', field: 'tradedQty' },
+  { ...numberColumn, headerName: 'Traded Quantity', field: 'tradedQty', minWidth: 145 },
   { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity' },
   { ...textColumn, headerName: 'Order Status', field: 'orderStatus' },
   {

@@ -1,14 +1,21 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useMemo } from 'react';
-import { useCustomBuy, useCustomSell, useExitMultiplePositions, verifyOrder } from '../../execution/page';
+import type { OrderLeg } from '../../execution';
+import {
+  type CustomBuyInput,
+  useCustomBuy,
+  useCustomSell,
+  useExitMultiplePositions,
+  verifyOrder,
+} from '../../execution/page';
 import type { ModifyOrderRequest } from '../../gateway';
-import { BrokersAlias, catchErrors, now, type OptionType } from '../../model';
+import { BrokersAlias, catchErrors, now } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
 import type { NormalizedOrder } from '../records';
-import { decideRetry } from './orderActions';
+import { legOf } from './orderActions';
 import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
 
 const sayWhy = (failure: unknown): void => {
@@ -16,6 +23,11 @@ const sayWhy = (failure: unknown): void => {
   const { description, message = answer.message } = answer.errorData ?? {};
   const reason = answer instanceof Error ? undefined : description || message;
   enqueueSnackbar(reason || 'Something went wrong', { variant: 'error' });
+};
+
+const sayUnknown = ({ symbol }: NormalizedOrder): void => {
+  const notice = `The order for ${symbol} was not sent: its option or its side is not known.`;
+  enqueueSnackbar(notice, { variant: 'error' });
 };
 
 /** What the order book does with its orders, at the account that it shows. */
@@ -32,28 +44,38 @@ export const useOrderActions = () => {
   return useMemo(() => {
     const isPaper = positionBroker.brokerName === BrokersAlias.PAPERTRADE;
 
-    /** A paper order is changed by placing it again under its own id. */
-    const placeAgain = (order: NormalizedOrder, change: ModifyOrderRequest) => {
-      const tradingSymbol = String(order.symbol);
-      const [, , type, strike] = tradingSymbol.split(' ');
-      const strikePrice = Number(strike);
-      const terms = {
-        strikePrice,
-        type: type as OptionType,
-        tradingSymbol,
-        orderType: change.modifiedOrderType,
-        limitPrice: change.modifiedLimitPrice,
-        order_id: Number(order.AppOrderID),
-        logContext: { strikePrice, message: 'User Action Modify Order', executedAt: now() },
-      };
-      const quantity = Number(order.OrderQuantity);
-      if (order.OrderSide === 'BUY') buy({ ...terms, exitQty: quantity });
-      else sell({ ...terms, orderQuantity: quantity, isHedge: false });
+    /** Places an order on all copying accounts. */
+    const place = (
+      leg: OrderLeg,
+      terms: Pick<CustomBuyInput, 'logContext' | 'orderType' | 'limitPrice' | 'order_id'>,
+    ) => {
+      const { action, strikePrice, derivativeType: type, tradingSymbol, netQuantity } = leg;
+      const order = { strikePrice, type, tradingSymbol, ...terms };
+      if (action === 'SELL') sell({ ...order, orderQuantity: netQuantity, isHedge: false });
+      else buy({ ...order, exitQty: netQuantity });
     };
 
     const handleModifyOrderSubmit = async (order: NormalizedOrder, change: ModifyOrderRequest) => {
-      if (isPaper) return placeAgain(order, change);
-      await modify({ modifiedOrder: change, broker: positionBroker }).catch(sayWhy);
+      if (!isPaper) {
+        await modify({ modifiedOrder: change, broker: positionBroker }).catch(sayWhy);
+        return;
+      }
+      // A paper order is changed by placing it again under its own id.
+      const leg = legOf(order, String(order.symbol));
+      if (!leg) return sayUnknown(order);
+      place(
+        { ...leg, netQuantity: change.modifiedOrderQuantity },
+        {
+          orderType: change.modifiedOrderType,
+          limitPrice: change.modifiedLimitPrice,
+          order_id: Number(order.AppOrderID),
+          logContext: {
+            strikePrice: leg.strikePrice,
+            message: 'User Action Modify Order',
+            executedAt: now(),
+          },
+        },
+      );
     };
 
     const handleCancelOrder = async (order: NormalizedOrder) => {
@@ -72,22 +94,13 @@ export const useOrderActions = () => {
     const handleRetryOrder = async (order: NormalizedOrder) => {
       const executedAt = now();
       const tradingSymbol = await resolveOrderTradingSymbol(order).catch(() => '');
-      const leg = decideRetry(order, tradingSymbol);
-      if (!leg) {
-        const notice = `The order for ${order.symbol} was not sent: its option or its side is not known.`;
-        enqueueSnackbar(notice, { variant: 'error' });
-        return;
-      }
-      const { action, strikePrice, derivativeType: type, netQuantity: quantity } = leg;
-      const side = action === 'SELL' ? 'Sell' : 'Buy';
-      const message = `User Action Retry Order From OrderBook ${side}`;
-      const logContext = { strikePrice, message, executedAt, order };
-      const option = { strikePrice, type, tradingSymbol, logContext };
+      const leg = legOf(order, tradingSymbol);
+      if (!leg) return sayUnknown(order);
+      const message = `User Action Retry Order From OrderBook ${leg.action === 'SELL' ? 'Sell' : 'Buy'}`;
+      const logContext = { strikePrice: leg.strikePrice, message, executedAt, order };
       // What a copying account lacks goes there alone; the others have theirs.
-      if (positionBroker.id !== primaryBroker.id) {
-        placeLegs({ orders: [{ ...leg, positionBroker }], logContext });
-      } else if (action === 'SELL') sell({ ...option, orderQuantity: quantity, isHedge: false });
-      else buy({ ...option, exitQty: quantity });
+      if (positionBroker.id === primaryBroker.id) place(leg, { logContext });
+      else placeLegs({ orders: [{ ...leg, positionBroker }], logContext });
     };
 
     return { handleModifyOrderSubmit, handleCancelOrder, handleRetryOrder };

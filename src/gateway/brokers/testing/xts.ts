@@ -265,34 +265,45 @@ export const xts: WireData = {
         token_Data: { interactive_url: 'https://xts.test/interactive', interactive_token: 'orders' },
       },
     },
-    {
-      name: 'a login with a typed one-time code, of a disabled account',
-      call: 'fetchInteractiveLogin',
-      account: {
-        ...login,
-        brokerServer: 'XTS-NirmalBang',
-        role: 'secondary',
-        InteractiveUrl: 'https://nirmal.test/interactive',
-        copyTradeStatus: 0,
-        totp: '123456',
+    ...[
+      {
+        name: 'a login with a typed one-time code, of a disabled account',
+        account: { brokerServer: 'XTS-NirmalBang', copyTradeStatus: 0, totp: '123456' },
+        pin: '123456',
       },
+      {
+        name: "a login with the code that the account's secret makes",
+        account: { brokerServer: 'XTS-OtherTOTP', totp_secret: 'JBSWY3DPEHPK3PXP' },
+        pin: '255707',
+      },
+      {
+        name: 'a login with an access token needs no code',
+        account: {
+          brokerServer: 'XTS-OtherTOTP',
+          totp_secret: 'JBSWY3DPEHPK3PXP',
+          accessToken: 'earned',
+        },
+      },
+    ].map(({ name, account, pin }) => ({
+      name,
+      call: 'fetchInteractiveLogin' as const,
+      account: { ...login, role: 'secondary', InteractiveUrl: 'https://xts.test/interactive', ...account },
       sent: [
-        lookup('https://nirmal.test/interactive', 'interactive_1.0.1'),
-        {
-          to: 'POST https://nirmal.test/interactive/auth/verifytotp',
-          headers: defaultHeaders,
-          body: { source: 'TWSAPI', userID: 'U1', appKey: 'trade-key', password: 'word', pin: '123456' },
-          reply: { type: 'success', result: { accessToken: 'earned' } },
-        },
-        {
-          to: 'POST https://nirmal.test/interactive/user/session',
-          headers: defaultHeaders,
-          body: { ...session, accessToken: 'earned' },
-          reply: { type: 'success', result: { token: 'orders' } },
-        },
+        lookup('https://xts.test/interactive', 'interactive_1.0.1'),
+        ...(pin
+          ? [
+              {
+                to: 'POST https://xts.test/interactive/auth/verifytotp',
+                headers: defaultHeaders,
+                body: { source: 'TWSAPI', userID: 'U1', appKey: 'trade-key', password: 'word', pin },
+                reply: { type: 'success', result: { accessToken: 'earned' } },
+              },
+            ]
+          : []),
+        { ...opened, body: { ...session, accessToken: 'earned' } },
       ],
       answer: { token_Data: { interactive_token: 'orders', sid: 'earned' } },
-    },
+    })),
     {
       name: 'a disabled account does not log in',
       call: 'fetchInteractiveLogin',
