@@ -94,7 +94,7 @@ test.each([
 });
 
 test('subscribes the legs of both strikes together, each once', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   await spot(24500);
   price(24500, 140);
   price(-24500, 100);

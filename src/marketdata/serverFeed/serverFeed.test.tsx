@@ -70,7 +70,13 @@ test('the worker hands on the newest record of each key and drops what it cannot
   const batches: unknown[] = [];
   const receive = createServerWorker((message) => void batches.push(message.updates));
   receive({ type: 'init' });
-  const texts = ['ping', '', '{"feeds', '{"feeds":{"A":{"oi":1},"B":{"oi":2}}}', '{"feeds":{"A":{"oi":3}}}'];
+  const texts = [
+    'ping',
+    '',
+    '{"feeds',
+    '{"feeds":{"A":{"oi":1},"B":{"oi":2}}}',
+    '{"feeds":{"A":{"oi":3},"C":null}}',
+  ];
   for (const data of texts) receive({ type: 'json', data });
   await vi.waitFor(() => expect(batches).toEqual([Object.entries({ A: { oi: 3 }, B: { oi: 2 } })]));
   receive({ type: 'disconnect' });

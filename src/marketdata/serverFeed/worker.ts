@@ -28,7 +28,8 @@ export const createServerWorker = (
 const readFeeds = (text: string): FeedEntries => {
   if (!text || text === 'ping' || text === 'pong') return [];
   try {
-    return Object.entries(JSON.parse(text).feeds ?? {});
+    const feeds: Record<string, FeedRecord | null> = JSON.parse(text).feeds ?? {};
+    return Object.entries(feeds).flatMap(([key, record]) => (record ? [[key, record]] : []));
   } catch (error) {
     console.error('Server Worker JSON parsing error:', error);
     return [];

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ColDef, SelectionColumnDef } from 'ag-grid-community';
+import type { ComponentType } from 'react';
 import { setting, userSettingsKey } from '../../app';
 import { derivativeType } from '../../app/page';
 import { quoteKey } from '../../marketdata';
@@ -13,6 +14,7 @@ import { MoveToCustomStrike } from './cells/MoveToCustomStrike';
 import { PositionActions } from './cells/PositionActions';
 import { LastPrice, PositionalPos, PositionPnl } from './cells/priceCells';
 import { MoveAway, MoveClose, MoveTwoAway, MoveTwoClose } from './cells/shiftCells';
+import { type PositionCellProps, whenSeen } from './cells/whenSeen';
 
 export type GridColumn = ColDef<PositionGridRow>;
 
@@ -30,14 +32,13 @@ export interface GridSurroundings {
 type Figure = (row: PositionGridRow, surroundings: GridSurroundings) => number;
 
 /** A cell that draws itself from its row. It must hear of every change of the row. */
-const drawnBy = (cellRenderer: unknown): Partial<GridColumn> => ({
-  cellRenderer,
+const drawnBy = (cell: ComponentType<PositionCellProps>): Partial<GridColumn> => ({
+  cellRenderer: whenSeen(cell),
   valueGetter: ({ data }) => data,
 });
 
-/** The same for a figure that moves without the row: the grid asks for it when it sorts. */
-const drawnWithFigure = (cellRenderer: unknown, figure: Figure): Partial<GridColumn> => ({
-  cellRenderer,
+/** A figure that moves without the row: the grid asks for it when it sorts. */
+const sortedBy = (figure: Figure): Partial<GridColumn> => ({
   valueGetter: ({ data, context }) => (data ? figure(data, context) : 0),
   equals: () => false,
 });
@@ -62,6 +63,8 @@ const byDate = (one: PositionGridRow | undefined, other: PositionGridRow | undef
 
 const number = { cellClass: 'number', headerClass: 'number' };
 const controls = { cellClass: 'controls', headerClass: 'centred' };
+/** These are there for every position, seen or not: they give it the stop loss and target of the settings. */
+const protection = { ...controls, cellRenderer: SLTargetInput };
 const orders = { cellClass: 'controls divided', headerClass: 'centred divided' };
 
 /** The columns as the program lays them out. `plain` leaves the colours of calls and puts to the whole row. */
@@ -91,15 +94,16 @@ export const getInitialColumns = (mode: ThemeMode, plain: boolean): PositionColu
       cellStyle: { fontWeight: 700 },
     }),
     column('avgPrice', 'Avg. Price', 70, { ...number, valueFormatter: ({ value }) => value?.toFixed(2) }),
-    column('pnl', 'PnL', 80, { ...number, ...drawnWithFigure(PositionPnl, pnlOf) }),
+    column('pnl', 'PnL', 80, { ...number, ...drawnBy(PositionPnl), ...sortedBy(pnlOf) }),
     column('posValue', 'Pos. Value', 80, {
       ...number,
-      ...drawnWithFigure(PositionalPos, marketValueOf),
+      ...drawnBy(PositionalPos),
+      ...sortedBy(marketValueOf),
       hide: true,
       cellStyle: { fontWeight: 500 },
     }),
-    column('sl', 'SL', 170, { ...controls, ...drawnWithFigure(SLTargetInput, levelOf('sl')) }),
-    column('target', 'Target', 155, { ...controls, ...drawnWithFigure(SLTargetInput, levelOf('target')) }),
+    column('sl', 'SL', 170, { ...protection, ...sortedBy(levelOf('sl')) }),
+    column('target', 'Target', 155, { ...protection, ...sortedBy(levelOf('target')) }),
     column('spotWiseSlTarget', 'Synth. SL/Target', 130, {
       ...controls,
       ...drawnBy(SpotWiseSlTarget),

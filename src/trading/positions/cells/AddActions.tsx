@@ -3,9 +3,9 @@ import { setting } from '../../../app';
 import { findNearestMultiple } from '../../../model';
 import { useIsExitTriggred } from '../../exitFlag';
 import { usePositionOrders } from '../usePositionOrders';
-import type { PositionCellProps } from './priceCells';
 import { QuantityButtons } from './QuantityButtons';
 import { shares, useUsualQuantity } from './useQuantityButtons';
+import type { PositionCellProps } from './whenSeen';
 
 /** Makes a position larger at its own strike. */
 export const AddActions = ({ data: { actions } }: PositionCellProps) => {

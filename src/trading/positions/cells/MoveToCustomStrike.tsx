@@ -18,9 +18,9 @@ import { directionOf, optionAt } from '../positionLegs';
 import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
-import type { PositionCellProps } from './priceCells';
 import { QuantityButtons } from './QuantityButtons';
 import { useQuantityButtons } from './useQuantityButtons';
+import type { PositionCellProps } from './whenSeen';
 
 const STRIKES_EACH_WAY = 20;
 

@@ -2,9 +2,9 @@ import { setting } from '../../../app';
 import { useUserSettings } from '../../../shell/account/page';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
-import type { PositionCellProps } from './priceCells';
 import { QuantityButtons } from './QuantityButtons';
 import { useQuantityButtons } from './useQuantityButtons';
+import type { PositionCellProps } from './whenSeen';
 
 /** Closes a position, or a part of it. */
 export const PositionActions = ({ data: { actions } }: PositionCellProps) => {

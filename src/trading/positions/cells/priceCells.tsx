@@ -6,11 +6,8 @@ import { indianCurrencyFormatter } from '../../../model';
 import { useCacheEntry, useContractQuote, useInstrumentStoreContext } from '../../../model/page';
 import { unrealizedMtmKey } from '../../../rules';
 import { useUserSettings } from '../../../shell/account/page';
-import type { PositionGridRow, PositionLtpValue } from '../../records';
-
-export interface PositionCellProps {
-  data: PositionGridRow;
-}
+import type { PositionLtpValue } from '../../records';
+import type { PositionCellProps } from './whenSeen';
 
 /** The last price; prices are kept under the ids of the primary's feed. */
 const usePositionPrice = ({ instrumentId, marketFeedId }: PositionLtpValue) => {

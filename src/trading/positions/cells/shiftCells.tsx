@@ -7,9 +7,9 @@ import type { PositionActions } from '../../records';
 import { optionAt, optionOf, type ShiftDirection } from '../positionLegs';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
-import type { PositionCellProps } from './priceCells';
 import { QuantityButtons } from './QuantityButtons';
 import { useQuantityButtons } from './useQuantityButtons';
+import type { PositionCellProps } from './whenSeen';
 
 interface ShiftTarget {
   /** Empty where no strike lies there. */
