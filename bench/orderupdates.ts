@@ -69,6 +69,7 @@ const bundle = async (entry: string): Promise<string> => {
   const built = await rolldown({
     input: new URL(`../${entry}`, import.meta.url).pathname,
     platform: 'browser',
+    moduleTypes: { '.css': 'empty' },
     logLevel: 'silent',
     transform: { define: { 'import.meta.url': 'location.href', 'process.env.NODE_ENV': '"production"' } },
   });

@@ -195,3 +195,28 @@ it('exits, adds to and moves a position with one press', async () => {
   await expect.poll(popover).toMatch(/^S 24300 PE/);
   await press('Escape');
 });
+
+it('trades the ticked rows together, and forgets them when they are closed', async () => {
+  hold('CE 25000', -2);
+  hold('PE 24000', 1);
+  earlier = client.orders.length;
+  for (const [panel, held] of [
+    ['Sell Positions', 'CE 25000'],
+    ['Bought Positions', 'PE 24000'],
+  ] as const) {
+    const row = await (await cell(panel, held, 'instrument')).evaluateHandle(
+      (each) => each.closest('.ag-row')!,
+    );
+    await (await row.$('input[type=checkbox]'))!.click();
+  }
+  await page.locator('::-p-aria([name="Quantity to match"])').fill('195');
+  await page.locator('::-p-aria(Selected Match)').click();
+  await expect.poll(() => orders().toSorted()).toEqual(['BUY 130 24000 PE', 'SELL 65 25000 CE']);
+  await expect.poll(() => quantityOf('Sell Positions', 'CE 25000')).toBe(-195);
+  await expect.poll(() => quantityOf('Bought Positions', 'PE 24000')).toBe(195);
+
+  earlier = client.orders.length;
+  await page.locator('::-p-aria(Exit Selected)').click();
+  await expect.poll(() => orders().toSorted()).toEqual(['BUY 195 25000 CE', 'SELL 195 24000 PE']);
+  await page.locator('section ::-p-aria([name="Exit"][role="button"])').wait();
+});

@@ -53,7 +53,15 @@ const build = async (dir) => {
 };
 
 const sources = () =>
-  ['src', 'sandbox', 'scripts', 'package.json', 'vite.config.ts'].map((name) => join(root, name));
+  [
+    'src',
+    'sandbox',
+    'scripts',
+    'settings.example.json',
+    'package.json',
+    'package-lock.json',
+    'vite.config.ts',
+  ].map((name) => join(root, name));
 
 /** Folders count, too: theirs is the time at which a file was removed. */
 const newestChange = (paths) =>

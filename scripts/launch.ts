@@ -24,6 +24,10 @@ interface Surroundings {
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 const link = process.argv.find((value) => value.startsWith('pavona:'));
 
+/** Ctrl-C, or whoever else asks for the end. The terminal tells the main process, too; others tell only us. */
+const ending = new AbortController();
+const isEnding = () => ending.signal.aborted;
+
 const launch = async () => {
   if (link && (await deliverLink(link))) return;
   const settingsFile = process.env.PAVONA_SETTINGS ?? join(programFolder, 'settings.json');
@@ -32,6 +36,7 @@ const launch = async () => {
     ? { settings: readSettings(settingsFile), onClock: () => {}, end: () => {} }
     : await startSandbox();
   try {
+    if (isEnding()) return;
     if (hasScreen()) process.exitCode = await runProgram(surroundings);
     else await servePages(surroundings);
   } finally {
@@ -47,8 +52,10 @@ const runProgram = async ({ settings, clock, onClock }: Surroundings): Promise<n
   for (let startLink = link; ; startLink = undefined) {
     const program = startProgram({ settings, clock, programFolder, browser, link: startLink });
     onClock(program.followClock);
-    // The main process hears Ctrl-C itself, shuts its sockets and ends; so does this one then.
+    ending.signal.addEventListener('abort', () => program.process.kill());
+    // It shuts its sockets before it ends.
     const [code] = await once(program.process, 'exit');
+    if (isEnding()) return 0;
     if (code !== RESTART) return code ?? 1;
   }
 };
@@ -66,7 +73,7 @@ const servePages = async ({ settings, clock, onClock }: Surroundings) => {
   });
   onClock(pageServer.followClock);
   console.log(`There is no screen here. Open this address in a browser:\n${pageServer.address}`);
-  await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')]);
+  if (!isEnding()) await once(ending.signal, 'abort');
   pageServer.stop();
 };
 
@@ -122,8 +129,14 @@ const endSandbox = (sandbox: ChildProcess) => {
   sandbox.stdin?.end();
 };
 
-process.on('SIGINT', () => {});
-process.on('SIGTERM', () => {});
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => ending.abort());
+if (process.env.npm_lifecycle_event === 'start') {
+  // npm tells only its shell to end, and the shell tells nobody.
+  const shell = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== shell) ending.abort();
+  }, 1000).unref();
+}
 launch().catch((error) => {
   console.error(error instanceof Error ? error.message : error);
   process.exitCode = 1;

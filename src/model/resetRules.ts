@@ -3,6 +3,7 @@ import { userSettingsKey } from '../app/keys';
 import type { UserSettings } from '../app/records';
 import {
   autoDeltaRuleKey,
+  ENDED_MTM_LIMIT,
   isResetRulesKey,
   mtmSlTargetKey,
   storedAtmEntryRules,
@@ -95,14 +96,7 @@ export const handleResetActiveRules = async (
 
     for (const kind of ['SL', 'Target'] as const) {
       const key = mtmSlTargetKey(kind);
-      const record = {
-        ...cache.getQueryData(key),
-        value: null,
-        isManual: true,
-        slAnchorMtm: null,
-        highestMtmSeen: null,
-        trailing: false,
-      };
+      const record = { ...cache.getQueryData(key), ...ENDED_MTM_LIMIT };
       cache.setQueryData(key, record);
       setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
     }

@@ -65,7 +65,7 @@ export type {
   StrikeOffsetLabel,
   TimeBasedEntryRule,
 } from './records';
-export { AUTO_DELTA_METHODS } from './records';
+export { AUTO_DELTA_METHODS, ENDED_MTM_LIMIT } from './records';
 export { buildRollingStrikeList, type ChainStrike, type RollingStrikeList } from './rollingStrikes';
 export {
   storedAtmEntryRules,

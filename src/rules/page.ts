@@ -3,7 +3,7 @@ export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/hea
 export { NetPremiumLabel } from './display/NetPremiumLabel';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
 export { useMtm, useMtmData } from './mtm/mtmHooks';
-export { changeMtmRecord, storedMtmRecord } from './mtm/mtmRecords';
+export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
 export { RulesRunner } from './RulesRunner';
 export {

@@ -92,6 +92,15 @@ export interface MtmSlTargetRecord {
   lastTrailedAt?: number;
 }
 
+/** Laid over a record, it ends the limit. The quantity code stays for the next one. */
+export const ENDED_MTM_LIMIT = {
+  value: null,
+  isManual: true,
+  slAnchorMtm: null,
+  highestMtmSeen: null,
+  trailing: false,
+} satisfies MtmSlTargetRecord;
+
 /** "E" (exit), "A" (add) or "IE" (exit the selected underlying), a blank and a decimal fraction. */
 export type AtmQtyCode = string;
 

@@ -8,7 +8,6 @@ import { userPreloadData } from '../../shell/account/page';
 import { userDataKey } from '../keys';
 import type { AccountBootstrapData } from '../records';
 import { seedSettings } from '../seedSettings';
-import { answerOf } from '../signin/serviceAnswer';
 
 /**
  * - signedOut: there is no token, or the service refused it; the machine keeps nothing of the former user.
@@ -22,7 +21,7 @@ export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored'
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
   const isSignedIn = getUserData().access_token !== '';
   try {
-    const reply = await answerOf(userPreloadData());
+    const reply = await userPreloadData();
     if (!isSignedIn) {
       forgetUser(cache);
       return 'signedOut';

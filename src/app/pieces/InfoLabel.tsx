@@ -6,7 +6,11 @@ import Typography from '@mui/material/Typography';
 
 const InfoIcon = ({ info, lowered = false }: { info: string; lowered?: boolean }) => (
   <Tooltip title={info} placement="top" arrow>
-    <InfoOutlined sx={{ flexShrink: 0, fontSize: 14, color: 'text.secondary', mt: lowered ? 0.5 : 0 }} />
+    <InfoOutlined
+      sx={{ flexShrink: 0, fontSize: 14, color: 'text.secondary', mt: lowered ? 0.5 : 0 }}
+      // Inside the label of a switch, a click would turn the switch.
+      onClick={(event) => event.preventDefault()}
+    />
   </Tooltip>
 );
 

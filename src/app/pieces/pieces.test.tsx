@@ -1,9 +1,12 @@
 // @vitest-environment jsdom
+import FormControlLabel from '@mui/material/FormControlLabel';
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
 import { CommonDialog } from './CommonDialog';
+import { HedgeSwitch } from './HedgeSwitch';
+import { InfoInlineLabel } from './InfoLabel';
 import { InputComponent } from './InputComponent';
 import { NotFound } from './NotFound';
 import { a11yProps, TabPanel } from './TabPanel';
@@ -43,6 +46,20 @@ it('says what is wrong with a field, and where', () => {
   expect(document.getElementById(field.getAttribute('aria-describedby')!)?.textContent).toBe(
     'Email is required',
   );
+});
+
+it('shows the help of a switch without turning it', async () => {
+  render(
+    <FormControlLabel
+      control={<HedgeSwitch />}
+      label={<InfoInlineLabel label="Hide PnL" info="Hides profit and loss." />}
+    />,
+  );
+  const toggle = screen.getByRole<HTMLInputElement>('switch', { name: 'Hide PnL' });
+  await userEvent.click(screen.getByLabelText('Hides profit and loss.'));
+  expect(toggle.checked).toBe(false);
+  await userEvent.click(screen.getByText('Hide PnL'));
+  expect(toggle.checked).toBe(true);
 });
 
 it('mounts only the panel of the selected tab', () => {

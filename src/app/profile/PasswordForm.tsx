@@ -4,9 +4,9 @@ import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useState } from 'react';
 import { useUpdatePassword } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
+import { notifyFailure } from '../signin/notifyFailure';
 import { PasswordField } from '../signin/PasswordField';
 import { passwordComplaint } from '../signin/passwordRules';
-import { answerOf, notifyFailure } from '../signin/serviceAnswer';
 import { useBusy } from '../signin/useBusy';
 import { useUserProfile } from './useUserProfile';
 
@@ -30,7 +30,7 @@ export const PasswordForm = ({ onChanged }: { onChanged: () => void }) => {
 
   const submitPasswordChange = async () => {
     try {
-      await answerOf(updatePassword({ old_password, new_password, email: profile?.data.email ?? '' }));
+      await updatePassword({ old_password, new_password, email: profile?.data.email ?? '' });
     } catch (failure) {
       notifyFailure(failure);
       return;

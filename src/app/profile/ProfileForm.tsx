@@ -6,8 +6,8 @@ import { useUpsertProfile } from '../../model/page';
 import { logInfo } from '../../shell/logging/page';
 import { InputComponent } from '../pieces/InputComponent';
 import type { UserProfile } from '../records';
+import { notifyFailure } from '../signin/notifyFailure';
 import { StateSelect } from '../signin/StateSelect';
-import { answerOf, notifyFailure } from '../signin/serviceAnswer';
 import { useBusy } from '../signin/useBusy';
 import { useUserProfile } from './useUserProfile';
 
@@ -52,7 +52,7 @@ export const ProfileForm = ({ edits, setEdits }: ProfileFormProps) => {
     const { first_name, last_name, email, phone_number, state, city, gstNo } = form;
     const record = { first_name, last_name, email, phone_number, state, city, gstNo };
     try {
-      await answerOf(saveProfile(record));
+      await saveProfile(record);
     } catch (failure) {
       notifyFailure(failure, 'Profile Update failed. ');
       console.error('Error saving profile:', failure);

@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { getUserData } from '../../model/page';
+import { failureSaying } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
 import { userDataKey } from '../keys';
 import type { UserProfile } from '../records';
-import { answerOf, failureSaying } from '../signin/serviceAnswer';
 
 const HOUR_MS = 3_600_000;
 
@@ -11,7 +11,7 @@ const HOUR_MS = 3_600_000;
 export const getProfileData = async (): Promise<{ data: UserProfile } | null> => {
   const authToken = getUserData().access_token;
   if (!authToken) return null;
-  const answer = await answerOf(askAccountService('fetchUserProfile', { authToken }));
+  const answer = await askAccountService('fetchUserProfile', { authToken });
   const data = answer?.data;
   if (!data) throw failureSaying('The answer brought no profile.');
   return { ...answer, data };

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
+import { changeMtmRecord, clearMtmLimit, storedMtmRecord } from '../../rules/page';
 import type { UserSettings } from '../records';
 import { setting } from '../userSettings';
 
@@ -30,16 +30,6 @@ export const seedMtmLimitFromSettings = (
     trailing: stored?.trailing ?? false,
   }));
 };
-
-/** Ends the MTM limit. Its quantity code stays for the next one. */
-export const clearMtmLimit = (cache: QueryClient, kind: LimitKind): void =>
-  changeMtmRecord(cache, kind, {
-    value: null,
-    isManual: true,
-    slAnchorMtm: null,
-    highestMtmSeen: null,
-    trailing: false,
-  });
 
 /**
  * Puts the edited MTM limits into force. One that stands as it was loaded is left alone: it may have been trailed

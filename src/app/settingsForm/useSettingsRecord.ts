@@ -1,17 +1,18 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
+import { clearMtmLimit } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { userSettingsKey } from '../keys';
 import type { UserSettings } from '../records';
 import { useSettingStoreContext } from '../settingStore';
-import { answerOf, failureSaying, notifyFailure } from '../signin/serviceAnswer';
+import { notifyFailure } from '../signin/notifyFailure';
 import { useBusy } from '../signin/useBusy';
 import { useThemeContext } from '../theme/ThemeProviderWithContext';
 import { setting } from '../userSettings';
-import { applyMtmLimits, clearMtmLimit, seedMtmLimitFromSettings } from './mtmLimitEntries';
+import { applyMtmLimits, seedMtmLimitFromSettings } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 
 /** Brings the user's settings from the account service into the form, and back. */
@@ -45,8 +46,7 @@ export const useSettingsRecord = () => {
     applyMtmLimits(cache, settings ?? {}, payload);
     logInfo('User Action Save Settings', payload);
     try {
-      const saved = await answerOf(upsertSettings(payload));
-      if (!saved) throw failureSaying('The answer cannot be read.');
+      const saved = await upsertSettings(payload);
       cache.setQueryData(userSettingsKey, saved);
       load(saved);
       enqueueSnackbar('Settings saved successfully', { variant: 'success' });
@@ -57,7 +57,7 @@ export const useSettingsRecord = () => {
 
   const handleResetSettings = async () => {
     try {
-      await answerOf(resetSettings());
+      await resetSettings();
     } catch (failure) {
       notifyFailure(failure, 'Reset failed: ');
       return;

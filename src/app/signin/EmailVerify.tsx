@@ -12,7 +12,7 @@ import { useUserProfile } from '../profile/useUserProfile';
 import { AccountFrame } from './AccountFrame';
 import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
-import { answerOf, notifyFailure } from './serviceAnswer';
+import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
 
@@ -30,7 +30,7 @@ export const EmailVerify = () => {
   const verify = async () => {
     logInfo('User Action Email Verify Otp', { email });
     try {
-      await answerOf(verifyOtp({ email, otp }));
+      await verifyOtp({ email, otp });
       await refetch({ throwOnError: true });
       navigate('/');
     } catch (failure) {

@@ -12,8 +12,8 @@ import { InputComponent } from '../pieces/InputComponent';
 import { AccountFrame } from './AccountFrame';
 import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
+import { notifyFailure } from './notifyFailure';
 import { PasswordField } from './PasswordField';
-import { answerOf, notifyFailure } from './serviceAnswer';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
 
@@ -78,12 +78,12 @@ export const ForgotPasswordCard = () => {
     },
     code: async () => {
       logInfo(`User Action Forgot Password Verify OTP ${email}`, { email });
-      await answerOf(verifyOtp({ email, otp }));
+      await verifyOtp({ email, otp });
       enqueueSnackbar('OTP verified successfully', { variant: 'success' });
       setStep('password');
     },
     password: async () => {
-      await answerOf(updatePassword({ email, otp, new_password: password }));
+      await updatePassword({ email, otp, new_password: password });
       logInfo(`User Action Forgot Password Update Password ${email}`, { email });
       enqueueSnackbar('Password updated successfully', { variant: 'success' });
       navigate('/login');

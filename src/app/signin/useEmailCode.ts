@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { useSendOtp } from '../../shell/account/page';
-import { answerOf, notifyFailure } from './serviceAnswer';
+import { notifyFailure } from './notifyFailure';
 
 /** Gives the function that has a code sent to an e-mail address. A failed request is shown and thrown. */
 export const useEmailCode = () => {
@@ -9,7 +9,7 @@ export const useEmailCode = () => {
   const sendCode = async (email: string, { saysSuccess = true } = {}): Promise<void> => {
     let message: string;
     try {
-      message = (await answerOf(sendOtp({ email })))?.message || 'OTP sent successfully';
+      message = (await sendOtp({ email }))?.message || 'OTP sent successfully';
     } catch (failure) {
       notifyFailure(failure, 'Send Email OTP failed. ');
       throw failure;

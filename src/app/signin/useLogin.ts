@@ -2,13 +2,13 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useNavigate } from 'react-router';
 import { deleteMtmDatabase } from '../../model/page';
-import type { Credentials } from '../../shell/account';
+import { type Credentials, failureSaying } from '../../shell/account';
 import { useUserLogin } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import type { AccountBootstrapData } from '../records';
 import { seedSettings } from '../seedSettings';
 import { forgetMtmLimits } from './mtmLimits';
-import { answerOf, failureSaying, notifyFailure } from './serviceAnswer';
+import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
 import { usePrimaryBrokerTokenStep } from './usePrimaryBrokerTokenStep';
@@ -52,7 +52,7 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
     logInfo(`User Action Login [User: ${email}]`, { email });
     let account: AccountBootstrapData;
     try {
-      account = await answerOf(askForLogin(credentials));
+      account = await askForLogin(credentials);
       if (!account?.access_token) throw failureSaying('The answer brought no session.');
     } catch (failure) {
       notifyFailure(failure, 'Authentication failed. ');

@@ -7,7 +7,6 @@ import {
 } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
 import { accountsToLogIn } from '../frame/startupLoad';
-import { answerOf } from './serviceAnswer';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
 
@@ -21,8 +20,8 @@ export const usePrimaryBrokerTokenStep = () => {
   const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
     const able = accountsToLogIn(accounts).filter(({ brokerServer }) => brokerServer !== 'AngleOne');
     // An account that cannot log in keeps the session that it has.
-    const restored = await answerOf(createMultipleBrokerCredentials(able)).catch(() => null);
-    const current = restored?.success?.length ? restored.success : accounts;
+    const restored = await createMultipleBrokerCredentials(able);
+    const current = restored.success?.length ? restored.success : accounts;
     refreshPrimaryBroker(current);
     cache.setQueryData(brokerAccountsKey, { data: current });
   };

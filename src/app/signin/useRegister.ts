@@ -6,8 +6,8 @@ import { useUserRegister } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { userSettingsKey } from '../keys';
 import type { AccountBootstrapData } from '../records';
+import { notifyFailure } from './notifyFailure';
 import type { RegisterForm } from './registerForm';
-import { answerOf, notifyFailure } from './serviceAnswer';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
 import { useStartSession } from './useStartSession';
@@ -44,7 +44,7 @@ export const useRegister = (referralCode: string) => {
 
     let account: AccountBootstrapData | undefined;
     try {
-      account = await answerOf(askForAccount(request));
+      account = await askForAccount(request);
     } catch (failure) {
       notifyFailure(failure, 'Registration failed. ');
       throw failure;

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router';
 import { useRefreshPrimaryBroker } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
-import { answerOf, notifyFailure } from './serviceAnswer';
+import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
 
 const OtpDialog = lazy(async () => ({ default: (await import('./OtpDialog')).OtpDialog }));
@@ -31,7 +31,7 @@ export const useTotpLogin = () => {
       return;
     }
     try {
-      const { brokercredentials } = await answerOf(openSession({ totp, brokerId }));
+      const { brokercredentials } = await openSession({ totp, brokerId });
       if (!refreshPrimaryBroker(brokercredentials)) return;
     } catch (failure) {
       notifyFailure(failure, 'Authentication failed. ');

@@ -9,7 +9,7 @@ import { getUserData, setLocalStorageData } from '../../model/page';
 import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 import { forgetMtmLimits } from './mtmLimits';
-import { notifyFailure } from './serviceAnswer';
+import { notifyFailure } from './notifyFailure';
 import { useWebLogins, type WebLogin } from './webLogins';
 
 /** Lets the user log in in a window of its own. Answers the code that the broker gives, if any. */

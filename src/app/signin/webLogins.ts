@@ -6,7 +6,6 @@ import type { BrokerAccount, LoginError } from '../../gateway';
 import { deployment } from '../../model';
 import type { AccountListReply } from '../../shell/account';
 import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
-import { answerOf } from './serviceAnswer';
 
 /** A login that begins on the broker's own page. */
 export interface WebLogin {
@@ -65,14 +64,12 @@ export const useWebLogins = (): Partial<Record<string, (account: BrokerAccount) 
         userId: owner.interactiveUserId,
         codeName: 'request_token',
         openSession: (request_token) =>
-          answerOf(
-            storeZerodhaSession({
-              ...owner,
-              brokerServer: 'Zerodha',
-              request_token,
-              checksum: checksum(owner.InteractiveApiKey, request_token, owner.InteractiveSecretKey),
-            }),
-          ),
+          storeZerodhaSession({
+            ...owner,
+            brokerServer: 'Zerodha',
+            request_token,
+            checksum: checksum(owner.InteractiveApiKey, request_token, owner.InteractiveSecretKey),
+          }),
       };
     },
 
@@ -89,23 +86,19 @@ export const useWebLogins = (): Partial<Record<string, (account: BrokerAccount) 
         userId: owner.interactiveUserId,
         codeName: 'code',
         openSession: async (code) => {
-          const { access_token = '' } = await answerOf(
-            exchangeUpstoxCode({
-              code,
-              client_id: owner.InteractiveApiKey,
-              client_secret: owner.InteractiveSecretKey,
-              redirect_uri,
-              grant_type: 'authorization_code',
-            }),
-          );
-          return answerOf(
-            storeUpstoxSession({
-              ...owner,
-              access_token,
-              InteractiveUrl: gateway.upstox_hft_url,
-              MarketUrl: `${marketData.upstoxMarketApiUrl}/v3/feed/market-data-feed/authorize`,
-            }),
-          );
+          const { access_token } = await exchangeUpstoxCode({
+            code,
+            client_id: owner.InteractiveApiKey,
+            client_secret: owner.InteractiveSecretKey,
+            redirect_uri,
+            grant_type: 'authorization_code',
+          });
+          return storeUpstoxSession({
+            ...owner,
+            access_token,
+            InteractiveUrl: gateway.upstox_hft_url,
+            MarketUrl: `${marketData.upstoxMarketApiUrl}/v3/feed/market-data-feed/authorize`,
+          });
         },
       };
     },
@@ -118,21 +111,19 @@ export const useWebLogins = (): Partial<Record<string, (account: BrokerAccount) 
         userId: clientId.split('_')[0] ?? '',
         codeName: 'code',
         openSession: (code) =>
-          answerOf(
-            createBroker({
-              ...account,
-              brokerServer: 'Kambala',
-              MarketApiKey: '',
-              MarketSecretKey: '',
-              InteractiveApiKey: clientId,
-              InteractiveUrl: withoutSlashes(account.InteractiveUrl),
-              MarketUrl: withoutSlashes(account.MarketUrl),
-              marketUserId: clientId,
-              interactiveUserId: clientId,
-              multiplier: account.multiplier ?? 1,
-              payload: { code, checksum: checksum(clientId, account.InteractiveSecretKey, code) },
-            }),
-          ),
+          createBroker({
+            ...account,
+            brokerServer: 'Kambala',
+            MarketApiKey: '',
+            MarketSecretKey: '',
+            InteractiveApiKey: clientId,
+            InteractiveUrl: withoutSlashes(account.InteractiveUrl),
+            MarketUrl: withoutSlashes(account.MarketUrl),
+            marketUserId: clientId,
+            interactiveUserId: clientId,
+            multiplier: account.multiplier ?? 1,
+            payload: { code, checksum: checksum(clientId, account.InteractiveSecretKey, code) },
+          }),
       };
     },
   };

@@ -7,6 +7,7 @@ import { inputsOverrides } from './inputs';
 import { navigationOverrides } from './navigation';
 import { getPaletteTheme } from './palette';
 import { surfacesOverrides } from './surfaces';
+import './inter.css';
 
 /** The options from which every window builds its theme; the same for a mode every time. */
 export const getAppTheme = (mode: ThemeMode): ThemeOptions => ({

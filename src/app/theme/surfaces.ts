@@ -9,9 +9,11 @@ const raised = (theme: Theme) => ({
 
 export const surfacesOverrides: ThemeOptions['components'] = {
   MuiCssBaseline: {
+    // Date pickers and the browser's other own pieces follow the theme, too.
+    defaultProps: { enableColorScheme: true },
     styleOverrides: (theme) => ({
-      // Prices change many times a second: digits of one width keep them in place.
-      body: { fontVariantNumeric: 'tabular-nums' },
+      // Prices change many times a second: digits of one width keep them in place. Buttons do not inherit that.
+      'body, button, input, select, textarea': { fontVariantNumeric: 'tabular-nums' },
       '*::-webkit-scrollbar': { width: 6, height: 6 },
       '*::-webkit-scrollbar-track': { backgroundColor: 'transparent' },
       '*::-webkit-scrollbar-thumb': {

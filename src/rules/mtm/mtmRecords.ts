@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { getStoredValue } from '../../model/page';
 import { keepStored } from '../keepStored';
 import { mtmSlTargetKey } from '../keys';
-import type { MtmSlTargetRecord } from '../records';
+import { ENDED_MTM_LIMIT, type MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 
 /** What storage holds of the MTM stop loss or target; nothing when it cannot be read. */
@@ -26,3 +26,6 @@ export const changeMtmRecord = (
   cache.setQueryData(key, record);
   keepStored(storedMtmSlTarget(kind), JSON.stringify(record));
 };
+
+export const clearMtmLimit = (cache: QueryClient, kind: 'SL' | 'Target'): void =>
+  changeMtmRecord(cache, kind, ENDED_MTM_LIMIT);

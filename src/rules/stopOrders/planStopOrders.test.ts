@@ -8,20 +8,20 @@ interface Case {
   net: number;
   /** Stop loss and code. */
   record?: SlTargetRecord;
-  /** "BUY 130 @150.5 PV SL", in the order of the book; "partly" in front of one that is being filled. */
+  /** "BUY 130 @150.5 PV SL", in the order of the book; "BUY 65 of 130" has been filled in part. */
   orders?: string[];
   steps: string[];
 }
 
 const orderOf = (text: string, place: number): ReportedOrder => {
-  const [, partly, side, quantity, price, tag] = text.match(/^(partly )?(\w+) (\d+) @([\d.]+) (.*)$/)!;
+  const [, side, unfilled, , whole, price, tag] = text.match(/^(\w+) (\d+)( of (\d+))? @([\d.]+) (.*)$/)!;
   return {
     id: String(place + 1),
     side: side as 'BUY',
-    quantity: Number(quantity),
+    quantity: Number(whole ?? unfilled),
+    unfilled: Number(unfilled),
     stopPrice: Number(price),
     tag: tag!,
-    state: partly ? 'partlyFilled' : 'open',
   } as ReportedOrder;
 };
 
@@ -53,7 +53,10 @@ test.each<Case>([
     orders: ['BUY 65 @150 PV SL', 'BUY 65 @150 PV SL'],
     steps: ['cancel 1', 'cancel 2'],
   },
-  { net: -130, orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+  // After a new start no stop loss is known: what stands at the broker goes on protecting the position.
+  { net: -130, orders: ['BUY 130 @150 PV SL', 'SELL 65 @80 XY'], steps: [] },
+  { net: -130, record: { qty: '1/2 E' }, orders: ['BUY 130 @150 PV SL'], steps: [] },
+  { net: 0, orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
   { net: 0, record: at('150.00'), orders: ['BUY 130 @150 PV SL'], steps: ['cancel 1'] },
   { net: 0, record: at('150.00'), steps: [] },
 
@@ -90,9 +93,21 @@ test.each<Case>([
     orders: ['SELL 130 @150 PV SL'],
     steps: ['cancel 1', 'BUY 130 @150 PV SL'],
   },
-  // What is being filled stays, and nothing joins it, until the position is gone.
-  { net: -65, record: at('150.00'), orders: ['partly BUY 130 @150 PV SL'], steps: [] },
-  { net: 0, record: at('150.00'), orders: ['partly BUY 130 @150 PV SL'], steps: ['cancel 1'] },
+  // Nothing joins what is being filled, but it follows its stop loss and is never larger than the position.
+  { net: -390, record: at('150.00', '1/2 E'), orders: ['BUY 130 of 260 @150 PV SL'], steps: [] },
+  {
+    net: -65,
+    record: at('160.00'),
+    orders: ['BUY 65 of 130 @150 PV SL'],
+    steps: ['modify 1: 130 @160 PV SL'],
+  },
+  {
+    net: -65,
+    record: at('150.00'),
+    orders: ['BUY 195 of 260 @150 PV SL'],
+    steps: ['modify 1: 130 @150 PV SL'],
+  },
+  { net: -65, record: at(null), orders: ['BUY 65 of 130 @150 PV SL'], steps: ['cancel 1'] },
 ])('$net with $record and $orders', (given) => {
   expect(plan(given)).toEqual(given.steps);
 });
@@ -102,8 +117,7 @@ test('fills orders up to the exchange limit before it places new ones', () => {
   expect(plan({ ...grow, steps: [] }, 1800, 30)).toEqual(['modify 2: 1800 @140 PV SL', 'BUY 300 @140 PV SL']);
 });
 
-test('leaves everything alone while the lot size is not known', () => {
-  expect(
-    plan({ net: -130, record: at('150.00'), orders: ['BUY 65 @150 PV SL'], steps: [] }, 1800, 0),
-  ).toEqual([]);
+test.each([0, 195])('changes nothing while the lot size is not known (%i)', (lotSize) => {
+  const given = { net: -130, record: at('150.00'), orders: ['BUY 65 @150 PV SL'], steps: [] };
+  expect(plan(given, 1800, lotSize)).toEqual([]);
 });

@@ -34,7 +34,8 @@ const hasCode = ({ tag }: ReportedOrder, code: StopLossCode): boolean => tag.spl
 
 /**
  * What brings a position's open stop orders at the broker in line with its stop loss: together as large as the
- * record asks, at its price, and with the code of what is to follow when they fill.
+ * record asks, at its price, and with the code of what is to follow when they fill. A new start of the program knows
+ * no stop losses: until one is set or cleared, the orders of an open position stand as they are.
  */
 export const planStopOrders = (
   { netQuantity }: PositionsStoryRow,
@@ -43,21 +44,23 @@ export const planStopOrders = (
   sizes: StopOrderSizes,
 ): StopOrderStep[] => {
   const size = Math.abs(netQuantity);
-  if (size > 0 && !sizes.lotSize) return [];
-  const side = netQuantity > 0 ? 'SELL' : 'BUY';
-  const closing = size > 0 ? orders.filter((order) => order.side === side) : [];
-  const wrong = orders.filter((order) => !closing.includes(order)).map((order) => ({ cancel: order }));
-  // One that is being filled is taking the position out: it stays, and no other joins it.
-  if (closing.some(({ state }) => state === 'partlyFilled')) return wrong;
-
+  if (size > 0 && record?.value === undefined) return [];
   const { action } = readQtyCode(record?.qty);
   const stopPrice = toTick(Number(record?.value) || 0);
-  const wanted = size && stopPrice && action !== 'A' ? quantityOf(record?.qty, size, sizes) : 0;
-  if (!wanted) return [...wrong, ...closing.map((order) => ({ cancel: order }))];
+  if (size === 0 || stopPrice === 0 || action === 'A') return orders.map((order) => ({ cancel: order }));
+  // A position smaller than a lot means that the lot size is not that of its contract.
+  if (!sizes.lotSize || sizes.lotSize > size) return [];
+
+  const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  const closing = orders.filter((order) => order.side === side);
+  const wrong = orders.filter((order) => order.side !== side).map((order) => ({ cancel: order }));
+  const standing = closing.reduce((sum, { unfilled }) => sum + unfilled, 0);
+  // While an order is being filled no other joins it: a share of what is left would come on top of what was asked.
+  const isFilling = closing.some(({ quantity, unfilled }) => unfilled < quantity);
+  const wanted = isFilling ? Math.min(standing, size) : quantityOf(record?.qty, size, sizes);
 
   const code = stopLossCode(action);
-  const standing = closing.reduce((sum, { quantity }) => sum + quantity, 0);
-  if (standing === 0) {
+  if (closing.length === 0) {
     return [...wrong, { place: side, quantity: wanted, stopPrice, tag: withStopLossTag(undefined, code) }];
   }
   if (standing === wanted) return [...wrong, ...reprice(closing, stopPrice, code)];
@@ -92,11 +95,11 @@ const reprice = (orders: ReportedOrder[], stopPrice: number, code: StopLossCode)
 const shrink = (orders: ReportedOrder[], surplus: number, code: StopLossCode): StopOrderStep[] => {
   const steps: StopOrderStep[] = [];
   let left = surplus;
-  for (const order of orders.toSorted((one, other) => one.quantity - other.quantity)) {
+  for (const order of orders.toSorted((one, other) => one.unfilled - other.unfilled)) {
     if (left === 0) break;
-    const isWhole = order.quantity <= left;
+    const isWhole = order.unfilled <= left;
     steps.push(isWhole ? { cancel: order } : changed(order, code, { quantity: order.quantity - left }));
-    left -= Math.min(order.quantity, left);
+    left -= Math.min(order.unfilled, left);
   }
   return steps;
 };

@@ -1,11 +1,12 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { userSettingsKey } from '../../app';
+import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
 import type { BrokerAccount } from '../../gateway';
 import { quoteKey } from '../../marketdata';
-import { accountLabel, readOrderTag } from '../../model';
+import { accountLabel, primaryBrokerKey, readOrderTag } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { positionsStoryKey } from '../../orderupdates';
 import { type ReportedOrder, readOrders, xtsFormat } from '../../orderupdates/page';
@@ -20,7 +21,7 @@ const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
   );
 
 /** The fills that are new and with which no stop order of their instrument is left: one for each instrument. */
-export const lastFills = (orders: readonly ReportedOrder[], known: ReadonlySet<string>): ReportedOrder[] => {
+const lastFills = (orders: readonly ReportedOrder[], known: ReadonlySet<string>): ReportedOrder[] => {
   const isWaiting = ({ state, stopPrice }: ReportedOrder) =>
     stopPrice > 0 && (state === 'open' || state === 'partlyFilled');
   const waiting = new Set(orders.filter(isWaiting).map(({ instrumentId }) => instrumentId));
@@ -48,20 +49,31 @@ const answerFill = (
   writeSlTarget(cache, 'sl', instrumentId, record);
 };
 
+/** The filled stop-loss orders that each page has seen, of the account that was the primary then. */
+const seenFills = new WeakMap<QueryClient, { account: number; ids: Set<string> }>();
+
 /** Tells of stop losses that the broker has carried out, and arms again what is left of their positions. */
+export const answerStopFills = (cache: QueryClient): void => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const book = primary && cache.getQueryData(orderBookKey(primary.id));
+  if (!book) return;
+  if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) {
+    seenFills.delete(cache);
+    return;
+  }
+  const orders = readOrders(xtsFormat, book.data);
+  const seen = seenFills.get(cache);
+  // What was filled before the page has seen the book is old news.
+  if (seen?.account === primary.id) {
+    for (const fill of lastFills(orders, seen.ids)) answerFill(fill, cache, primary);
+  }
+  seenFills.set(cache, { account: primary.id, ids: new Set(filledIn(orders).map(({ id }) => id)) });
+};
+
 export const useStopOrderFills = (): void => {
   const cache = useQueryClient();
   const { primaryBroker: primary } = useInstrumentStoreContext();
   const { data: book } = useXtsOrderBook(primary);
-  const known = useRef<{ account: number; fills: Set<string> }>(undefined);
-
-  useEffect(() => {
-    if (!book || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
-    const orders = readOrders(xtsFormat, book.data);
-    // What was filled before the page has seen the book is old news.
-    if (known.current?.account === primary.id) {
-      for (const fill of lastFills(orders, known.current.fills)) answerFill(fill, cache, primary);
-    }
-    known.current = { account: primary.id, fills: new Set(filledIn(orders).map(({ id }) => id)) };
-  }, [cache, primary, book]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new book of the primary is read once
+  useEffect(() => answerStopFills(cache), [cache, primary, book]);
 };

@@ -3,6 +3,7 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import type { UserSettings } from '../../app';
+import { positionsStoryKey } from '../../orderupdates';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { slTargetKey } from '../keys';
 import { writeSlTarget } from '../slTargetRecords';
@@ -39,9 +40,9 @@ afterEach(async () => {
 const contract = () => sandbox.market.contract(OPTION)!;
 const id = () => Number(contract().ids.xts);
 
-/** A trader who has sold two lots, with a stop loss twenty rupees away. */
-const openPage = async (settings: UserSettings = {}) => {
-  client.carry(contract(), -130, 100);
+/** A trader who has sold the option, with a stop loss twenty rupees away. */
+const openPage = async (quantity: number, settings: UserSettings = {}) => {
+  client.carry(contract(), -quantity, 100);
   page = await openRulesPage(sandbox, client, {
     settings: { isNetWise: 1, sl_broker: 1, ...settings },
     children: <Cell />,
@@ -57,7 +58,7 @@ const termsOf = ({ side, quantity, triggerPrice, tag }: Order) =>
 const answered = () => new Promise((resolve) => setTimeout(resolve, 300));
 
 test('one stop order stands at the broker, however often and through whatever book it is asked for', async () => {
-  const stopLoss = await openPage();
+  const stopLoss = await openPage(130);
   // Nobody tells the page of its orders any more.
   sandbox.faults.set('xts', { kind: 'dropRequest', on: 'socket.io' });
   sandbox.orderStreams.xts.drop(client);
@@ -76,7 +77,7 @@ test('one stop order stands at the broker, however often and through whatever bo
 }, 40_000);
 
 test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
-  const stopLoss = await openPage({ predefined_sl: 30, sl_quantity: '1 E' });
+  const stopLoss = await openPage(260, { predefined_sl: 30, sl_quantity: '1 E' });
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1/2 E' }));
   await sync();
   await vi.waitFor(() => expect(waiting()).toHaveLength(1), 10_000);
@@ -96,6 +97,10 @@ test('the broker carries the stop loss out, and what is left of the position get
     sandbox.market.step({ NIFTY: 24_500 });
     page.tick();
   });
+  // Who asks for stop orders before the page has seen that one was filled must not get it a second time.
+  const held = () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity;
+  await vi.waitFor(() => expect(held()).toBe(-130), { timeout: 10_000, interval: 2 });
+  await sync();
   await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`), 10_000);
   const price = sandbox.market.price(contract());
   expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data).toEqual({
@@ -104,6 +109,8 @@ test('the broker carries the stop loss out, and what is left of the position get
     isManual: true,
     qty: '1 E',
   });
-  expect(client.holdings()).toEqual({ [OPTION]: -65 });
-  expect(client.orders).toHaveLength(1);
+  expect(client.holdings()).toEqual({ [OPTION]: -130 });
+  const next = Math.round((price + 30) * 20) / 20;
+  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${next} PV SL`]), 10_000);
+  expect(client.orders).toHaveLength(2);
 }, 40_000);

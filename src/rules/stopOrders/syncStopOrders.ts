@@ -26,6 +26,7 @@ import { logError } from '../../shell/logging/page';
 import { readSlTarget } from '../slTargetRecords';
 import { areStopsAtBroker } from './areStopsAtBroker';
 import { planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
+import { answerStopFills } from './stopOrderFills';
 
 export interface StopOrderPage {
   cache: QueryClient;
@@ -60,9 +61,7 @@ export class StopOrderSync {
   /** Never runs twice at a time: who asks during a run gets another one after it. */
   run(page: StopOrderPage): Promise<void> {
     this.#isAskedAgain = this.#running !== undefined;
-    this.#running ??= this.#runWhileAsked(page).finally(() => {
-      this.#running = undefined;
-    });
+    this.#running ??= this.#runWhileAsked(page);
     return this.#running;
   }
 
@@ -85,6 +84,7 @@ export class StopOrderSync {
         logError('The stop-loss orders could not be checked', { failure: String(failure) });
       }
     } while (this.#isAskedAgain);
+    this.#running = undefined;
   }
 
   async #runOnce(page: StopOrderPage): Promise<void> {
@@ -95,6 +95,8 @@ export class StopOrderSync {
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
     // Without a working order stream the cached book would have every run place the same orders.
     const isFresh = await readOrderBook(cache, primary);
+    // A stop loss that has been carried out asks for no other order.
+    answerStopFills(cache);
     const plans = planAll(page, primary);
     this.#forgetShown(ordersOf(cache, primary));
     const desk = { cache, account: primary, format: xtsFormat };
@@ -104,9 +106,9 @@ export class StopOrderSync {
         else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
       }
       const placings = steps.filter(isPlacing);
-      if (placings.length > 0 && isFresh && !this.#placements.has(row.instrumentId)) {
-        this.#place(row, placings, page, primary);
-      }
+      if (placings.length === 0 || this.#placements.has(row.instrumentId)) continue;
+      if (isFresh) this.#place(row, placings, page, primary);
+      else reportUnplaced(row, primary);
     }
   }
 
@@ -159,14 +161,17 @@ const readOrderBook = async (cache: QueryClient, primary: BrokerAccount): Promis
     cache.setQueryData(orderBookKey(primary.id), await loadOrderBook(primary));
     return true;
   } catch (failure) {
-    const brokerId = accountLabel(primary);
-    logError('Stop-loss orders are not placed without the order book', { account: brokerId, failure });
-    enqueueSnackbar('Stop-loss orders could not be placed: the broker does not show its order book.', {
-      variant: 'error',
-      brokerId,
+    logError('The order book could not be read for the stop-loss orders', {
+      account: accountLabel(primary),
+      failure,
     });
     return false;
   }
+};
+
+const reportUnplaced = ({ tradingSymbol }: PositionsStoryRow, primary: BrokerAccount): void => {
+  const notice = `The stop-loss order of ${tradingSymbol} could not be placed: the broker does not show its order book.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
 
 const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>

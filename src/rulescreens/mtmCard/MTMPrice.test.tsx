@@ -7,7 +7,7 @@ import { storedAccessToken } from '../../model';
 import { setLocalStorageData } from '../../model/page';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { mtmSlTargetKey, slTargetKey } from '../../rules';
-import { writeSlTarget } from '../../rules/page';
+import { changeMtmRecord, writeSlTarget } from '../../rules/page';
 import { openRulesPage } from '../../rules/testing/rulesPage';
 import { askAccountService } from '../../shell/account/page';
 import { isExitTriggredKey } from '../../trading/keys';
@@ -56,6 +56,9 @@ const moveTo = async (NIFTY: number) => {
   }, 15_000);
 };
 
+/** Time for what the account service has been told. */
+const answered = () => new Promise((resolve) => setTimeout(resolve, 1000));
+
 test('a level is saved where it makes sense, and kept for the next start', async () => {
   const user = userEvent.setup();
   const field = screen.getByRole('textbox', { name: 'SL' });
@@ -71,9 +74,29 @@ test('a level is saved where it makes sense, and kept for the next start', async
 
   await user.type(field, '7{Escape}');
   expect(field).toHaveProperty('value', '-5000');
+  // Choosing what happens leaves the level alone, and with it the high that it trails from.
+  changeMtmRecord(page.cache, 'SL', { highestMtmSeen: 99_000 });
+  screen.getByRole('combobox', { name: 'SL action' }).focus();
+  await user.keyboard('{Enter}{ArrowDown}{Enter}');
+  await answered();
+  const record = page.cache.getQueryData(mtmSlTargetKey('SL'));
+  expect(record).toMatchObject({ value: '-5000', qty: '0.75', highestMtmSeen: 99_000 });
+
   await user.click(screen.getByRole('button', { name: 'Clear SL' }));
   await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull());
   expect(await savedLevel()).toBeNull();
+}, 40_000);
+
+test('a level that is cleared while it is being saved is none', async () => {
+  sandbox.faults.set('pavona', { kind: 'late', on: '/settings/upsert', delay: 700, times: 1 });
+  const user = userEvent.setup();
+  const field = screen.getByRole('textbox', { name: 'SL' });
+  await user.type(field, '-5000{Enter}');
+  await user.click(screen.getByRole('button', { name: 'Clear SL' }));
+  await user.type(field, '-6');
+  await answered();
+  expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
+  expect(field).toHaveProperty('value', '-6');
 }, 40_000);
 
 test('a reached stop loss closes everything once, and with it every other rule', async () => {

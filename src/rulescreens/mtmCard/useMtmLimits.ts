@@ -8,7 +8,13 @@ import { catchErrors, isValidValue, now } from '../../model';
 import { handleResetActiveRules } from '../../model/page';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import { isLeaving, type MtmQtyCode, mtmKey, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord, updateMTMPredefine, updateMtmTrailingStopLoss, useMtmData } from '../../rules/page';
+import {
+  changeMtmRecord,
+  clearMtmLimit,
+  updateMTMPredefine,
+  updateMtmTrailingStopLoss,
+  useMtmData,
+} from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../../trading/exitFlag';
 import { isOnItsSide, type MtmLimitKind, type ReachedLimit, reachedLimit, readLevel } from './mtmLimits';
@@ -59,10 +65,7 @@ export const useMtmLimits = (accountId: number) => {
 
   const clear = async (kind: MtmLimitKind): Promise<boolean> => {
     const isSaved = await save({ [settingOf[kind]]: null }, complaintAbout(kind));
-    if (isSaved) {
-      const nothing = { value: null, slAnchorMtm: null, highestMtmSeen: null, trailing: false };
-      changeMtmRecord(cache, kind, { ...nothing, isManual: true });
-    }
+    if (isSaved) clearMtmLimit(cache, kind);
     return isSaved;
   };
 

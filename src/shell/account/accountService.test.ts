@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import { connectGateway, type HttpReply, type HttpRequest } from '../../gateway';
-import { applyDeploymentSettings, type DeploymentSettings } from '../../model';
+import { applyDeploymentSettings, catchErrors, type DeploymentSettings } from '../../model';
 import { accountService } from './accountService';
 
 type Name = keyof typeof accountService;
@@ -152,6 +152,20 @@ it('hands on a refusal as it came and logs no secret', async () => {
   expect(logged).not.toMatch(/hunter2|123456|user-token/);
 });
 
+it.each<[Name, string, string | undefined]>([
+  ['userLogout', '<html>Sign in to this network</html>', 'The answer cannot be read.'],
+  ['userLogout', '', undefined],
+  ['fetchUserSettings', '{"max_quantity":', 'The answer cannot be read.'],
+  ['fetchUserSettings', '', 'The answer brought no settings.'],
+  ['upsertUserSetting', 'null', 'The answer brought no settings.'],
+])('%s tells %j from an answer', async (name, body, complaint) => {
+  reply = { status: 200, body };
+  const answer = ask(name, { authToken });
+  if (complaint === undefined) expect(await answer).toEqual({ data: '' });
+  else expect(catchErrors(await answer.catch((failure) => failure)).errorData?.message).toBe(complaint);
+  expect(sent[0]?.timeout).toBe(30_000);
+});
+
 it('turns the code of an Upstox login into a session, or says why Upstox refuses', async () => {
   const exchange = {
     code: 'c 1',
@@ -166,4 +180,6 @@ it('turns the code of an Upstox login into a session, or says why Upstox refuses
 
   reply = { status: 400, body: '{"errors":[{"message":"Invalid Auth code"}]}' };
   await expect(ask('exchangeUpstoxCode', exchange)).rejects.toThrow('Invalid Auth code');
+  reply = { status: 200, body: '<html>Maintenance</html>' };
+  await expect(ask('exchangeUpstoxCode', exchange)).rejects.toThrow('Upstox has opened no session.');
 });

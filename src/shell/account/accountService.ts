@@ -1,6 +1,8 @@
+import type { UserSettings } from '../../app/records';
 import { type ApiReply, callAPI, type HttpMethod } from '../../gateway';
 import { deployment } from '../../model';
 import type { AccountRequests } from './channels';
+import { failureSaying } from './failureSaying';
 import { exchangeUpstoxCode } from './upstoxCode';
 
 type AccountService = {
@@ -9,20 +11,34 @@ type AccountService = {
   ) => Promise<ReturnType<AccountRequests[Name]>>;
 };
 
+/** Whoever waits learns of a silent service after this time, and can try again. */
+const PATIENCE_MS = 30_000;
+
 const request = async <Body>(
   method: HttpMethod,
   path: string,
   data: object = {},
   authToken?: string,
-): Promise<ApiReply<Body>> => ({
-  data: await callAPI<Body>({
+): Promise<ApiReply<Body>> => {
+  const body = await callAPI<Body>({
     method,
     url: deployment().account.python_server_url + path,
     data,
     authToken,
     isBearer: true,
-  }),
-});
+    timeout: PATIENCE_MS,
+  });
+  // Half an answer, or the page of something that stands between.
+  if (typeof body === 'string' && body !== '') throw failureSaying('The answer cannot be read.');
+  return { data: body };
+};
+
+/** Taken for settings, an empty answer would end every limit that the user has set. */
+const requestSettings: typeof request<UserSettings> = async (...call) => {
+  const reply = await request<UserSettings>(...call);
+  if (!reply.data) throw failureSaying('The answer brought no settings.');
+  return reply;
+};
 
 const segment = encodeURIComponent;
 
@@ -79,10 +95,10 @@ export const accountService: AccountService = {
   validateOtp: ({ access_token, ...check }) =>
     request('post', '/broker_token/validate-kotak-otp', check, access_token),
 
-  fetchUserSettings: ({ authToken }) => request('get', '/settings/getSetting', {}, authToken),
+  fetchUserSettings: ({ authToken }) => requestSettings('get', '/settings/getSetting', {}, authToken),
   resetUserSetting: ({ authToken }) => request('post', '/settings/reset', {}, authToken),
   upsertUserSetting: ({ reqPayload, authToken }) =>
-    request('post', '/settings/upsert', reqPayload, authToken),
+    requestSettings('post', '/settings/upsert', reqPayload, authToken),
   fetchUserProfile: ({ authToken }) => request('get', '/user/profile', {}, authToken),
   updateUserProfile: ({ reqPayload, authToken }) => request('put', '/user/profile', reqPayload, authToken),
 };

@@ -1,5 +1,6 @@
 export { accountService } from './accountService';
 export type { AccountRequests } from './channels';
+export { failureSaying } from './failureSaying';
 export type {
   AccountChange,
   AccountListReply,

@@ -5,12 +5,13 @@ import type { UpstoxCodeExchange } from './records';
 const headers = { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' };
 
 /** Fails with Upstox's own words where it gives any. */
-export const exchangeUpstoxCode = async (
-  exchange: UpstoxCodeExchange,
-): Promise<{ access_token?: string }> => {
+export const exchangeUpstoxCode = async (exchange: UpstoxCodeExchange): Promise<{ access_token: string }> => {
   const url = `${deployment().gateway.upstox_pos_url}/login/authorization/token`;
+  const body = new URLSearchParams({ ...exchange }).toString();
   try {
-    return await postLogin({}, url, headers, new URLSearchParams({ ...exchange }).toString());
+    const session = await postLogin<{ access_token?: string }>({}, url, headers, body);
+    if (!session.access_token) throw new Error('Upstox has opened no session.');
+    return { ...session, access_token: session.access_token };
   } catch (failure) {
     const reply = failure instanceof RefusedLogin ? (failure.reply as UpstoxRefusal) : undefined;
     throw new Error(reply?.errors?.[0]?.message ?? (failure as Error).message);

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { type FromPage, RECEIVE, SEND, type ToPage } from '../bridge';
 import type { Engine, OpenedPage } from './engine';
 import type { EngineSession } from './enginePipe';
+import { jsonList } from './jsonList';
 import { keepAbove } from './keepAbove';
 import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './platform';
 import { Signal } from './signal';
@@ -67,7 +68,7 @@ export class EngineWindow implements AppWindow {
   };
 
   #flush = () => {
-    const expression = `globalThis.${RECEIVE}?.([${this.#outbox.join()}])`;
+    const expression = `globalThis.${RECEIVE}?.(${jsonList(this.#outbox)})`;
     this.#outbox = [];
     this.#page?.session.tell('Runtime.evaluate', { expression });
   };

@@ -70,7 +70,12 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     ]);
     screen = result.value;
   };
-  const isReady = prepare();
+  let isEnding = false;
+  const isReady = prepare().catch((error) => {
+    if (!isEnding) throw error;
+    // The user has ended a start that was under way: nothing follows, and nothing has failed.
+    return new Promise<void>(() => {});
+  });
 
   const openWindow = (windowOptions: WindowOptions): AppWindow => {
     const address = pageAddress(origin, windowOptions);
@@ -100,7 +105,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   receiveLinks((link) => addressOpened.call(link));
   isReady.then(removeOldInstances, () => {});
 
-  let isEnding = false;
   const end = async (exitCode: number) => {
     if (isEnding) return;
     isEnding = true;

@@ -215,7 +215,8 @@ const engineArguments = (profileFolder: string, headless: boolean): string[] => 
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+  // Containers, where tests run, have little shared memory.
+  ...(headless ? ['--headless=new', '--screen-info={1920x1080}', '--disable-dev-shm-usage'] : []),
   // The engine refuses to run as root with its sandbox on.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   // The graphics drivers of Windows 7 are not up to it.

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +16,16 @@ export const userDataFolder = (): string => {
 };
 
 export const instanceFolder = (processId: number): string => join(userDataFolder(), `instance-${processId}`);
+
+/** Where the engine puts what it caches for a profile that stands in the usual place. */
+const cacheFolder = (processId: number): string => {
+  const { env, platform } = process;
+  const caches =
+    platform === 'darwin'
+      ? join(homedir(), 'Library/Caches')
+      : env.XDG_CACHE_HOME || join(homedir(), '.cache');
+  return join(caches, 'Pavona', `instance-${processId}`);
+};
 
 /** The browser must not offer to save passwords: the program has a list of its own. */
 const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
@@ -40,12 +50,13 @@ export const runningInstances = (): number[] => {
 /** Removes what earlier runs have left; each holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {
   const ended = instances().filter((id) => !isRunning(id));
+  const folders = ended.flatMap((id) => [cacheFolder(id), instanceFolder(id)]);
   // A folder that the system still holds on to goes at the next start.
-  await Promise.allSettled(ended.map((id) => rm(instanceFolder(id), { recursive: true, force: true })));
+  await Promise.allSettled(folders.map((folder) => rm(folder, { recursive: true, force: true })));
 };
 
 const instances = (): number[] =>
-  readdirSync(userDataFolder())
+  (existsSync(userDataFolder()) ? readdirSync(userDataFolder()) : [])
     .flatMap((name) => INSTANCE.exec(name)?.[1] ?? [])
     .map(Number);
 

@@ -1,4 +1,5 @@
 import type { EngineSession } from './enginePipe';
+import { jsonList } from './jsonList';
 import type { PagePort } from './platform';
 
 /** Reaches the page's port through the worker that holds its other end. */
@@ -26,7 +27,7 @@ export class WorkerPort implements PagePort {
 
   #flush = () => {
     if (this.#waiting.length === 0) return;
-    const expression = `(globalThis.inbox ??= []).push(${this.#waiting.join()})`;
+    const expression = `(globalThis.inbox ??= []).push(...${jsonList(this.#waiting)})`;
     this.#waiting = [];
     this.#session?.tell('Runtime.evaluate', { expression });
   };

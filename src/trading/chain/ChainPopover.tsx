@@ -83,10 +83,7 @@ export const ChainPopover = ({ kind, cell, mode, setMode, anchor }: ChainPopover
         setMode(next);
         if (key.startsWith('F')) setTyped(null);
       }}
-      onConfirm={(quantity) => {
-        submitChainPopoverOrder(quantity);
-        setMode(null);
-      }}
+      onConfirm={submitChainPopoverOrder}
       onClose={() => setMode(null)}
       disableRestoreFocus
     />

@@ -19,7 +19,7 @@ import { useShownPositions } from './useShownPositions';
 
 interface PositionsTableProps {
   columnDefs: PositionColumn[];
-  setGridApi: (api: GridApi<PositionGridRow> | null) => void;
+  setGridApi: (api: GridApi<PositionGridRow>) => void;
   /** Takes the trading symbols of the ticked rows. */
   setSelected: (tradingSymbols: string[]) => void;
   /** The keyboard has come into the grid. */
@@ -89,6 +89,8 @@ const OpenPositionsTable = ({
     return true;
   });
   const traded = rows.find(({ tradingSymbol }) => tradingSymbol === popover?.symbol);
+  // Closed meanwhile, by a stop loss perhaps: Enter would open it anew.
+  if (popover && !traded) setPopover(null);
 
   return (
     <PositionsArea ref={area} data-coloured={setting(settings, 'cepeDiff')} onFocus={onFocus}>

@@ -62,7 +62,6 @@ export const PositionPopover = <Mode extends PositionMode>({
   target,
   isAllowed = () => true,
   setMode,
-  onConfirm,
   ...props
 }: PositionPopoverProps<Mode>) => {
   const { orderQuantity } = useOrderStoreContext();
@@ -80,10 +79,6 @@ export const PositionPopover = <Mode extends PositionMode>({
         if (isAllowed(units)) setQuantity(String(units));
       }}
       onModeKey={setMode}
-      onConfirm={(units) => {
-        onConfirm(units);
-        props.onClose();
-      }}
     />
   );
 };

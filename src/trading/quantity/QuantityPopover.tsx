@@ -18,12 +18,15 @@ interface QuantityPopoverProps<Mode extends string> {
   lotSize: number;
   onEdit: (text: string) => void;
   onModeKey: (mode: Mode, key: string) => void;
-  /** Enter, with a quantity in the field. The caller closes the popover. */
+  /** Enter, with a quantity in the field. `onClose` follows. */
   onConfirm: (quantity: number) => void;
   onClose: () => void;
   /** Leaves the keyboard to the page afterwards, in place of the element that had it before. */
   disableRestoreFocus?: boolean;
 }
+
+/** For those who go on from the field with the tab key, or have the page read to them. */
+const unseen = { width: 0, height: 0, padding: 0, border: 0, marginLeft: -8, opacity: 0 };
 
 /** Asks under a cell how many units to trade. */
 export const QuantityPopover = <Mode extends string>({
@@ -41,9 +44,11 @@ export const QuantityPopover = <Mode extends string>({
   disableRestoreFocus,
 }: QuantityPopoverProps<Mode>) => {
   const field = useRef<HTMLInputElement>(null);
+  const isConfirmed = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every opening and every mode begins a new quantity
   useEffect(() => {
     if (!anchor) return;
+    isConfirmed.current = false;
     const frame = requestAnimationFrame(() => {
       field.current?.focus();
       field.current?.select();
@@ -51,16 +56,25 @@ export const QuantityPopover = <Mode extends string>({
     return () => cancelAnimationFrame(frame);
   }, [anchor, mode]);
 
+  const confirm = () => {
+    if (quantity === '' || isConfirmed.current) return;
+    isConfirmed.current = true;
+    onConfirm(Number(quantity));
+    // The order leaves before anything is drawn.
+    setTimeout(onClose);
+  };
+
   const onKeyDown = (event: KeyboardEvent) => {
     const next = modeKeys[event.key];
-    if (next) {
+    // A key that bounces must not trade twice.
+    if (isConfirmed.current) {
+      event.preventDefault();
+    } else if (next) {
       event.preventDefault();
       onModeKey(next, event.key);
     } else if (event.key === 'Enter') {
       event.preventDefault();
-      if (quantity === '') return;
-      field.current?.blur();
-      onConfirm(Number(quantity));
+      confirm();
     }
   };
 
@@ -91,6 +105,7 @@ export const QuantityPopover = <Mode extends string>({
           onEdit={onEdit}
           sx={{ width: 96, flexShrink: 0 }}
         />
+        <button type="button" aria-label="Place order" style={unseen} onClick={confirm} />
       </Stack>
     </Popover>
   );

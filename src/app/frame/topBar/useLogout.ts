@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useNavigate } from 'react-router';
 import { useUserLogout } from '../../../shell/account/page';
-import { answerOf } from '../../signin/serviceAnswer';
 import { forgetUser } from '../startupLoad';
 
 /** Signs the user out: at the account service where it answers, and on this machine in any case. */
@@ -12,7 +11,7 @@ export const useLogout = (resetProviders: () => void) => {
 
   const handleLogout = async () => {
     try {
-      await answerOf(logOut());
+      await logOut();
       resetProviders();
     } catch (error) {
       console.error('handleLogout | error', error);
