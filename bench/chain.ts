@@ -149,6 +149,7 @@ const measureOrders = async ({ mainPage: page, sandbox }: Desktop, primary: Trad
   await page.locator('[data-cell="24500CE"] .price').click();
   const delays = { ours: [] as number[], bare: [] as number[] };
   for (let order = 0; order < ORDERS; order++) {
+    await page.waitForSelector('.MuiPopover-paper', { hidden: true });
     await page.keyboard.press('F1');
     await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
     const arrival = arrivalAt(primary);

@@ -12,7 +12,7 @@ import type { PageName } from '../src/shell/platform';
 import { startPageServer } from '../src/shell/platform/main';
 
 const programFolder = join(import.meta.dirname, '..');
-const isBuilt: Promise<void> = buildWhenStale();
+export const isBuilt: Promise<void> = buildWhenStale();
 
 /** The real program on a sandbox, with every window in the test's hands. */
 export interface Desktop {

@@ -49,15 +49,24 @@ export class XtsOrderStream {
 
   /** Cuts the lines of an account without a word; nobody hears of what happens until it connects again. */
   drop(account: TradingAccount): void {
-    const { clients } = this.#lineTo(account);
-    for (const client of clients) client.drop();
-    clients.clear();
+    this.#end(account, (client) => client.drop());
+  }
+
+  /** Ends them as a server does that goes down; the session stays. */
+  dismiss(account: TradingAccount): void {
+    this.#end(account, (client) => client.disconnect());
   }
 
   /** Sends all that an account has been told once more, as some servers do after a new connection. */
   replay(account: TradingAccount): void {
     const line = this.#lines.get(account);
     for (const [event, text] of line?.sent ?? []) emit(line, event, text);
+  }
+
+  #end(account: TradingAccount, end: (client: EventClient) => void): void {
+    const { clients } = this.#lineTo(account);
+    clients.forEach(end);
+    clients.clear();
   }
 
   #sessionOf(query: URLSearchParams): Session | undefined {

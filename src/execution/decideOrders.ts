@@ -9,6 +9,7 @@ import {
   PAPER_ACCOUNT_ID,
   priceRuleTag,
 } from '../model';
+import { copiesItsFills } from './copiesItsFills';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import type { OrderTicket } from './records';
@@ -210,11 +211,6 @@ const noteNoAccount = (ticket: OrderTicket): Remark[] => {
   const notice = failureText(ticket, 'No account takes this order.');
   return [{ notice, variant: 'error', throttleKey: 'no account' }];
 };
-
-/** The primary's order stream copies every fill to the family, also those of the program's own orders. */
-const copiesItsFills = (primary: BrokerAccount | undefined): boolean =>
-  isOn(primary?.isDirectCopy) &&
-  (primary?.brokerName === BrokersAlias.XTS || primary?.brokerName === BrokersAlias.KAMBALA);
 
 const decideLive = (
   ticket: OrderTicket,

@@ -1,3 +1,4 @@
+export { copiesItsFills } from './copiesItsFills';
 export {
   accountSlTargetKey,
   brokerAccountsKey,

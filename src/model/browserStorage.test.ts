@@ -84,14 +84,7 @@ describe('the history database', () => {
       const cache = new tested.QueryClient();
       const key = (name: string) => [name, day, 7];
       cache.setQueryData(key('mtm-history'), [{ timestamp: 1, mtm: 10 }]);
-      const realSetInterval = window.setInterval;
-      let flush: () => Promise<void> = async () => {};
-      window.setInterval = ((run: () => Promise<void>) => {
-        flush = run;
-      }) as never;
-      const stop = tested.setupMtmPersistenceInterval(cache);
-      window.setInterval = realSetInterval;
-
+      const { flush, stop } = tested.flushOf(() => tested.setupMtmPersistenceInterval(cache));
       const flushing = flush();
       cache.setQueryData(key('mtm-history'), (points: object[] = []) => [
         ...points,
@@ -110,6 +103,29 @@ describe('the history database', () => {
       waiting: [{ timestamp: 2, mtm: 20 }],
       backup: [{ timestamp: 1, mtm: 10 }],
     });
+  });
+
+  it('writes of the index samples only what has changed', async () => {
+    const spotPrices = await browser.page.evaluate(async (day) => {
+      const sample = (minute: number, spotPrice: number) => ({
+        timestamp: minute * 60_000,
+        spotPrice,
+        atmStraddle: 210,
+        atmStrike: 24500,
+        syntheticPrice: spotPrice,
+        vix: 0,
+      });
+      const cache = new tested.QueryClient();
+      const key = ['index-metrics-history', day, 'NIFTY'];
+      const { flush, stop } = tested.flushOf(() => tested.setupIndexMetricsPersistenceInterval(cache));
+      cache.setQueryData(key, [sample(1, 24501), sample(2, 24502)]);
+      await flush();
+      cache.setQueryData(key, [sample(1, 1), sample(2, 24512), sample(3, 24503)]);
+      await flush();
+      stop();
+      return (await tested.loadIndexMetricsHistory(day, 'NIFTY')).map(({ spotPrice }) => spotPrice);
+    }, DAY);
+    expect(spotPrices).toEqual([24501, 24512, 24503]);
   });
 
   it('logs notices once, with variant and broker, and hands out the newest first', async () => {

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { saveIndexMetricsHistory } from './indexMetricsHistory';
+import { lastStoredMinute, saveIndexMetricsHistory } from './indexMetricsHistory';
 import { allIndexMetricsHistoryKey, allMtmHistoryKey, backupMtmHistoryKey, mtmHistoryKey } from './keys';
 import { saveMtmHistory } from './mtmHistory';
 import type { IndexMetricsSample, MtmPoint } from './records';
@@ -56,6 +56,11 @@ export const setupIndexMetricsPersistenceInterval = (cache: QueryClient): (() =>
       cache,
       allIndexMetricsHistoryKey,
       'Index metrics flush failed:',
-      saveIndexMetricsHistory,
+      async (day, symbol, samples) => {
+        // Only the newest minute still changes, and writing the whole day would hold up prices and orders.
+        const last = await lastStoredMinute(day, symbol);
+        const fresh = samples.filter(({ timestamp }) => timestamp >= last);
+        await saveIndexMetricsHistory(day, symbol, fresh);
+      },
     ),
   );

@@ -28,6 +28,16 @@ const carryOn = (known: Prices, sample: Prices): Prices => {
   return next;
 };
 
+const upTo = (date: string, symbol: string, timestamp: number): IDBKeyRange =>
+  IDBKeyRange.bound([date, symbol], [date, symbol, timestamp]);
+
+/** The newest minute of the day that is stored; 0 when there is none. */
+export const lastStoredMinute = async (date: string, symbol: string): Promise<number> => {
+  const { store } = (await openMtmDb()).transaction('index-metrics-history');
+  const last = await store.openCursor(upTo(date, symbol, Number.POSITIVE_INFINITY), 'prev');
+  return last?.value.timestamp ?? 0;
+};
+
 /** One sample a minute, its gaps filled from the day's samples up to that minute. `points` are in time's order. */
 export const saveIndexMetricsHistory = async (
   date: string,
@@ -38,8 +48,9 @@ export const saveIndexMetricsHistory = async (
   if (!first) return;
   const transaction = (await openMtmDb()).transaction('index-metrics-history', 'readwrite');
   const { store } = transaction;
-  const stored = await store.index('by-date-symbol').getAll([date, symbol]);
-  let known = stored.filter(({ timestamp }) => timestamp <= first.timestamp).reduce<Prices>(carryOn, {});
+  // Its own gaps were filled when it was stored, so it holds all that was known by then.
+  const before = await store.openCursor(upTo(date, symbol, first.timestamp), 'prev');
+  let known = carryOn({}, before?.value ?? {});
   const samples = points.map((point): StoredMetricsSample => {
     known = carryOn(known, point);
     known.syntheticPrice ??= known.spotPrice;

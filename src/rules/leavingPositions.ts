@@ -30,8 +30,11 @@ export const noteExit = (
 ): void => {
   const ofPage = exits.get(cache) ?? new Map<string, Exit>();
   exits.set(cache, ofPage);
-  const exit = { rest: Math.abs(position.netQuantity) - quantity, end: performance.now() + IN_ALL };
-  ofPage.set(keyOf(accountId, position), exit);
+  const key = keyOf(accountId, position);
+  const earlier = isLeaving(cache, accountId, position) ? ofPage.get(key) : undefined;
+  const size = earlier?.rest ?? Math.abs(position.netQuantity);
+  const exit = { rest: size - quantity, end: performance.now() + IN_ALL };
+  ofPage.set(key, exit);
   const onAnswer = () => {
     exit.end = Math.min(exit.end, performance.now() + AFTER_ANSWER);
   };

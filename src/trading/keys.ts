@@ -1,3 +1,4 @@
+import type { InstrumentId } from '../model';
 import { cacheKey } from '../model/cacheKey';
 import type {
   AccountFunds,
@@ -8,7 +9,8 @@ import type {
 } from './records';
 
 /** Open paper limit order per instrument; the rules fill it when the price crosses its limit. */
-export const limitOrderKey = (instrumentId: number) => cacheKey<NormalizedOrder>()('LIMIT', instrumentId);
+export const limitOrderKey = (instrumentId: InstrumentId) =>
+  cacheKey<NormalizedOrder>()('LIMIT', String(instrumentId));
 
 /** The three highest open interests of one side: trading symbol to 1, 2 or 3. */
 export const oiTopRanksKey = (underlying: string, expiry: string, type: 'CE' | 'PE') =>

@@ -6,9 +6,6 @@ export { focusCell } from './positions/focusCell';
 export { SelectAutocomplete, type SelectOptions } from './positions/SelectAutocomplete';
 export { PositionNetValue } from './positionValue/PositionNetValue';
 export {
-  computePositionValue,
-  computePositionValueForInstrument,
-  refreshPositionValues,
   useNetValueTotals,
   usePositionValue,
   usePositionValueForInstrument,

@@ -5,3 +5,15 @@ export { applyDeploymentSettings } from '../deployment';
 export { openMtmDb } from '../historyDatabase';
 export { loadInstrumentFiles } from '../instrumentFiles';
 export * from '../page';
+
+/** Starts what flushes regularly, and gives the flush to call at once. */
+export const flushOf = (start: () => () => void): { flush: () => Promise<void>; stop: () => void } => {
+  const { setInterval } = window;
+  let flush = async () => {};
+  window.setInterval = ((run: typeof flush) => {
+    flush = run;
+  }) as never;
+  const stop = start();
+  window.setInterval = setInterval;
+  return { flush, stop };
+};

@@ -1,5 +1,6 @@
+import { copiesItsFills } from '../../execution';
 import type { BrokerAccount } from '../../gateway';
-import { isOn, readOrderTag } from '../../model';
+import { readOrderTag } from '../../model';
 import type { ReportedOrder } from './format';
 
 /**
@@ -8,5 +9,5 @@ import type { ReportedOrder } from './format';
  */
 export const isForFamily = (order: ReportedOrder, primary: BrokerAccount): boolean => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return !isOwn || isStopLoss || isOn(primary.isDirectCopy);
+  return !isOwn || isStopLoss || copiesItsFills(primary);
 };

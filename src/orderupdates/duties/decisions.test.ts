@@ -3,7 +3,7 @@ import type { BrokerAccount } from '../../gateway';
 import { positionsFormats } from '../positions/table';
 import { xtsFormat } from '../streams/xtsFormat';
 import { chasePrice } from './chase';
-import { withFill } from './fills';
+import { withFill, withTrade } from './fills';
 import { decideFollowUp } from './followUp';
 import type { Fill, ReportedOrder } from './format';
 import { decideRetry } from './retries';
@@ -29,6 +29,11 @@ describe('an order that its broker has ended', () => {
     ['PV', 'cancelled', 'by the user', {}, undefined],
   ] as const)('%s, %s for "%s"', (tag, state, reason, settings, retry) => {
     expect(decideRetry(orderOf({ tag, state, reason }), settings)).toEqual(retry);
+  });
+
+  it('is not placed again when it was to wait for its stop price', () => {
+    const order = orderOf({ tag: '', state: 'rejected', reason: 'no margin', stopPrice: 80 });
+    expect(decideRetry(order, {})).toEqual(notice);
   });
 });
 
@@ -74,6 +79,13 @@ it.each([
   ['SELL', 0.05, 0, 0.05],
 ] as const)('a %s order at %d follows a market of %d to %d', (side, limitPrice, lastPrice, price) => {
   expect(chasePrice({ side, limitPrice }, lastPrice)).toBe(price);
+});
+
+it('puts the last trade of an order in the place of the earlier ones', () => {
+  const trade = (AppOrderID: unknown, ExecutionID: string) => ({ AppOrderID, ExecutionID });
+  const body = { result: [trade(500, 'a'), trade(501, 'b')] };
+  const after = withTrade(body, xtsFormat.readFill(trade('500', 'c')), xtsFormat);
+  expect(after).toEqual({ result: [trade('500', 'c'), trade(501, 'b')] });
 });
 
 it('adds fills to the positions as the broker would', () => {

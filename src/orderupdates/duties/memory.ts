@@ -5,10 +5,10 @@ import type { QueryClient } from '@tanstack/react-query';
  * connection, so nothing is forgotten while the page lives, also when the account is switched off and on again.
  */
 export interface StreamMemory {
+  /** Orders whose fill has been answered: the family accounts have got them, or are not to get them. */
+  filledOrders: Set<string>;
   /** Orders whose rejection or cancellation has been answered. */
-  handledOrders: Set<string>;
-  /** Orders that the family accounts have got. */
-  copiedOrders: Set<string>;
+  endedOrders: Set<string>;
   /** Trades that the positions hold and whose follow-up orders are out. */
   seenTrades: Set<string>;
 }
@@ -20,8 +20,8 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
   const ofPage = memories.get(cache) ?? new Map<number, StreamMemory>();
   memories.set(cache, ofPage);
   const memory = ofPage.get(accountId) ?? {
-    handledOrders: new Set(),
-    copiedOrders: new Set(),
+    filledOrders: new Set(),
+    endedOrders: new Set(),
     seenTrades: new Set(),
   };
   ofPage.set(accountId, memory);

@@ -101,10 +101,14 @@ it('never places a rejected outside order of the primary again', () => {
 });
 
 it('copies the program’s own orders where the user wants it, and later where the user wants that', () => {
-  const filled = order({ OrderStatus: 'Filled', OrderUniqueIdentifier: 'PV' });
-  streamOf(PRIMARY).updatedOrder(filled);
-  expect(placed()).toEqual([]);
-  streamOf(PRIMARY, { copyDelay: 500 }, { isDirectCopy: 1 }).updatedOrder(filled);
+  const filled = (AppOrderID: number) =>
+    order({ AppOrderID, OrderStatus: 'Filled', OrderUniqueIdentifier: 'PV' });
+  streamOf(PRIMARY).updatedOrder(filled(1));
+  // The placement core knows of no copies at this kind of broker, and has placed the order on the family itself.
+  streamOf(PRIMARY, {}, { isDirectCopy: 1, brokerName: 'Kotak' }).updatedOrder(filled(2));
+  const stream = streamOf(PRIMARY, { copyDelay: 500 }, { isDirectCopy: 1 });
+  // The family has the earlier orders already, so their repeated events copy nothing.
+  for (const id of [1, 2, 3]) stream.updatedOrder(filled(id));
   vi.advanceTimersByTime(499);
   expect(placed()).toEqual([]);
   vi.advanceTimersByTime(1);

@@ -90,21 +90,19 @@ export class OrderStream {
     if (!order?.isCarried) return;
 
     this.#forgetRefusedStopLoss(order);
+    const isNews = this.#isNews(order);
     if (this.#isPrimary && isForFamily(order, this.desk.account)) {
       after(setting(this.page.cache.getQueryData(userSettingsKey), 'copyDelay'), () => {
-        this.#copyToFamily(order);
+        this.#showPrice(order);
+        if (isNews && order.state === 'filled') this.#place(order, ORDER_TAG, order.quantity, true);
         this.#refetchLater('orderBook', 'balance');
       });
       return;
     }
     this.#latency.note(order);
-    this.#refetchLater('orderBook', 'balance');
-    if (this.#memory.handledOrders.has(order.id)) return;
-    if (order.state === 'rejected' || order.state === 'cancelled') {
-      this.#memory.handledOrders.add(order.id);
-      this.#placeAgain(order);
-    }
     this.#latency.flushLater();
+    this.#refetchLater('orderBook', 'balance');
+    if (isNews) this.#placeAgain(order);
   }
 
   updatedTrade(message: unknown): void {
@@ -129,13 +127,10 @@ export class OrderStream {
   rememberDay(): void {
     const { cache } = this.page;
     const { id } = this.mounted;
-    const { copiedOrders, handledOrders, seenTrades } = this.#memory;
-    for (const order of readOrders(this.format, cache.getQueryData(orderBookKey(id))?.data)) {
-      if (order.state === 'filled') copiedOrders.add(order.id);
-      if (order.state === 'rejected' || order.state === 'cancelled') handledOrders.add(order.id);
-    }
+    const orders = readOrders(this.format, cache.getQueryData(orderBookKey(id))?.data);
+    for (const order of orders) this.#isNews(order);
     const trades = this.format.tradeBook.rowsOf(cache.getQueryData(tradeBookKey(id))?.data) ?? [];
-    for (const trade of trades) seenTrades.add(this.format.fillId(trade));
+    for (const trade of trades) this.#memory.seenTrades.add(this.format.fillId(trade));
   }
 
   /** Reads all books again: what happened without a connection was never reported. */
@@ -169,6 +164,19 @@ export class OrderStream {
     }
   }
 
+  /**
+   * Whether the event is the first to tell that the order has been filled, or has ended without. It is noted for every
+   * order: the account may become the primary, or its own orders be copied from then on.
+   */
+  #isNews({ id, state }: ReportedOrder): boolean {
+    const { filledOrders, endedOrders } = this.#memory;
+    const isEnded = state === 'rejected' || state === 'cancelled';
+    const known = state === 'filled' ? filledOrders : isEnded ? endedOrders : undefined;
+    if (!known || known.has(id)) return false;
+    known.add(id);
+    return true;
+  }
+
   #refetchLater(...books: Book[]): void {
     for (const book of books) this.#refetches[book].ask();
   }
@@ -179,25 +187,21 @@ export class OrderStream {
 
   /** The exchange takes no stop loss so far from the market; its record would have it placed again and again. */
   #forgetRefusedStopLoss(order: ReportedOrder): void {
-    const { handledOrders } = this.#memory;
+    const { endedOrders } = this.#memory;
     const isRefused = order.stopPrice > 0 && order.reason.includes('price is out of the');
-    if (!readOrderTag(order.tag).isStopLoss || !isRefused || handledOrders.has(order.id)) return;
-    handledOrders.add(order.id);
+    if (!readOrderTag(order.tag).isStopLoss || !isRefused || endedOrders.has(order.id)) return;
+    endedOrders.add(order.id);
     const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));
     if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
     const blank = { value: null, trailing: false, isManual: true, qty: null };
     writeSlTarget(this.page.cache, 'sl', order.instrumentId, blank);
   }
 
-  #copyToFamily(order: ReportedOrder): void {
+  /** The primary's feed may not carry the option yet, and an order that knows no price goes out at any. */
+  #showPrice({ instrumentId, limitPrice, averagePrice }: ReportedOrder): void {
     const { cache } = this.page;
-    // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
-    if (!cache.getQueryData(quoteKey(order.instrumentId))) {
-      writeQuote(cache, order.instrumentId, order.limitPrice || order.averagePrice);
-    }
-    if (order.state !== 'filled' || this.#memory.copiedOrders.has(order.id)) return;
-    this.#memory.copiedOrders.add(order.id);
-    this.#place(order, ORDER_TAG, order.quantity, true);
+    if (cache.getQueryData(quoteKey(instrumentId))) return;
+    writeQuote(cache, instrumentId, limitPrice || averagePrice);
   }
 
   #placeAgain(order: ReportedOrder): void {

@@ -18,7 +18,9 @@ export const decideRetry = (
   const { retries } = readOrderTag(order.tag);
   const tag = nextRetryTag(order.tag);
   if (order.state === 'rejected') {
-    return retries < setting(settings, 'retryOrder')
+    // An order that was to wait for its stop price would go out at once.
+    const isWaiting = order.stopPrice > 0;
+    return !isWaiting && retries < setting(settings, 'retryOrder')
       ? { tag, afterMs: REJECTION_PAUSE_MS }
       : { notice: `Order rejected for ${order.tradingSymbol}, reason: ${order.reason}` };
   }

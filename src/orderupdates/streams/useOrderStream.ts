@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type UseQueryResult, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
 import {
   useBrokerSLTarget,
@@ -16,6 +16,10 @@ import type { StreamFormat } from '../duties/format';
 import { OrderStream } from '../duties/orderStream';
 import { positionsKey } from '../keys';
 import { usePositionsStory, useXtsPositions } from '../positions/hooks';
+
+/** The cache may still hold what the book was before the account was last switched off. */
+const isUpToDate = ({ isFetchedAfterMount, isEnabled }: UseQueryResult): boolean =>
+  isFetchedAfterMount || !isEnabled;
 
 /**
  * Keeps the books of one account in the cache and gives what answers its events, once it is known what has happened
@@ -59,7 +63,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   useEffect(() => chaseMarketLimitOrders(orderBook.data?.data, stream.desk), [stream, orderBook.data]);
   useEffect(() => () => stream.end(), [stream]);
 
-  const isDayKnown = !orderBook.isLoading && !tradeBook.isLoading;
+  const isDayKnown = isUpToDate(orderBook) && isUpToDate(tradeBook);
   useEffect(() => {
     if (isDayKnown) stream.rememberDay();
   }, [stream, isDayKnown]);

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { isBrokerEnableTriggredKey } from '../../app';
+import { brokerAccountsKey } from '../../execution';
 import { openDesktop } from '../../marketdata/testing/desktop';
 import { ipcBridge } from '../../shell/bridge/page';
 import { chasePrice } from '../duties/chase';
@@ -77,6 +79,8 @@ test.each(ways)(
         expect(page.holdings(2)).toEqual(family.holdings());
       }, 5000);
     await allAreConnected(clients);
+    sandbox.orderStreams.xts.dismiss(family);
+    await allAreConnected(clients);
     await new Promise((resolve) => setTimeout(resolve, 500));
 
     sandbox.orderStreams.xts.drop(family);
@@ -108,6 +112,28 @@ test('a reloaded page has nothing copied again, though the broker tells of the w
   order(primary, 'SELL', 1);
   await vi.waitFor(() => expect(family.orders).toHaveLength(2), 3000);
   expect(family.holdings()).toEqual({ [OPTION]: 130 });
+});
+
+test('what the primary has done while it was switched off is not copied later', async () => {
+  const { clients, accounts } = openAccounts(2);
+  const [primary, family] = clients as [TradingAccount, TradingAccount];
+  page = openStreamPage(sandbox, { accounts });
+  const switchPrimary = async (isOn: boolean) => {
+    const [first, second] = accounts;
+    page.cache.setQueryData(brokerAccountsKey, {
+      data: [{ ...first!, copyTradeStatus: isOn ? 1 : 0 }, second!],
+    });
+    act(() => page.store().setIsMTMShow(isOn));
+    await vi.waitUntil(() => sandbox.orderStreams.xts.isHeard(primary) === isOn, 5000);
+  };
+  await allAreConnected(clients);
+  await switchPrimary(false);
+  order(primary, 'BUY', 3);
+  await switchPrimary(true);
+  sandbox.orderStreams.xts.replay(primary);
+  order(primary, 'SELL', 1);
+  await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'), 3000);
+  expect(family.orders).toHaveLength(1);
 });
 
 test('moves an open order to the market five times, then takes it back', async () => {

@@ -78,7 +78,8 @@ export const connectByPage = (
   const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
   socket.on('connect', () => console.log(`[${id}] interactive connected`));
   for (const event of ['connect_error', 'error', 'logout', 'disconnect']) {
-    socket.on(event, (details) => console.error(`[${id}] ${event}`, details));
+    // As text: the failure itself knows the address, and with it the session.
+    socket.on(event, (details) => console.error(`[${id}] ${event}`, String(details ?? '')));
   }
   socket.on('joined', onJoined);
   socket.on('order', (payload) => takeMessage({ type: 'ORDER', brokerId: id, payload }));

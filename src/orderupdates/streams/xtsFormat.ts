@@ -70,7 +70,7 @@ export const xtsFormat: StreamFormat = {
 
   orderBook: rowsAt('result'),
   tradeBook: rowsAt('result'),
-  isReplacedBy: (trade, { row }) => trade.AppOrderID === row.AppOrderID,
+  isReplacedBy: (trade, { row }) => textIn(trade.AppOrderID) === textIn(row.AppOrderID),
   isPositionOf: (position, { tradingSymbol }) => position.TradingSymbol === tradingSymbol,
   positionAfter: ({ row, side, quantity, price }, position) => {
     const isBuy = side === 'BUY';

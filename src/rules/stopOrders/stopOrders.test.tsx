@@ -114,3 +114,14 @@ test('the broker carries the stop loss out, and what is left of the position get
   await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${next} PV SL`]), 10_000);
   expect(client.orders).toHaveLength(2);
 }, 40_000);
+
+test('the trader hears of a stop order that the broker rejects, and it is placed again', async () => {
+  await openPage(130);
+  client.rejects = () => 'Margin exceeds';
+  await sync();
+  await answered();
+  client.rejects = undefined;
+  await sync();
+  expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`);
+  await vi.waitFor(() => expect(waiting()).toHaveLength(1), 10_000);
+}, 40_000);

@@ -91,14 +91,14 @@ export class StopOrderSync {
     const { cache } = page;
     const primary = cache.getQueryData(primaryBrokerKey);
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
-    this.#forgetShown(ordersOf(cache, primary));
+    this.#forgetShown(cache, primary);
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
     // Without a working order stream the cached book would have every run place the same orders.
     const isFresh = await readOrderBook(cache, primary);
     // A stop loss that has been carried out asks for no other order.
     answerStopFills(cache);
     const plans = planAll(page, primary);
-    this.#forgetShown(ordersOf(cache, primary));
+    this.#forgetShown(cache, primary);
     const desk = { cache, account: primary, format: xtsFormat };
     for (const { row, steps } of plans) {
       for (const step of steps) {
@@ -113,11 +113,14 @@ export class StopOrderSync {
   }
 
   /** What the broker has refused will never be shown, nor will what was placed on another day. */
-  #forgetShown(orders: readonly ReportedOrder[]): void {
-    const shown = new Set(orders.map(({ id }) => id));
+  #forgetShown(cache: QueryClient, primary: BrokerAccount): void {
+    const orders = new Map(ordersOf(cache, primary).map((order) => [order.id, order]));
     for (const [instrumentId, { day, unanswered, ids }] of this.#placements) {
-      const isSettled = unanswered === 0 && ids.every((id) => shown.has(id));
-      if (isSettled || day !== utcDay()) this.#placements.delete(instrumentId);
+      const shown = ids.flatMap((id) => orders.get(id) ?? []);
+      const isSettled = unanswered === 0 && shown.length === ids.length;
+      if (!isSettled && day === utcDay()) continue;
+      this.#placements.delete(instrumentId);
+      for (const order of shown) if (order.state === 'rejected') reportRejected(order, primary);
     }
   }
 
@@ -171,6 +174,11 @@ const readOrderBook = async (cache: QueryClient, primary: BrokerAccount): Promis
 
 const reportUnplaced = ({ tradingSymbol }: PositionsStoryRow, primary: BrokerAccount): void => {
   const notice = `The stop-loss order of ${tradingSymbol} could not be placed: the broker does not show its order book.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
+};
+
+const reportRejected = ({ tradingSymbol, reason }: ReportedOrder, primary: BrokerAccount): void => {
+  const notice = `Order rejected for ${tradingSymbol}, reason: ${reason}`;
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
 

@@ -9,6 +9,7 @@ import {
   type BrokersAlias,
   type DeploymentSettings,
   InstrumentIDs,
+  type InstrumentId,
   indexContractExpirationsKey,
 } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
@@ -46,7 +47,7 @@ afterEach(() => {
 
 const hold = (net: number) => cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, net)] });
 
-const tick = (price: number, id: number = ID, brokerName: BrokersAlias = 'xts') => {
+const tick = (price: number, id: InstrumentId = ID, brokerName: BrokersAlias = 'xts') => {
   cache.setQueryData(quoteKey(id), price);
   const primary = { id: 1, brokerServer: '', brokerName, tag: 'My account' };
   const settings = cache.getQueryData(userSettingsKey) ?? {};
@@ -123,6 +124,8 @@ test('paper limit orders fill once, at a price better than their limit', () => {
   const order = { Broker: 'PaperTrade' as const, symbol: CALL, OrderQuantity: '65', AppOrderID: '17' };
   cache.setQueryData(limitOrderKey(7), { ...order, OrderSide: 'BUY', OrderPrice: '100' });
   cache.setQueryData(limitOrderKey(8), { ...order, OrderSide: 'SELL', OrderPrice: 100 });
+  cache.setQueryData(limitOrderKey('NSE_FO|7'), { ...order, OrderSide: 'BUY', OrderPrice: '100' });
+  tick(50, 'NSE_FO|8', 'Upstox');
   for (const price of [100, 99.95, 99.9]) tick(price, 7, 'PaperTrade');
   for (const price of [99, 100, 100.05]) tick(price, 8, 'PaperTrade');
   expect(buy).toHaveBeenCalledTimes(1);

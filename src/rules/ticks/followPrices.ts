@@ -3,7 +3,7 @@ import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketd
 import { BrokersAlias, type InstrumentId } from '../../model';
 import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import { logError } from '../../shell/logging/page';
-import { refreshPositionValues } from '../../trading/positionValue/positionValue';
+import { refreshPositionValues } from '../../trading';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
 import { widenDay } from './dayRange';
 import { followPosition, type TickPage } from './followPositions';

@@ -3,7 +3,7 @@ import { limitOrderKey } from '../../trading/keys';
 import { cacheFamily } from '../cacheFamily';
 import type { TickPage } from './followPositions';
 
-const watches = cacheFamily((id: InstrumentId) => limitOrderKey(Number(id)));
+const watches = cacheFamily(limitOrderKey);
 
 /** Fills the open paper order of an instrument once its price is better than the order's limit. */
 export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy, sell }: TickPage): void => {
@@ -14,7 +14,7 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
   if (!isBuy && !(watch.OrderSide === 'SELL' && price > limit)) return;
 
   // Gone before the order is on its way: the next tick must not fill it again.
-  cache.removeQueries({ queryKey: limitOrderKey(Number(id)), exact: true });
+  cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });
   const tradingSymbol = String(watch.symbol);
   const [, , type, strike] = tradingSymbol.split(' ');
   const order = {

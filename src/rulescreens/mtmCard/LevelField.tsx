@@ -31,6 +31,7 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
   const [isRefused, setIsRefused] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const idle = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const lastEdit = useRef(0);
   useEffect(() => () => clearTimeout(idle.current), []);
 
   const level = String(record?.value ?? '').replace(/\.00$/, '');
@@ -39,15 +40,23 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
   const save = async (typed: string) => {
     clearTimeout(idle.current);
     setIsRefused(false);
+    const edit = lastEdit.current;
     const outcome = await limits.saveLevel(kind, typed);
+    // Whoever has typed on meanwhile is not interrupted.
+    if (lastEdit.current !== edit) return;
     setIsRefused(outcome === 'refused');
     setDraft(undefined);
     if (outcome !== 'refused') field.current?.blur();
   };
   const edit = (typed: string) => {
+    lastEdit.current += 1;
     setDraft(typed);
     clearTimeout(idle.current);
     idle.current = setTimeout(() => void save(typed), IDLE_SAVE_MS);
+  };
+  const clear = () => {
+    setDraft('');
+    void save('');
   };
   const onKeyDown = ({ key }: KeyboardEvent) => {
     if (key === 'Enter') void save(text);
@@ -67,11 +76,10 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
       error={isRefused}
       placeholder={placeholder}
       onChange={({ target }) => edit(target.value)}
-      onKeyDown={onKeyDown}
       slotProps={{
         // The label holds a button of its own.
         inputLabel: { shrink: true, sx: { pointerEvents: 'auto' } },
-        htmlInput: { 'aria-label': kind, inputMode: 'decimal' },
+        htmlInput: { 'aria-label': kind, inputMode: 'decimal', onKeyDown },
         input: {
           endAdornment: (
             <InputAdornment position="end" sx={{ ml: 0, gap: 0.25 }}>
@@ -79,7 +87,7 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
                 <IconButton
                   aria-label={`Clear ${kind}`}
                   edge="end"
-                  onClick={() => void save('')}
+                  onClick={clear}
                   sx={{ mr: 0, width: 18, height: 18 }}
                 >
                   <ClearIcon sx={{ fontSize: 14 }} />
@@ -140,7 +148,7 @@ const CodeSelect = ({ name, code, furtherExits, onChoose }: CodeSelectProps) => 
       {groups.flatMap(({ label, options }) => [
         <ListSubheader key={label}>{label}</ListSubheader>,
         ...options.map((option) => (
-          <MenuItem key={option.label} value={option.code} dense>
+          <MenuItem key={`${label} ${option.label}`} value={option.code} dense>
             {option.label}
           </MenuItem>
         )),

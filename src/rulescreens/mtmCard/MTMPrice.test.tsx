@@ -4,7 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { demoUsers, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { storedAccessToken } from '../../model';
-import { setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { mtmSlTargetKey, slTargetKey } from '../../rules';
 import { changeMtmRecord, writeSlTarget } from '../../rules/page';
@@ -44,6 +44,7 @@ beforeEach(async () => {
 afterEach(async () => {
   page.close();
   await sandbox.stop();
+  clearAllLocalStorageData();
   vi.unstubAllGlobals();
 });
 

@@ -16,7 +16,7 @@ import {
   useMtmData,
 } from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
-import { useRaiseExitFlag } from '../../trading/exitFlag';
+import { useRaiseExitFlag } from '../../trading/page';
 import { isOnItsSide, type MtmLimitKind, type ReachedLimit, reachedLimit, readLevel } from './mtmLimits';
 
 const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
@@ -46,12 +46,12 @@ export const useMtmLimits = (accountId: number) => {
   const { mutate: addAll } = useAddAllPositions();
   const { exit: exitSelected } = useExitAddSelectedPosition();
   const raiseExitFlag = useRaiseExitFlag();
-  const lastSaved = useRef(0);
+  const trailSavedAt = useRef(0);
+  const lastSave = useRef(Promise.resolve(true));
   /** How many limits have been reached. */
   const reachedCount = useRef(0);
 
-  /** Answers whether the account service has taken the change. */
-  const save = async (changes: UserSettings, complaint?: string): Promise<boolean> => {
+  const send = async (changes: UserSettings, complaint?: string): Promise<boolean> => {
     try {
       cache.setQueryData(userSettingsKey, await upsert(changes));
       return true;
@@ -61,6 +61,15 @@ export const useMtmLimits = (accountId: number) => {
       if (complaint) enqueueSnackbar(complaint, { variant: 'error' });
       return false;
     }
+  };
+
+  /**
+   * Answers whether the account service has taken the change. It gets one after the other: a late answer to an
+   * earlier one must not bring back a level that has been cleared since.
+   */
+  const save = (changes: UserSettings, complaint?: string): Promise<boolean> => {
+    lastSave.current = lastSave.current.then(() => send(changes, complaint));
+    return lastSave.current;
   };
 
   const clear = async (kind: MtmLimitKind): Promise<boolean> => {
@@ -81,10 +90,7 @@ export const useMtmLimits = (accountId: number) => {
     const countBefore = reachedCount.current;
     if (!(await save({ [settingOf[kind]]: level }, complaintAbout(kind)))) return 'failed';
     // The positions are on their way out: a new level would have them closed a second time.
-    if (reachedCount.current !== countBefore) {
-      await clear(kind);
-      return 'failed';
-    }
+    if (reachedCount.current !== countBefore) return 'failed';
     const anchors = kind === 'SL' ? { slAnchorMtm: mtm, highestMtmSeen: mtm } : {};
     changeMtmRecord(cache, kind, { value: String(level), isManual: true, ...anchors });
     return 'saved';
@@ -155,8 +161,8 @@ export const useMtmLimits = (accountId: number) => {
 
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
-    if (!moved || now() - lastSaved.current < SAVE_INTERVAL) return;
-    lastSaved.current = now();
+    if (!moved || now() - trailSavedAt.current < SAVE_INTERVAL) return;
+    trailSavedAt.current = now();
     void save({ predefined_mtm_sl: Number(moved) });
   };
 

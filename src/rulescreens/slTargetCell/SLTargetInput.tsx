@@ -74,7 +74,7 @@ const Frame = styled('div')(({ theme: { palette } }) => ({
   '& button': {
     display: 'flex',
     alignItems: 'center',
-    padding: 0,
+    padding: '0 0 0 3px',
     border: 0,
     font: 'inherit',
     fontSize: 12,
@@ -82,7 +82,7 @@ const Frame = styled('div')(({ theme: { palette } }) => ({
     backgroundColor: 'transparent',
     cursor: 'pointer',
   },
-  '& .select::after': { content: '"▾"', padding: '0 3px 0 1px' },
+  '& .select::after': { content: '"▾"', padding: '0 2px 0 1px' },
   '& svg': { fontSize: 14 },
   '& [aria-pressed=true]': { color: palette.success.main },
 }));

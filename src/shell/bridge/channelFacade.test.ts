@@ -66,6 +66,16 @@ it('settles each request with its own answer', async () => {
   );
 });
 
+it('never fails a page that sends or logs what cannot be sent', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { ipcBridge, logger } = createChannelFacade(() => {
+    throw new TypeError('Converting circular structure to JSON');
+  });
+  ipcBridge.send('show-snackbar', 'notice');
+  logger.logMessage('text');
+  await expect(ipcBridge.invoke('getServerTime')).rejects.toThrow('circular');
+});
+
 it('writes log entries at level INFO unless told otherwise', () => {
   facade.logger.logMessage('started');
   facade.logger.socketMessage('lost', 'error');

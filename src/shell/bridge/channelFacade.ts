@@ -27,13 +27,20 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
       if (channels === undefined) listeners.clear();
       else for (const channel of [channels].flat()) listeners.delete(channel);
     },
-    send: (channel: string, ...values: unknown[]) => send(['send', channel, withoutTrailingGaps(values)]),
+    send: (channel: string, ...values: unknown[]) => {
+      try {
+        send(['send', channel, withoutTrailingGaps(values)]);
+      } catch (error) {
+        // Nobody waits for it, so what cannot be written as JSON must not stop the page.
+        console.error(`"${channel}" was not sent:`, error);
+      }
+    },
     invoke: (channel: string, ...values: unknown[]) =>
       new Promise((settle, fail) => {
         requestCount += 1;
         const id = `${load}-${requestCount}`;
-        requests.set(id, { channel, settle, fail });
         send(['invoke', id, channel, withoutTrailingGaps(values)]);
+        requests.set(id, { channel, settle, fail });
       }),
     requestPort: () => ipcBridge.send('request-interactive-port'),
   };

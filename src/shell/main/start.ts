@@ -22,6 +22,10 @@ export interface ProgramStart {
 
 const start = async (options: ProgramStart) => {
   const { settings, clock, programFolder, browser, headless = false, debuggingPort, link } = options;
+  // A signal that comes before there is a listener would end this process and leave the browser to itself.
+  let quit = (): void => process.exit();
+  for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.on(event, () => quit());
+
   applyDeploymentSettings(settings);
   followClock(clock);
   const pageServer = await startPageServer({ programFolder, settings, clock });
@@ -35,14 +39,12 @@ const start = async (options: ProgramStart) => {
     link,
     exit: process.exit,
   });
+  quit = platform.quit;
 
   process.on('message', ({ clock }: { clock: ClockReading }) => {
     followClock(clock);
     pageServer.followClock(clock);
   });
-  process.on('SIGINT', platform.quit);
-  process.on('SIGTERM', platform.quit);
-  process.on('disconnect', platform.quit);
   await runProgram(platform);
 };
 

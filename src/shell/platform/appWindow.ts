@@ -41,6 +41,10 @@ export class EngineWindow implements AppWindow {
       this.#showPage(opened, source.address, source.script + holdMinimumSize(options.minimumSize));
       return opened;
     });
+    this.#isReady.catch((error) => {
+      console.error('A window does not open:', error);
+      this.#end();
+    });
     if (options.size) this.#setBounds(options.size);
     if (options.maximized) this.maximize();
     // The window manager knows it by its title, which comes with the page.

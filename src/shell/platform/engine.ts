@@ -72,11 +72,18 @@ export class Engine {
   async openPage(opener: OpenedPage | undefined, address: string, size?: Size): Promise<OpenedPage> {
     if (!opener) return this.#openThroughTab(address, size);
     const { targetId, session } = opener;
-    const opened = new Promise<OpenedPage>((settle) => {
+    return new Promise<OpenedPage>((settle, fail) => {
       this.#openings.set(targetId, [...(this.#openings.get(targetId) ?? []), settle]);
+      openPopup(session, address, size).catch((error) => {
+        // The next page of this opener belongs to the next one who waits.
+        const waiting = this.#openings.get(targetId) ?? [];
+        this.#openings.set(
+          targetId,
+          waiting.filter((other) => other !== settle),
+        );
+        fail(error);
+      });
     });
-    await openPopup(session, address, size);
-    return opened;
   }
 
   /** An empty window in a session of its own, which ends with `closeSession`. */

@@ -62,7 +62,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     headers.cookie?.split('; ').includes(`${cookie.name}=${key}`) ?? false;
 
   const serve = (request: IncomingMessage, response: ServerResponse) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    const { pathname, searchParams } = new URL(`http://localhost${request.url}`);
     if (searchParams.get('key') === key) {
       response.setHeader('set-cookie', `${cookie.name}=${key}; Path=/; HttpOnly; SameSite=Lax`);
       return response.writeHead(302, { location: pathname }).end();

@@ -1,10 +1,16 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openExternal, watchSuspension } from './system';
 
-beforeEach(() => vi.useFakeTimers());
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
 
 it('notices that the system has slept, and only that', () => {
+  vi.useFakeTimers();
   const onSuspend = vi.fn();
   watchSuspension(onSuspend);
   vi.advanceTimersByTime(60_000);
@@ -16,4 +22,19 @@ it('notices that the system has slept, and only that', () => {
 
 it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help'])('never opens %s', async (address) => {
   await expect(openExternal(address)).rejects.toThrow();
+});
+
+describe.runIf(process.platform === 'linux')("the system's opener", () => {
+  const openWith = async (script: string) => {
+    const folder = mkdtempSync(join(tmpdir(), 'pavona-opener-'));
+    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    await openExternal('https://broker.test/').finally(() => rmSync(folder, { recursive: true }));
+  };
+
+  it('may stay as the browser that it has opened', () => openWith('exec sleep 4'));
+
+  it('fails aloud', async () => {
+    await expect(openWith('exit 3')).rejects.toThrow('The system has no program that opens this address.');
+  });
 });

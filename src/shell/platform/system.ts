@@ -1,15 +1,24 @@
-import { execFile, spawn } from 'node:child_process';
-import { promisify } from 'node:util';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 
-const run = promisify(execFile);
+const OPENS_WITHIN = 2000;
 
-/** Opens an address with the program that the system has for its scheme. */
+/** Opens an address with the program that the system has for its scheme. Settles when the system has taken it. */
 export const openExternal = async (address: string): Promise<void> => {
   // Parsed, the address begins with its scheme and cannot be taken for an option.
   const { href, protocol } = new URL(address);
   if (['file:', 'javascript:', 'data:'].includes(protocol)) throw new Error('This address is not opened.');
   const [program, ...options] = OPENERS[process.platform] ?? ['xdg-open'];
-  await run(program!, [...options, href], { windowsHide: true });
+  // Some systems' openers turn into the browser: it must neither hold up the answer nor end with this program.
+  const opener = spawn(program!, [...options, href], {
+    stdio: 'ignore',
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  opener.unref();
+  const [exitCode] = await Promise.race([once(opener, 'exit'), wait(OPENS_WITHIN, [0], { ref: false })]);
+  if (exitCode !== 0) throw new Error('The system has no program that opens this address.');
 };
 
 const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {

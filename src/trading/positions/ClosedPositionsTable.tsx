@@ -10,6 +10,7 @@ import { useUserSettings } from '../../shell/account/page';
 import type { ThemeMode } from '../../shell/records';
 import { DataGrid } from '../grid/DataGrid';
 import { useTradingKeys } from '../tradingKeys';
+import { NoPositions } from './NoPositions';
 import { closedPositionKeys, PositionPopover, type TradeMode } from './PositionPopover';
 import { PositionsArea } from './positionsLayout';
 import { usePositionOrders } from './usePositionOrders';
@@ -133,6 +134,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
         columnDefs={columns}
         defaultColDef={defaultColDef}
         getRowId={({ data }) => data.tradingSymbol}
+        noRowsOverlayComponent={NoPositions}
         onGridReady={({ api: ready }) => setApi(ready)}
       />
       {popover && (

@@ -10,6 +10,7 @@ import { useTradingKeys } from '../tradingKeys';
 import { arrangeColumns, gridColumns } from './columnLayout';
 import { type GridSurroundings, type PositionColumn, selectionCol } from './columns';
 import { isEditableElement } from './isEditableElement';
+import { NoPositions } from './NoPositions';
 import { OpenPositionPopover } from './OpenPositionPopover';
 import { openPositionKeys, type PositionMode } from './PositionPopover';
 import { arePutsFirst, buildPositionGridRows } from './positionRows';
@@ -106,6 +107,7 @@ const OpenPositionsTable = ({
         ensureDomOrder
         suppressColumnVirtualisation
         suppressDragLeaveHidesColumns
+        noRowsOverlayComponent={NoPositions}
         onGridReady={({ api: ready }) => {
           setApi(ready);
           setGridApi(ready);

@@ -7,6 +7,7 @@ import AccordionDetails from '@mui/material/AccordionDetails';
 import AccordionSummary from '@mui/material/AccordionSummary';
 import Box from '@mui/material/Box';
 import Card from '@mui/material/Card';
+import Divider from '@mui/material/Divider';
 import IconButton from '@mui/material/IconButton';
 import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
@@ -61,6 +62,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const { columnDefs, setColumnDefs } = useColumnStorage(initialColumns, settings);
   const selection = useMemo(() => [...bought, ...sold], [bought, sold]);
   const isPrimary = positionBroker.id === primaryBroker.id;
+  const isMtmShown = isMTMShow && !setting(settings, 'hide_pnl');
 
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
@@ -76,8 +78,8 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
                 <MatchPositions selectedPositions={selection} />
               </>
             )}
-            <Typography variant="body2">Filter MTM</Typography>
-            {isMTMShow && !setting(settings, 'hide_pnl') ? <FilterMTMSection /> : '(Hidden)'}
+            <Typography variant="body2">Filter MTM {!isMtmShown && '(Hidden)'}</Typography>
+            {isMtmShown && <FilterMTMSection />}
             <PositionValueSection />
           </>
         }
@@ -211,7 +213,12 @@ const PositionValueSection = () => {
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.5, ml: 'auto' }}>
       <InsturmnetPositionValue />
-      {positionBroker.id !== primaryBroker.id && <PositionMtm />}
+      {positionBroker.id !== primaryBroker.id && (
+        <>
+          <Divider orientation="vertical" flexItem />
+          <PositionMtm />
+        </>
+      )}
       <PositionQtySummary tableType="Sold" />
       <Tooltip title="Download Positions (Excel)">
         <IconButton edge="end" onClick={download}>

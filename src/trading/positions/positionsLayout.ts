@@ -41,7 +41,7 @@ export const PositionsArea = styled('div')(({ theme }) => {
     },
     // The narrow columns show their whole names, on two lines where they must.
     '& .ag-header-cell': { paddingInline: 8, fontSize: 12, lineHeight: 1.2 },
-    '& .ag-header-cell[col-id=derivativeType]': { paddingInline: 2, whiteSpace: 'nowrap' },
+    '& .ag-header-cell[col-id=derivativeType]': { paddingInline: 2, fontSize: 11, whiteSpace: 'nowrap' },
     '& .ag-cell:not(.controls)': { paddingInline: 7 },
     // As tall as its rows, also with few of them.
     '& .ag-grid-scrolling-rows': { minHeight: 38 },
@@ -63,6 +63,7 @@ export const PositionsArea = styled('div')(({ theme }) => {
 /** The head of a positions panel: as low as its content lets it be, open or not. */
 export const accordionStyle: SxProps<Theme> = {
   minHeight: 38,
+  px: 1,
   '&.Mui-expanded': { minHeight: 38 },
   '& .MuiAccordionSummary-content, & .MuiAccordionSummary-content.Mui-expanded': {
     width: '100%',

@@ -1,0 +1,66 @@
+import { expect, it, vi } from 'vitest';
+import { openDesktop, until } from './harness';
+import { signIn } from './signIn';
+
+vi.setConfig({ testTimeout: 90_000 });
+
+it.each([
+  { where: 'on paper', user: 0, copies: [] },
+  { where: 'live, with two accounts that copy', user: 1, copies: ['XTS2', 'XTS3'] },
+])('the first minute $where', async ({ user, copies }) => {
+  const desktop = await openDesktop();
+  const { mainPage: page, sandbox } = desktop;
+  await page.setViewport({ width: 1920, height: 1300 });
+  await signIn(desktop, user);
+  const priceOf = (cell: string) =>
+    page.$eval(`[data-cell="${cell}"] .price`, (price) => Number(price.textContent));
+  /** Type, strike and quantity of each open position. */
+  const positions = () =>
+    page.$$eval('section .ag-row', (rows) =>
+      rows.map((row) =>
+        ['derivativeType', 'strikePrice', 'netQuantity']
+          .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
+          .join(' '),
+      ),
+    );
+
+  const before = await until(() => priceOf('24500CE'));
+  sandbox.market.step({ NIFTY: 24_520 });
+  await until(async () => (await priceOf('24500CE')) > before);
+
+  // Two lots: one of the accounts copies half of it.
+  await page.locator('::-p-aria(Quantity)').click({ count: 3 });
+  await page.keyboard.type('130\n');
+  await page.locator('::-p-aria(Sell 24500 straddle)').click();
+  await expect.poll(positions, { timeout: 10_000 }).toEqual(['CE 24500 -130', 'PE 24500 -130']);
+  await page.locator('[data-cell="24600CE"] .price').click();
+  await page.keyboard.press('F1');
+  await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
+  await page.keyboard.press('Enter');
+  await expect.poll(positions).toEqual(['CE 24500 -130', 'PE 24500 -130', 'CE 24600 130']);
+
+  // Calls gain with the index: the stop loss of the sold one is reached.
+  const level = Math.ceil(await priceOf('24500CE')) + 20;
+  await page.locator('section [aria-label="SL"]').click();
+  await page.keyboard.type(String(level));
+  await page.keyboard.press('Enter');
+  sandbox.market.step({ NIFTY: 24_530 });
+  await page.waitForFunction(() => /PnL.*[+-]\d/s.test(document.querySelector('section')!.textContent));
+  sandbox.market.step({ NIFTY: 24_600 });
+  await expect.poll(positions, { timeout: 10_000 }).toEqual(['PE 24500 -130', 'CE 24600 130']);
+
+  await page.locator('::-p-text(Order Book)').click();
+  await expect
+    .poll(() => page.evaluate(() => document.querySelectorAll('.ag-row').length), { timeout: 10_000 })
+    .toBe(4);
+  for (const code of copies) {
+    const { orders } = sandbox.exchange.account(code);
+    expect(orders.map(({ side, contract }) => `${side} ${contract.strike} ${contract.type}`)).toEqual([
+      'SELL 24500 PE',
+      'SELL 24500 CE',
+      'BUY 24600 CE',
+      'BUY 24500 CE',
+    ]);
+  }
+  await desktop.stop();
+});

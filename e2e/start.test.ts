@@ -1,0 +1,53 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { ensureBrowser } from '../scripts/browser';
+import { isBuilt, until } from './harness';
+
+const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
+const userData = join(home, 'user-data');
+const browser = join(home, 'browser');
+beforeAll(async () => {
+  writeFileSync(browser, `#!/bin/sh\nexec '${ensureBrowser()}' --headless=new "$@"\n`, { mode: 0o755 });
+  await isBuilt;
+});
+afterAll(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+
+/** What "npm start" runs once everything is built. */
+const start = (screen: string) => {
+  const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/launch.js')], {
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_DATA_HOME: home,
+      DISPLAY: screen,
+      WAYLAND_DISPLAY: '',
+      PAVONA_USER_DATA: userData,
+      PAVONA_BROWSER: browser,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const output: string[] = [];
+  for (const stream of [program.stdout, program.stderr])
+    stream.setEncoding('utf8').on('data', (text) => output.push(text));
+  return { program, output };
+};
+
+it.each<{ moment: string; screen: string; isReached: (output: string) => boolean }>([
+  { moment: 'while the market starts', screen: ':0', isReached: () => true },
+  { moment: 'when its first window opens', screen: ':0', isReached: () => readdirSync(userData).length > 0 },
+  { moment: 'without a screen', screen: '', isReached: (output) => output.includes('?key=') },
+])('takes all that it has started with it, $moment', async ({ screen, isReached }) => {
+  const { program, output } = start(screen);
+  onTestFinished(() => void program.kill('SIGKILL'));
+  const closed = once(program, 'close');
+  await new Promise((settle) => setTimeout(settle, 300));
+  await until(() => isReached(output.join('')), 20_000);
+  program.kill('SIGTERM');
+  // Comes only after the last process that could write to the terminal.
+  await closed;
+  expect(output.join('')).not.toContain('could not start');
+});

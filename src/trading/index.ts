@@ -1,0 +1,1 @@
+export { refreshPositionValues } from './positionValue/computePositionValue';

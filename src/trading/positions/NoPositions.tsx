@@ -1,0 +1,2 @@
+/** What an empty grid says. */
+export const NoPositions = () => 'No positions';
