@@ -92,7 +92,7 @@ it.each([
   ];
   for (const [key, header] of expected) {
     await press(key);
-    await expect.poll(popover, key).toMatch(new RegExp(`^${header} [\\d.]+ 65$`));
+    await expect.poll(popover, { message: key }).toMatch(new RegExp(`^${header} [\\d.]+ 65$`));
     await press('Escape');
     await expect.poll(popover).toBeNull();
   }
@@ -155,7 +155,7 @@ it('opens a closed position again', async () => {
     ['F2', 'S'],
   ] as [KeyInput, string][]) {
     await press(key);
-    await expect.poll(popover, key).toMatch(new RegExp(`^${letter} 24200 PE`));
+    await expect.poll(popover, { message: key }).toMatch(new RegExp(`^${letter} 24200 PE`));
     await press('Escape');
     await expect.poll(popover).toBeNull();
   }
@@ -187,8 +187,8 @@ it('exits, adds to and moves a position with one press', async () => {
     );
     await (await row.$(`button[aria-label="${button}"]`))!.click();
     expected.push(...placed);
-    await expect.poll(orders, button).toEqual(expected);
-    await expect.poll(() => quantityOf(panel, held), button).toBe(left);
+    await expect.poll(orders, { message: button }).toEqual(expected);
+    await expect.poll(() => quantityOf(panel, held), { message: button }).toBe(left);
   }
   // After a press the keyboard is with the row, and not with the button.
   await press('F2');

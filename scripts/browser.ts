@@ -15,7 +15,8 @@ const install = () => {
   console.log('Installing Chromium, which opens the windows …');
   const options = { stdio: ['ignore', 'ignore', 'inherit'] as ['ignore', 'ignore', 'inherit'] };
   spawnSync('apt-get', ['update'], options);
-  spawnSync('apt-get', ['install', '--yes', 'chromium'], {
+  // What it recommends besides fonts would bring printers and a network service to the machine.
+  spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', 'chromium', 'fonts-liberation'], {
     ...options,
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

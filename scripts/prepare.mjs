@@ -16,8 +16,17 @@ const areDependenciesCurrent = () => {
   );
 };
 
+/** The build tools fail on an older one, in words that tell nobody why. */
+const checkNode = () => {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major > 20 || (major === 20 && minor >= 19)) return;
+  console.error(`Pavona needs Node 20.19 or newer. This is Node ${process.versions.node}.`);
+  process.exit(1);
+};
+
 /** Installs the dependencies unless they are there and current. */
 export const ensureDependencies = () => {
+  checkNode();
   if (areDependenciesCurrent()) return;
   if (lstatSync(join(root, 'node_modules'), { throwIfNoEntry: false })?.isSymbolicLink()) {
     // npm would empty the folder behind the link, and another copy of the program lives on that.

@@ -65,7 +65,7 @@ export class XtsOrderStream {
 
   #end(account: TradingAccount, end: (client: EventClient) => void): void {
     const { clients } = this.#lineTo(account);
-    clients.forEach(end);
+    for (const client of clients) end(client);
     clients.clear();
   }
 

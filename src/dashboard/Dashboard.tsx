@@ -5,6 +5,7 @@ import { useUtilityStoreContext } from '../app/page';
 import { BrokerMarketSubscription } from '../marketdata/page';
 import { MultiBrokerSubscriptions } from '../orderupdates/page';
 import { TickRules } from '../rules/page';
+import { PaperLimitOrders } from '../trading/page';
 import { BooksArea } from './BooksArea';
 import { RulesArea } from './RulesArea';
 import { StrategyPanel } from './StrategyPanel';
@@ -32,6 +33,7 @@ export const Dashboard = () => {
       {noticePlace}
       {instruments && <BrokerMarketSubscription {...instruments} />}
       <TickRules />
+      <PaperLimitOrders />
       <Box
         sx={{
           display: 'grid',

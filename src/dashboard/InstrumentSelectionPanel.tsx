@@ -105,7 +105,7 @@ export const InstrumentSelectionPanel = () => {
         onChange={({ target }) => changeInstrument(target.value)}
         MenuProps={selectMenuProps}
         inputProps={{ 'aria-label': 'Select instrument' }}
-        sx={{ minWidth: 110, fontWeight: 600 }}
+        sx={{ minWidth: 104, fontWeight: 600 }}
       >
         <ListSubheader>Index</ListSubheader>
         {options(indices)}
@@ -140,20 +140,31 @@ export const InstrumentSelectionPanel = () => {
         </Box>
         <DayRange />
       </Box>
-      <SyntheticFutureTicker />
-      <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
-        ATM: <AtmStraddleLabel />
-        <Tooltip title="Straddle & Spot Chart (Spot, Synthetic, Straddle)">
-          <ButtonBase
-            aria-label="Straddle & Spot Chart"
-            onClick={() => spotWindow.open(spotWindowTabs.chart)}
-          >
-            <CandlestickChart />
-          </ButtonBase>
-        </Tooltip>
+      {/* Two lines while the window has no room for one. */}
+      <Box
+        sx={{
+          display: 'grid',
+          gridAutoFlow: 'column',
+          gridTemplateRows: { xs: 'auto auto', xl: 'auto' },
+          alignItems: 'center',
+          columnGap: 1.5,
+        }}
+      >
+        <SyntheticFutureTicker />
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
+          ATM: <AtmStraddleLabel />
+          <Tooltip title="Straddle & Spot Chart (Spot, Synthetic, Straddle)">
+            <ButtonBase
+              aria-label="Straddle & Spot Chart"
+              onClick={() => spotWindow.open(spotWindowTabs.chart)}
+            >
+              <CandlestickChart />
+            </ButtonBase>
+          </Tooltip>
+        </Box>
+        <IepTicker />
+        <VixTicker />
       </Box>
-      <IepTicker />
-      <VixTicker />
       <RulesRunner />
       {spotWindow.popup}
     </Box>

@@ -38,6 +38,7 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   requests.mockClear();
@@ -84,12 +85,36 @@ it.each([
   expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
 });
 
+it('gives up on a server that falls silent, and the next time sooner', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.useFakeTimers();
+  const answer = globalThis.fetch;
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) =>
+      new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason))),
+  );
+  const first = instruments.getInstrumentData();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect((await first).greekInstruments.rows).toEqual([]);
+  expect(String(vi.mocked(console.error).mock.calls[0]?.[1])).toContain('Nothing came for 20 s');
+
+  const second = instruments.getInstrumentData();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect((await second).greekInstruments.rows).toEqual([]);
+  await vi.advanceTimersByTimeAsync(17_000);
+  vi.useRealTimers();
+
+  vi.stubGlobal('fetch', answer);
+  expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
+});
+
 it('reads a long list in parts, whatever its texts hold', async () => {
   const rows = Array.from({ length: 5000 }, (_, place) => ({
     ...option(place),
     note: { text: place % 3 ? 'a "}, {" b' : 'ä'.repeat(place % 50) },
   }));
-  const read = async (text: string) => (await instruments.readList(new Response(text), greekFormat)).rows;
+  const read = async (text: string) => (await instruments.readList(new Blob([text]), greekFormat)).rows;
   const expected = rows.map((_, place) => option(place));
   expect(await read(JSON.stringify(rows))).toEqual(expected);
   expect(await read(JSON.stringify(rows, null, 2))).toEqual(expected);

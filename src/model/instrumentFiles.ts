@@ -44,22 +44,40 @@ const makeLists = async (make: MakeList): Promise<Omit<InstrumentData, 'indexCon
   };
 };
 
-export const fetchInstrumentFile = async (address: string): Promise<Response> => {
+/** A server that sends nothing for this long has failed. */
+const PATIENCE_MS = 20_000;
+
+export const fetchInstrumentFile = async (address: string): Promise<Blob> => {
   const { instrumentAccessKeyId, instrumentAccessSecret } = deployment().model;
-  const reply = await fetch(address, {
-    mode: 'cors',
-    headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
-  });
+  const request = new AbortController();
+  const hear = <Part>(part: Promise<Part>): Promise<Part> => {
+    const silence = new Error(`Nothing came for ${PATIENCE_MS / 1000} s`);
+    const timer = setTimeout(() => request.abort(silence), PATIENCE_MS);
+    return part.finally(() => clearTimeout(timer));
+  };
+  const reply = await hear(
+    fetch(address, {
+      mode: 'cors',
+      headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
+      signal: request.signal,
+    }),
+  );
   if (!reply.ok) throw new Error(`Failed to fetch ${address}: ${reply.statusText}`);
-  return reply;
+
+  const parts: BlobPart[] = [];
+  const reader = reply.body!.getReader();
+  for (;;) {
+    const { done, value } = await hear(reader.read());
+    if (done) return new Blob(parts);
+    parts.push(value);
+  }
 };
 
 /** Bytes that are read in one go: a few milliseconds' worth. */
 const PIECE = 256 * 1024;
 
 /** A file's text in pieces. The browser keeps the file itself outside the page, which reads on as it has time. */
-async function* textOf(reply: Response): AsyncGenerator<string> {
-  const file = await reply.blob();
+async function* textOf(file: Blob): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   for (let start = 0; start < file.size; start += PIECE) {
     const piece = await file.slice(start, start + PIECE).arrayBuffer();
@@ -74,19 +92,19 @@ const parseRows = <Row>(text: string): Row[] => {
 };
 
 /**
- * Reads a list while it arrives. Its text is parsed in parts that end behind a "}". Where that is not the end of
- * a row, the part does not parse and waits for more. Every part but the first begins with a comma, so a 0 goes
- * before it and is dropped again.
+ * Reads a list without holding up the page. Its text is parsed in parts that end behind a "}". Where that is not
+ * the end of a row, the part does not parse and waits for more. Every part but the first begins with a comma, so
+ * a 0 goes before it and is dropped again.
  */
 export const readList = async <Instrument>(
-  reply: Response,
+  file: Blob,
   format: InstrumentFormat<Instrument>,
 ): Promise<IndexedInstruments<Instrument>> => {
   const list = new IndexedInstruments(format);
   let text = '';
   let lengthToParse = PIECE;
   let placeholders = 0;
-  for await (const piece of textOf(reply)) {
+  for await (const piece of textOf(file)) {
     text += piece;
     if (text.length < lengthToParse) continue;
     await pauseWhenDue();
@@ -112,21 +130,24 @@ const FILES = 9;
 /** Downloads the nine files side by side; fails when any of them does. */
 export const loadInstrumentFiles = async (onProgress?: OnProgress): Promise<InstrumentData> => {
   let finished = 0;
-  const load = async <Content>(file: string, read: (reply: Response) => Promise<Content>) => {
+  const load = async <Content>(name: string, read: (file: Blob) => Promise<Content>) => {
     try {
-      const content = await read(await fetchInstrumentFile(`${deployment().model.instrumentFolder}/${file}`));
+      const content = await read(await fetchInstrumentFile(`${deployment().model.instrumentFolder}/${name}`));
       onProgress?.(Math.round(((finished + 1) / FILES) * 100));
       return content;
     } catch (error) {
-      throw new Error(`${file}: ${error instanceof Error ? error.message : error}`);
+      throw new Error(`${name}: ${error instanceof Error ? error.message : error}`);
     } finally {
       finished++;
     }
   };
 
   const [contracts, lists] = await Promise.all([
-    load('index_contract_expirations.json', (reply): Promise<ContractExpirations | null> => reply.json()),
-    makeLists((file, format) => load(file, (reply) => readList(reply, format))),
+    load(
+      'index_contract_expirations.json',
+      async (file): Promise<ContractExpirations | null> => JSON.parse(await file.text()),
+    ),
+    makeLists((name, format) => load(name, (file) => readList(file, format))),
   ]);
   return { indexContractExpirations: filterExpiredContracts(contracts), ...lists };
 };
@@ -139,6 +160,29 @@ const withoutFiles = async (): Promise<InstrumentData> => ({
 
 let loaded: InstrumentData | undefined;
 let loading: Promise<InstrumentData> | undefined;
+let hasFailed = false;
+
+const startLoad = async (onProgress?: OnProgress): Promise<InstrumentData> => {
+  try {
+    loaded = await loadInstrumentFiles(onProgress);
+    return loaded;
+  } catch (error) {
+    console.error('Failed to fetch instrument data:', error);
+    hasFailed = true;
+    return withoutFiles();
+  } finally {
+    loading = undefined;
+  }
+};
+
+/** For a server that has failed before: an order that looks up its option must not go out much later. */
+const SHORT_PATIENCE_MS = 3000;
+
+const soon = (load: Promise<InstrumentData>): Promise<InstrumentData> =>
+  Promise.race([
+    load,
+    new Promise<InstrumentData>((settle) => setTimeout(() => settle(withoutFiles()), SHORT_PATIENCE_MS)),
+  ]);
 
 /**
  * The page's instruments: loaded once and shared by all callers. After a failed load there are none; the next
@@ -149,17 +193,6 @@ export const getInstrumentData = async (onProgress?: OnProgress): Promise<Instru
     onProgress?.(100);
     return loaded;
   }
-  loading ??= loadInstrumentFiles(onProgress)
-    .then((data) => {
-      loaded = data;
-      return data;
-    })
-    .catch((error) => {
-      console.error('Failed to fetch instrument data:', error);
-      return withoutFiles();
-    })
-    .finally(() => {
-      loading = undefined;
-    });
+  loading ??= hasFailed ? soon(startLoad(onProgress)) : startLoad(onProgress);
   return loading;
 };

@@ -137,6 +137,7 @@ it('takes the first of several matches and leaves out rows that are no options',
   const list = new IndexedInstruments(greekFormat, [
     null as never,
     { ExchangeToken: 7 } as never,
+    { ...option, ExchangeToken: null } as never,
     { ...option, ExchangeToken: 1 },
     { ...option, ExchangeToken: 2 },
   ]);
@@ -145,4 +146,5 @@ it('takes the first of several matches and leaves out rows that are no options',
   expect(list.byBrokerSymbol(SYMBOL)?.ExchangeToken).toBe(1);
   expect(list.byId(7)).toBeUndefined();
   expect(list.byId(undefined)).toBeUndefined();
+  expect(list.byId(0)).toBeUndefined();
 });

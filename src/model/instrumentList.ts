@@ -137,7 +137,7 @@ export const kambalaFormat: InstrumentFormat<KambalaInstrument> = {
 
 /** Numbers and their texts are one id. */
 const idKey = (id: unknown): InstrumentId => {
-  const number = Number(id);
+  const number = Number(id ?? 0);
   return Number.isNaN(number) ? String(id) : number;
 };
 
@@ -166,9 +166,11 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
   }
 
   #addRow(row: Instrument): void {
+    const id = this.idOf(row);
+    // Callers write 0 for an id that they do not know: it must not lead to an option.
+    if (!id) return;
     const symbol = this.#format.symbolOf(row);
     const contract = symbol.slice(0, symbol.indexOf(' ', symbol.indexOf(' ') + 1));
-    const id = this.idOf(row);
 
     this.rows.push(row);
     if (!this.#bySymbol.has(symbol)) this.#bySymbol.set(symbol, row);

@@ -14,7 +14,7 @@ const sun = icon(
 const moon = icon('#fff', '<path stroke="none" d="M20 14.5A8.5 8.5 0 0 1 9.5 4 8.5 8.5 0 1 0 20 14.5z"/>');
 
 /** The switch between the light theme (a sun) and the dark one (a moon). */
-export const MaterialUISwitch = styled(Switch)(({ theme }) => ({
+export const MaterialUISwitch = styled(Switch)({
   width: 62,
   height: 34,
   padding: 7,
@@ -31,8 +31,8 @@ export const MaterialUISwitch = styled(Switch)(({ theme }) => ({
   '& .MuiSwitch-thumb': {
     width: 32,
     height: 32,
-    boxShadow: theme.shadows[1],
+    boxShadow: 'none',
     background: `${orange[500]} ${sun} center no-repeat`,
   },
   '& .MuiSwitch-track': { opacity: 1, borderRadius: 10, backgroundColor: gray[400] },
-}));
+});

@@ -53,6 +53,8 @@ export const AccountScreen = styled('main')(({ theme }) => ({
   justifyContent: 'center',
   gap: theme.spacing(8),
   padding: theme.spacing(3),
+  // Nothing stands in columns here, and digits of one width come with hyphens as wide.
+  '&, & button, & input': { fontVariantNumeric: 'normal' },
   backgroundImage: `radial-gradient(ellipse at 50% 40%, ${alpha(brand[300], 0.14)}, transparent 60%)`,
 }));
 

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { brokerAccountsKey } from '../../execution';
@@ -195,6 +195,7 @@ describe('a save', () => {
     await save();
     expect(cache.getQueryData(mtmSlTargetKey('SL'))).toEqual({ ...expected, isManual: true });
     expect(Number(storedMtmRecord('SL')?.value)).toBe(Number(expected.value));
+    expect(field('MTM Stoploss').value).toBe(typed);
   });
 
   it('is refused while anything is wrong, also where no field shows it', async () => {
@@ -204,6 +205,15 @@ describe('a save', () => {
     expect(desktop.invoke).not.toHaveBeenCalledWith('upsertUserSetting', expect.anything());
     await choose('Order Type', 'Market Limit');
     screen.getByText('Market Protection % should be lesser or equal to 50.');
+  });
+
+  it('takes along what was typed before another control changed the settings', async () => {
+    open({ lot_multiplier: 4, hedge_interval: 5 });
+    await type('Lot Multiplier', '6');
+    act(() => void cache.setQueryData(userSettingsKey, { lot_multiplier: 4, hedge_interval: 7 }));
+    await waitFor(() => expect(field('Default Hedge Distance').value).toBe('7'));
+    await save();
+    expect(kept).toMatchObject({ lot_multiplier: 6, hedge_interval: 7 });
   });
 
   it('keeps what was typed when it fails, and says why', async () => {

@@ -31,6 +31,16 @@ export const seedMtmLimitFromSettings = (
   }));
 };
 
+/** The service's 0 may be a level or none. Where it is in force it becomes a text, which the form takes for set. */
+export const withZeroLimits = (cache: QueryClient, settings: UserSettings): UserSettings => {
+  const marked = { ...settings };
+  for (const kind of ['SL', 'Target'] as const) {
+    const inForce = cache.getQueryData(mtmSlTargetKey(kind))?.value;
+    if (marked[settingOf[kind]] === 0 && levelOf(inForce) === 0) marked[settingOf[kind]] = '0';
+  }
+  return marked;
+};
+
 /**
  * Puts the edited MTM limits into force. One that stands as it was loaded is left alone: it may have been trailed
  * since then.

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { clearMtmLimit } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
@@ -12,13 +12,18 @@ import { notifyFailure } from '../signin/notifyFailure';
 import { useBusy } from '../signin/useBusy';
 import { useThemeContext } from '../theme/ThemeProviderWithContext';
 import { setting } from '../userSettings';
-import { applyMtmLimits, seedMtmLimitFromSettings } from './mtmLimitEntries';
+import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
+
+const changesBetween = (before: UserSettings, after: UserSettings): UserSettings =>
+  Object.fromEntries(
+    Object.entries(after).filter(([key, value]) => value !== before[key as keyof UserSettings]),
+  );
 
 /** Brings the user's settings from the account service into the form, and back. */
 export const useSettingsRecord = () => {
   const cache = useQueryClient();
-  const { data: settings, isError, isFetching, refetch } = useUserSettings();
+  const { data: settings, dataUpdatedAt, isError, isFetching, refetch } = useUserSettings();
   const { mutateAsync: upsertSettings } = useUpsertSettings();
   const { mutateAsync: resetSettings } = useResetSettings();
   const { formData, errors, setFormData } = useSettingStoreContext()!;
@@ -26,16 +31,23 @@ export const useSettingsRecord = () => {
   const [isSaving, runSave] = useBusy();
   const [isResetting, runReset] = useBusy();
 
-  const load = (record: UserSettings) => {
-    setThemeMode(setting(record, 'theme_mode'));
-    setFormData(record);
+  /** What in the form is not an edit. */
+  const loaded = useRef<UserSettings>({});
+
+  /** Settings change under the user's hands, with every step of a trailed stop loss: what is typed stays. */
+  const load = useEffectEvent((record: UserSettings) => {
     seedMtmLimitFromSettings(cache, 'SL', record);
     seedMtmLimitFromSettings(cache, 'Target', record);
-  };
-  const onRecord = useEffectEvent(load);
+    const edits = changesBetween(loaded.current, formData);
+    loaded.current = withZeroLimits(cache, record);
+    const shown = { ...loaded.current, ...edits };
+    setThemeMode(setting(shown, 'theme_mode'));
+    setFormData(shown);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that changes nothing is loaded as well.
   useEffect(() => {
-    if (settings) onRecord(settings);
-  }, [settings]);
+    if (settings) load(settings);
+  }, [settings, dataUpdatedAt]);
 
   const handleSaveSettings = async () => {
     if (Object.values(errors).some(Boolean)) {
@@ -47,8 +59,8 @@ export const useSettingsRecord = () => {
     logInfo('User Action Save Settings', payload);
     try {
       const saved = await upsertSettings(payload);
+      loaded.current = formData;
       cache.setQueryData(userSettingsKey, saved);
-      load(saved);
       enqueueSnackbar('Settings saved successfully', { variant: 'success' });
     } catch (failure) {
       notifyFailure(failure, 'Save failed: ');
@@ -65,6 +77,8 @@ export const useSettingsRecord = () => {
     clearMtmLimit(cache, 'SL');
     clearMtmLimit(cache, 'Target');
     logInfo('User Action Reset Settings');
+    loaded.current = {};
+    setFormData({});
     // Without a word on paper trading, orders would go live until the new settings are here.
     cache.setQueryData(userSettingsKey, { isPaperMode: settings?.isPaperMode, theme_mode: themeMode });
     void refetch();

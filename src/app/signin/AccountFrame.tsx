@@ -21,7 +21,7 @@ const Logo = () => (
 );
 
 const Introduction = () => (
-  <Stack sx={{ display: { xs: 'none', md: 'flex' }, flex: '0 1 440px', gap: 3 }}>
+  <Stack sx={{ display: { xs: 'none', md: 'flex' }, flex: '0 1 480px', gap: 3 }}>
     <Logo />
     <Typography component="p" variant="h3" sx={{ fontWeight: 700, whiteSpace: 'pre-line' }}>
       {'Trade Smarter. \n Automate Better.'}
@@ -47,7 +47,8 @@ export const AccountFrame = ({ mark, title, subtitle, width, children }: Account
   <AccountScreen>
     <Introduction />
     <AccountCard sx={{ maxWidth: width, '& .MuiButton-root': { fontSize: 'body1.fontSize' } }}>
-      <Box component="header">
+      {/* The mark's drawing begins in line with the title, not its empty edge. */}
+      <Box component="header" sx={{ '& > svg': { ml: -0.5 } }}>
         {mark}
         <Typography component="h1" variant="h5" sx={{ fontWeight: 600 }}>
           {title}

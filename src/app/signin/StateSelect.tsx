@@ -36,11 +36,7 @@ export const StateSelect = ({ label, value, onChange, error, canBeEmptied = fals
           StateList.find((entry) => entry.value === state)?.text ?? <em>Select State</em>
         }
         MenuProps={selectMenuProps}
-        sx={{
-          height: 48,
-          backgroundColor: 'background.default',
-          '& .MuiSelect-select > em': { opacity: 0.7 },
-        }}
+        sx={{ height: 48, backgroundColor: 'background.default' }}
       >
         {canBeEmptied && (
           <MenuItem value="">

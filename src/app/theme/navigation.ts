@@ -39,6 +39,7 @@ export const navigationOverrides: ThemeOptions['components'] = {
     defaultProps: { IconComponent: UnfoldArrow },
     styleOverrides: {
       root: ({ theme }) => ({ backgroundColor: theme.palette.background.paper }),
+      select: { '& > em': { opacity: 0.7 } },
       icon: ({ theme }) => ({ color: theme.palette.text.secondary, transform: 'none' }),
     },
   },

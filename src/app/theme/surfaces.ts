@@ -12,6 +12,8 @@ export const surfacesOverrides: ThemeOptions['components'] = {
     // Date pickers and the browser's other own pieces follow the theme, too.
     defaultProps: { enableColorScheme: true },
     styleOverrides: (theme) => ({
+      // Until here it is dark, as the page is while it loads. It shows beside the scroll bar.
+      html: { backgroundColor: theme.palette.background.default },
       // Prices change many times a second: digits of one width keep them in place. Buttons do not inherit that.
       'body, button, input, select, textarea': { fontVariantNumeric: 'tabular-nums' },
       '*::-webkit-scrollbar': { width: 6, height: 6 },
@@ -54,7 +56,7 @@ export const surfacesOverrides: ThemeOptions['components'] = {
       }),
     },
   },
-  MuiCardHeader: { styleOverrides: { root: { padding: 0 } } },
+  MuiCardHeader: { styleOverrides: { root: { padding: 0 }, action: { margin: 0 } } },
   MuiCardContent: { styleOverrides: { root: { padding: 0, '&:last-child': { paddingBottom: 0 } } } },
   MuiCardActions: { styleOverrides: { root: { padding: 0 } } },
 };

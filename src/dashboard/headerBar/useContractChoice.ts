@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
 import {
@@ -14,6 +15,15 @@ import {
   useTimeRule,
 } from '../../model/page';
 import {
+  atmEntryRulesKey,
+  atmSlTargetKey,
+  autoDeltaRuleKey,
+  churningRulesKey,
+  multilegRulesKey,
+  ruleDescriptionsKey,
+  timeBasedEntryRulesKey,
+} from '../../rules';
+import {
   useAtmRules,
   useAutoDelta,
   useChurning,
@@ -24,15 +34,27 @@ import { useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
 
-const useSelectionRules = (): SelectionRules => ({
-  atmLimits: [useSLTargetAtmData('SL').data, useSLTargetAtmData('Target').data],
-  descriptions: useRulesDesc().data,
-  atmEntries: useAtmRules().data,
-  multilegs: useMultilegRules().data,
-  churnings: useChurning().data,
-  timeBasedEntries: useTimeRule().data,
-  autoDelta: useAutoDelta().data,
-});
+/** Brings the rules that storage holds into the cache, and answers what the cache holds when it is asked. */
+const useSelectionRules = (): (() => SelectionRules) => {
+  const cache = useQueryClient();
+  useSLTargetAtmData('SL');
+  useSLTargetAtmData('Target');
+  useRulesDesc();
+  useAtmRules();
+  useMultilegRules();
+  useChurning();
+  useTimeRule();
+  useAutoDelta();
+  return () => ({
+    atmLimits: [cache.getQueryData(atmSlTargetKey('SL')), cache.getQueryData(atmSlTargetKey('Target'))],
+    descriptions: cache.getQueryData(ruleDescriptionsKey),
+    atmEntries: cache.getQueryData(atmEntryRulesKey),
+    multilegs: cache.getQueryData(multilegRulesKey),
+    churnings: cache.getQueryData(churningRulesKey),
+    timeBasedEntries: cache.getQueryData(timeBasedEntryRulesKey),
+    autoDelta: cache.getQueryData(autoDeltaRuleKey),
+  });
+};
 
 /** With Alt. */
 const shortcuts: Readonly<Record<string, string>> = { n: 'NIFTY', s: 'SENSEX' };
@@ -42,10 +64,10 @@ export const useContractChoice = () => {
   const store = useInstrumentStoreContext();
   const { setHedgeDistance, setOrderQuantity } = useOrderStoreContext();
   const { data: settings } = useUserSettings();
-  const rules = useSelectionRules();
+  const rulesNow = useSelectionRules();
 
   const mayChange = (): boolean => {
-    const reason = reasonToStay(rules);
+    const reason = reasonToStay(rulesNow());
     if (reason) enqueueSnackbar(reason, { variant: 'warning' });
     return !reason;
   };

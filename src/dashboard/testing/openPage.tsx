@@ -15,6 +15,11 @@ import {
   useOrderStoreContext,
 } from '../../model/page';
 
+applyDeploymentSettings({
+  model: { storeHashKey: '0123456789ABCDEF0123' },
+  marketData: { priceFeedUrl: 'http://127.0.0.1:9' },
+} as DeploymentSettings);
+
 interface Stores {
   instruments: InstrumentStore;
   orders: OrderStore;
@@ -29,23 +34,27 @@ const StoreReader = ({ stores }: { stores: Stores }) => {
 interface PageOptions {
   settings?: UserSettings;
   accounts?: Partial<BrokerAccount>[];
-  /** Local time of the day, 10 August 2026. */
+  /** Local time of 10 August 2026, at which the clock stands. */
   time?: string;
 }
 
 /** A part of the dashboard on the main page, in the middle of a trading day. */
 export const openPage = async (content: ReactNode, options: PageOptions = {}) => {
   const { settings = {}, accounts = [], time = '10:00:00' } = options;
-  applyDeploymentSettings({
-    model: { storeHashKey: '0123456789ABCDEF0123' },
-    marketData: { priceFeedUrl: 'http://127.0.0.1:9' },
-  } as DeploymentSettings);
-  followClock({ time: new Date(`2026-08-10T${time}`).getTime(), at: Date.now(), rate: 1 });
+  followClock({ time: new Date(`2026-08-10T${time}`).getTime(), at: Date.now(), rate: 0 });
   vi.stubGlobal('matchMedia', () => ({
     matches: false,
     addEventListener: vi.fn(),
     removeEventListener: vi.fn(),
   }));
+
+  vi.stubGlobal(
+    'Worker',
+    class extends EventTarget {
+      postMessage() {}
+      terminate() {}
+    },
+  );
 
   const cache = createQueryCache();
   cache.setQueryData(userSettingsKey, settings);

@@ -121,8 +121,8 @@ export class OrderStream {
   }
 
   /**
-   * Takes the day's orders and trades for dealt with, as the books have them when the page begins: a broker may tell
-   * of all of them once more.
+   * Takes the day's orders and trades for dealt with, as the books have them before the stream begins: a broker may
+   * tell of all of them once more.
    */
   rememberDay(): void {
     const { cache } = this.page;

@@ -60,12 +60,14 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
       }),
   );
-  useEffect(() => chaseMarketLimitOrders(orderBook.data?.data, stream.desk), [stream, orderBook.data]);
   useEffect(() => () => stream.end(), [stream]);
 
   const isDayKnown = isUpToDate(orderBook) && isUpToDate(tradeBook);
   useEffect(() => {
     if (isDayKnown) stream.rememberDay();
   }, [stream, isDayKnown]);
+  useEffect(() => {
+    if (isDayKnown) chaseMarketLimitOrders(orderBook.data?.data, stream.desk);
+  }, [stream, isDayKnown, orderBook.data]);
   return isDayKnown ? stream : undefined;
 };

@@ -78,9 +78,13 @@ export const connectByPage = (
   const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
   socket.on('connect', () => console.log(`[${id}] interactive connected`));
   for (const event of ['connect_error', 'error', 'logout', 'disconnect']) {
-    // As text: the failure itself knows the address, and with it the session.
+    // As text: a failure also holds the address, and with it the token.
     socket.on(event, (details) => console.error(`[${id}] ${event}`, String(details ?? '')));
   }
+  socket.on('disconnect', (reason) => {
+    // The one end after which the client does not come back by itself.
+    if (reason === 'io server disconnect') socket.connect();
+  });
   socket.on('joined', onJoined);
   socket.on('order', (payload) => takeMessage({ type: 'ORDER', brokerId: id, payload }));
   socket.on('trade', (payload) => takeMessage({ type: 'TRADE', brokerId: id, payload }));

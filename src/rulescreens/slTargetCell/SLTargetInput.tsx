@@ -89,12 +89,13 @@ const Frame = styled('div')(({ theme: { palette } }) => ({
 
 interface SLTargetInputProps {
   data: PositionGridRow;
-  colDef?: Pick<ColDef, 'field'>;
+  /** The grid's column: "sl" or "target". */
+  colDef: Pick<ColDef, 'field'>;
 }
 
 /** Sets at what price of the option a position is stopped or has earned enough, and what happens then. */
 export const SLTargetInput = ({ data, colDef }: SLTargetInputProps) => {
-  const kind = colDef?.field as SlTargetKind;
+  const kind = colDef.field as SlTargetKind;
   const { indexContractExpirations } = useInstrumentStoreContext();
   const slTarget = useSlTarget(kind, data);
   const { record, code } = slTarget;

@@ -103,12 +103,8 @@ export class EngineWindow implements AppWindow {
     return { close: () => this.#tellPage(['endNotice', id]) };
   };
 
-  bringToFront = () =>
-    this.#whenReady(async ({ session, targetId }) => {
-      const { bounds } = await this.#engine.browser.send('Browser.getWindowForTarget', { targetId });
-      if (bounds.windowState === 'minimized') this.#setBounds({ windowState: 'normal' });
-      session.tell('Page.bringToFront');
-    });
+  /** A minimized window comes back as it was, maximized or not. */
+  bringToFront = () => this.#whenReady(({ session }) => session.tell('Page.bringToFront'));
 
   maximize = () => this.#setBounds({ windowState: 'maximized' });
 

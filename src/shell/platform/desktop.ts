@@ -66,7 +66,11 @@ export const startDesktop = (options: DesktopOptions): Platform => {
       browser.send('Storage.setCookies', {
         cookies: [{ name, value, url: pageServer.origin, httpOnly: true }],
       }),
-      browser.send('Browser.grantPermissions', { origin, permissions: ['notifications'] }),
+      // All others are refused from then on.
+      browser.send('Browser.grantPermissions', {
+        origin,
+        permissions: ['notifications', 'clipboardSanitizedWrite'],
+      }),
     ]);
     screen = result.value;
   };

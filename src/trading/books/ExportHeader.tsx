@@ -14,7 +14,6 @@ const ExportHeader = <Row,>({ displayName, api, onExport }: ExportHeaderProps<Ro
     <Tooltip title="Export to Excel">
       <IconButton
         size="small"
-        edge="end"
         aria-label="Export to Excel"
         onClick={(event) => {
           // The header below would sort the column.

@@ -9,7 +9,6 @@ import { rowsOf } from './normalizeRows';
 import { editedType } from './orderActions';
 import { buildOrderBookColumns } from './orderColumns';
 import { transformOrderData } from './orderFields';
-import { PaperLimitOrders } from './PaperLimitOrders';
 import { useOrderActions } from './useOrderActions';
 
 const nameOf = ({ AppOrderID }: NormalizedOrder) => AppOrderID;
@@ -52,7 +51,6 @@ export const OrderBook = () => {
   };
   return (
     <>
-      <PaperLimitOrders />
       <BookGrid rows={orders} columns={columns} nameOf={nameOf} />
       {edited && (
         <EditOrderModal

@@ -8,21 +8,16 @@ import type { NormalizedOrder } from '../records';
 import { rowsOf } from './normalizeRows';
 import { transformOrderData } from './orderFields';
 
-/** For each instrument the open order that its price may fill, the last of them; nothing when none is open. */
-export const waitingOrders = (
-  orders: readonly NormalizedOrder[],
-): Map<number, NormalizedOrder | undefined> => {
+/** For each instrument the open order that its price may fill, the last of them. */
+export const waitingOrders = (orders: readonly NormalizedOrder[]): Map<string, NormalizedOrder> => {
   // Filled without its id, an order that the account service has not answered would fill a second time.
   const known = orders.filter(({ AppOrderID }) => AppOrderID !== undefined);
   // A change shows as a further row until then: the last one counts.
   const current = new Map(known.map((order) => [String(order.AppOrderID), order]));
-  const waiting = new Map<number, NormalizedOrder | undefined>();
-  for (const order of current.values()) {
-    const instrument = Number(order.instrumentId);
-    const isOpen = order.OrderStatus !== 'Execute' && order.OrderStatus !== 'Cancelled';
-    waiting.set(instrument, isOpen ? order : waiting.get(instrument));
-  }
-  return waiting;
+  const open = [...current.values()].filter(
+    ({ OrderStatus }) => OrderStatus !== 'Execute' && OrderStatus !== 'Cancelled',
+  );
+  return new Map(open.map((order) => [String(order.instrumentId), order]));
 };
 
 /** Hands the open orders of the paper account to the tick, which fills them. Shows nothing. */
@@ -34,12 +29,14 @@ export const PaperLimitOrders = () => {
 
   useEffect(() => {
     if (brokerName !== BrokersAlias.PAPERTRADE) return;
-    const orders = transformOrderData(rowsOf(data?.data, brokerName), brokerName);
-    for (const [instrument, order] of waitingOrders(orders)) {
-      const key = limitOrderKey(instrument);
-      if (order) cache.setQueryData(key, order);
-      else cache.removeQueries({ queryKey: key, exact: true });
-    }
+    const waiting = waitingOrders(transformOrderData(rowsOf(data?.data, brokerName), brokerName));
+    for (const [instrument, order] of waiting) cache.setQueryData(limitOrderKey(instrument), order);
+    // Taken back once they are out of date: after a change to live trading, the tick would fill them at the broker.
+    return () => {
+      for (const instrument of waiting.keys()) {
+        cache.removeQueries({ queryKey: limitOrderKey(instrument), exact: true });
+      }
+    };
   }, [cache, data, brokerName]);
   return null;
 };

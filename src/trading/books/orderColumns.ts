@@ -3,7 +3,7 @@ import { readable } from '../../app/page';
 import { BrokersAlias } from '../../model';
 import type { ThemeMode } from '../../shell/records';
 import type { BrokerValue, NormalizedOrder } from '../records';
-import { numberColumn, textColumn } from './bookColumns';
+import { numberColumn, textColumn, timeColumn } from './bookColumns';
 import { withExport } from './ExportHeader';
 import { exportOrders } from './exportRows';
 import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
@@ -57,11 +57,10 @@ export const buildOrderBookColumns = (
     cellStyle: ({ value }) => ({ color: statusColour(value, mode) ?? 'inherit' }),
   },
   {
-    ...textColumn,
+    ...timeColumn,
     headerName: 'Date',
     field: 'OrderGeneratedDateTime',
     initialSort: 'desc',
-    minWidth: 180,
     valueFormatter: ({ data }) => (data ? String(shownOrderTime(data)) : ''),
     filterValueGetter: ({ data }) => data && shownOrderTime(data),
   },
@@ -84,13 +83,6 @@ export const buildOrderBookColumns = (
     ...withExport(exportOrders),
   },
   ...(broker === BrokersAlias.XTS
-    ? [
-        {
-          ...textColumn,
-          headerName: 'Exchange Transact Time',
-          field: 'ExchangeTransactTime' as const,
-          minWidth: 180,
-        },
-      ]
+    ? [{ ...timeColumn, headerName: 'Exchange Transact Time', field: 'ExchangeTransactTime' as const }]
     : []),
 ];

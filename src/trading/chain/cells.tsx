@@ -77,7 +77,7 @@ export const TotalCell = ({ ceStrike, peStrike }: ChainLegs) => {
   const put = useChainOption('PE', peStrike);
   return (
     <td>
-      <span className="price">
+      <span className="price total">
         <TotalQuoteDisplay ceInstrumentId={call.instrumentId} peInstrumentId={put.instrumentId} />
       </span>
     </td>

@@ -6,10 +6,10 @@ export const ROW_HEIGHT = 29;
 
 /** Each fits its widest content, so that no price can move a column, and takes a share of what is left. */
 const columns: Record<ChainKind | 'oi' | 'end', string> = {
-  oi: '50px',
-  Straddle: 'minmax(130px, 3fr) minmax(108px, 2fr) minmax(130px, 3fr)',
-  Strangle: 'minmax(130px, 3fr) minmax(76px, 2fr) minmax(66px, 1fr) minmax(76px, 2fr) minmax(130px, 3fr)',
-  end: 'minmax(56px, 2fr) minmax(76px, 2fr)',
+  oi: '46px',
+  Straddle: 'minmax(127px, 3fr) minmax(104px, 2fr) minmax(127px, 3fr)',
+  Strangle: 'minmax(127px, 3fr) minmax(76px, 2fr) minmax(70px, 1fr) minmax(76px, 2fr) minmax(127px, 3fr)',
+  end: 'minmax(64px, 2fr) minmax(78px, 2fr)',
 };
 
 const templateOf = (kind: ChainKind, hasOi: boolean): string =>
@@ -65,7 +65,12 @@ export const ChainArea = styled('div', {
       padding: '0 2px',
     },
     // Where the table is too wide, its last column, which trades both legs, stays in reach.
-    '& th:last-child, & td:last-child': { position: 'sticky', right: 0, backgroundColor: 'inherit' },
+    '& th:last-child, & td:last-child': {
+      position: 'sticky',
+      right: 0,
+      borderLeft: `1px solid ${divider}`,
+      backgroundColor: 'inherit',
+    },
 
     '& thead': { position: 'sticky', top: 0, zIndex: 1 },
     '& thead tr': {
@@ -94,18 +99,19 @@ export const ChainArea = styled('div', {
       outlineOffset: -2,
       backgroundColor: isDark ? 'hsl(210, 70%, 24%)' : brand[100],
     },
-    '& .price': { width: 52, paddingRight: 2, overflow: 'hidden', textAlign: 'right' },
+    '& .price': { width: 52, paddingRight: 1, overflow: 'hidden', textAlign: 'right' },
+    '& .total': { width: 62 },
     '& [data-missing="1"]': { paddingRight: '1ch' },
     // Two digits and the point.
     '& [data-missing="2"]': { paddingRight: 'calc(2ch + 0.28em)' },
-    '& .oi': { width: 46, overflow: 'hidden', textAlign: 'center' },
-    '& .held': { width: 26, overflow: 'hidden', textAlign: 'right' },
+    '& .oi': { width: 42, overflow: 'hidden', textAlign: 'center' },
+    '& .held': { width: 24, overflow: 'hidden', textAlign: 'right' },
     '& .held:last-child': { textAlign: 'left' },
 
     '& .buy, & .sell': {
       height: 24,
       minWidth: 32,
-      padding: '0 4px',
+      padding: '0 2px',
       border: 0,
       borderRadius: 4,
       font: 'inherit',

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { saveExpiryFilters, useOrderStoreContext, usePositionStories } from '../../model/page';
 import { FilterPopover } from './FilterPopover';
-import { heldUnderlyings, withHeld } from './positionFilters';
+import { heldUnderlyings, isExpiryFilterComplete, withHeld } from './positionFilters';
 
 interface FilterSectionProps {
   brokerId: number;
@@ -25,9 +25,7 @@ export const FilterSection = ({ brokerId, anchorEl, setAnchorEl }: FilterSection
     if (held.some(({ instrument }) => !(instrument in stored.instrumentFilters))) {
       setInstrumentFilters(complete.instrumentFilters);
     }
-    if (
-      String(Object.keys(complete.expiryFilters).sort()) !== String(Object.keys(stored.expiryFilters).sort())
-    ) {
+    if (!isExpiryFilterComplete(stored.expiryFilters, held)) {
       setExpiryFilters(complete.expiryFilters);
       saveExpiryFilters(complete.expiryFilters);
     }

@@ -33,6 +33,10 @@ const keysOf = (held: readonly HeldUnderlying[]): string[] =>
 const setAll = (names: readonly string[], isShown: boolean): Record<string, boolean> =>
   Object.fromEntries(names.map((name) => [name, isShown]));
 
+/** Whether each held expiry has a filter of its own, in the present form. */
+export const isExpiryFilterComplete = (filters: ExpiryFilters, held: readonly HeldUnderlying[]): boolean =>
+  keysOf(held).every((key) => key in filters) && !Object.keys(filters).some(isLegacyExpiryFilterKey);
+
 /** Every held contract by name, as the user has set it or shown. */
 export const withHeld = (
   { instrumentFilters, expiryFilters }: ShownPositions,

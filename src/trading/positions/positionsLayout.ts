@@ -13,7 +13,6 @@ const orderButton = (colour: string) => ({
 export const PositionsArea = styled('div')(({ theme }) => {
   const { mode, divider } = theme.palette;
   return {
-    '& .ag-cell': { fontVariantNumeric: 'tabular-nums' },
     '& .ag-header-cell.number .ag-header-cell-label': { justifyContent: 'flex-end', textAlign: 'right' },
     '& .ag-header-cell.centred .ag-header-cell-label': { justifyContent: 'center' },
     '& .ag-cell.number': { textAlign: 'right' },

@@ -37,7 +37,13 @@ export const FloatingCommunityButton = () => {
         onOpen={() => setIsOpen(true)}
         onClose={() => setIsOpen(false)}
         // The actions are wider than the button, which stands in their middle, 5 px from the edge.
-        sx={{ position: 'fixed', bottom: 5, left: 0, '& > .MuiFab-root': { width: 45, height: 45 } }}
+        sx={{
+          position: 'fixed',
+          bottom: 5,
+          left: 0,
+          '& > .MuiFab-root': { width: 45, height: 45 },
+          '& .MuiSvgIcon-root': { fontSize: 22 },
+        }}
       >
         {actions.map(({ name, icon, run }) => (
           <SpeedDialAction

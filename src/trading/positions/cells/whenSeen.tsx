@@ -20,7 +20,7 @@ const follow = (row: Element, listener: RowListener): (() => void) => {
       }
     },
     // Rows that are about to come into view are drawn before they do.
-    { rootMargin: '300px' },
+    { rootMargin: '200px' },
   );
   const known = listeners.get(row) ?? new Set();
   listeners.set(row, known.add(listener));

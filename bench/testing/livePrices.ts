@@ -1,0 +1,35 @@
+import type { Desktop } from '../../e2e/harness';
+import type { TradingAccount } from '../../sandbox';
+
+const CHANGES_A_SECOND = 5_000;
+
+/** Moves every instrument that the page follows up and down, so many a second. */
+export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount) => {
+  const { market } = sandbox;
+  const priceOf = market.price.bind(market);
+  let round = 0;
+  market.price = (instrument) => Math.round((priceOf(instrument) + 5 + (round % 7) / 20) * 100) / 100;
+  const count = sandbox.feeds.xts.subscriptionsOf(clientCode).length;
+  const start = performance.now();
+  const timer = setInterval(() => {
+    const due = ((performance.now() - start) / 1000) * (CHANGES_A_SECOND / count);
+    for (; round < due; round++) market.emit('tick');
+  }, 5);
+  return () => clearInterval(timer);
+};
+
+/** Runs in the page. */
+export const watchFrames = async (seconds: number) => {
+  const frame = () => new Promise<number>((settle) => requestAnimationFrame(settle));
+  const start = await frame();
+  let last = start;
+  let frames = 0;
+  let longestPause = 0;
+  while (last - start < seconds * 1000) {
+    const time = await frame();
+    longestPause = Math.max(longestPause, time - last);
+    last = time;
+    frames++;
+  }
+  return { framesPerSecond: (frames * 1000) / (last - start), longestPause };
+};

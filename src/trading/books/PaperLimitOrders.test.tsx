@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { render } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { orderBookKey } from '../../execution';
+import { limitOrderKey } from '../keys';
+import type { NormalizedOrder } from '../records';
+import { PaperLimitOrders, waitingOrders } from './PaperLimitOrders';
+
+const store = vi.hoisted(() => ({ positionBroker: { id: -1, brokerName: 'PaperTrade' } }));
+vi.mock(import('../../model/page'), async (original) => ({
+  ...(await original()),
+  useInstrumentStoreContext: () => store as never,
+}));
+
+/** "5 New on 40" is the order 5 for the instrument 40. */
+const orderOf = (text: string): NormalizedOrder => {
+  const [id, OrderStatus, , instrumentId] = text.split(' ');
+  return { Broker: 'PaperTrade', AppOrderID: id === '?' ? undefined : Number(id), OrderStatus, instrumentId };
+};
+
+it.each([
+  ['an open order waits', ['1 New on 40'], { 40: 1 }],
+  ['the last of two open orders does', ['1 New on 40', '2 New on 40'], { 40: 2 }],
+  ['ended orders do not', ['1 Execute on 40', '2 Cancelled on 50'], {}],
+  ['an ended order leaves the other', ['1 New on 40', '2 Cancelled on 40'], { 40: 1 }],
+  ['a fill on its way counts', ['1 New on 40', '1 Execute on 40'], {}],
+  ['an order without an id does not wait yet', ['? New on 40'], {}],
+  ['an instrument may have a name for an id', ['1 New on NSE_FO|40'], { 'NSE_FO|40': 1 }],
+])('%s', (_, orders, waiting) => {
+  const found = [...waitingOrders(orders.map(orderOf))].map(([id, order]) => [id, order.AppOrderID]);
+  expect(Object.fromEntries(found)).toEqual(waiting);
+});
+
+it('leaves no paper order to the tick once another account is shown', () => {
+  const cache = new QueryClient({ defaultOptions: { queries: { staleTime: 'static' } } });
+  const paperRow = { order_id: 1, status: 'New', instrument_token: '40' };
+  cache.setQueryData(orderBookKey(-1), { data: { data: [paperRow] } });
+  const page = () => (
+    <QueryClientProvider client={cache}>
+      <PaperLimitOrders />
+    </QueryClientProvider>
+  );
+  const { rerender } = render(page());
+  expect(cache.getQueryData(limitOrderKey(40))).toMatchObject({ AppOrderID: 1 });
+
+  store.positionBroker = { id: 1, brokerName: 'xts' };
+  rerender(page());
+  expect(cache.getQueryData(limitOrderKey(40))).toBeUndefined();
+});

@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openPage } from '../../dashboard/testing/openPage';
+import type { BrokerAccount } from '../../gateway';
+import { quoteKey } from '../../marketdata';
+import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { StraddleTable } from './StraddleTable';
+import { StrangleTable } from './StrangleTable';
+
+vi.mock('../../model/instrumentFiles', () => ({
+  getInstrumentData: async () => ({ indexContractExpirations: {} }),
+}));
+
+const chain = { instrumentName: 'NIFTY', instrumentExpiry: '2026-12-29T14:30:00', displayRowMultiplier: 2 };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  Element.prototype.scrollBy = vi.fn();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const rows = () => screen.getAllByRole('row').slice(1);
+const textOf = (row: HTMLElement | undefined) =>
+  [...(row?.querySelectorAll('td') ?? [])].map(({ textContent }) => textContent);
+
+it('a strike shows its prices as they came, their sum, and what the shown account holds at any broker', async () => {
+  const accounts = [{ id: 1, role: 'primary', brokerName: 'xts' }] as BrokerAccount[];
+  const { cache, stores } = await openPage(<StraddleTable {...chain} />, { accounts });
+  act(() => {
+    stores.instruments.setAtmPrice(24_500);
+    stores.instruments.setStrikePriceMapper(
+      new Map([
+        ['24500CE', 71],
+        ['24500PE', 72],
+      ]),
+    );
+    stores.instruments.setPositionBroker({ id: 2, brokerName: 'Zerodha' } as BrokerAccount);
+    const row = (instrumentId: number, marketFeedId: number, netQuantity: number) =>
+      ({ instrumentId, marketFeedId, netQuantity }) as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(2), { data: [row(5, 71, 50), row(71, 72, -12_345)] });
+    cache.setQueryData(quoteKey(71), 101.5);
+    cache.setQueryData(quoteKey(72), 0);
+  });
+  await pass(20);
+  expect(textOf(rows()[2])).toEqual(['B101.5S', '502450012.3K', 'S-B', '101.50', 'SB']);
+  expect(textOf(rows()[1])[3]).toBe('0.00');
+  expect(rows()[2]?.getAttribute('aria-current')).toBe('true');
+});
+
+it('strangles stay where they are until the next refresh, by hand or by the clock', async () => {
+  const settings = { is_auto_refresh_strangle: 1, auto_refresh_strangle_seconds: 3 };
+  const { stores } = await openPage(<StrangleTable {...chain} />, { settings });
+  const interval = () => screen.getByRole('button', { name: 'Refetch Current Strangles' });
+  const firstCall = () => textOf(rows()[0])[1];
+  const moveTo = (atm: number) => act(() => stores.instruments.setAtmPrice(atm));
+  moveTo(24_500);
+  moveTo(24_700);
+  expect(firstCall()).toBe('24550');
+  expect(interval().textContent).toBe('Interval 5');
+  await pass(4000);
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 1', '24550']);
+  await pass(1000);
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24750']);
+
+  moveTo(24_800);
+  await pass(2000);
+  fireEvent.click(interval());
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
+  expect(screen.getByRole('progressbar')).toBeTruthy();
+  await pass(500);
+  expect(screen.queryByRole('progressbar')).toBeNull();
+});
