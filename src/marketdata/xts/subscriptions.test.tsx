@@ -58,10 +58,10 @@ afterEach(async () => {
 
 test('subscribes indices, chain and the legs of all positions', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
-  page.cache.setQueryData(positionsStoryKey(1), { data: positions(260) });
+  page.cache.setQueryData(positionsStoryKey(1), { data: positions(340) });
   await vi.waitFor(() => {
     const spots = [...Object.values(InstrumentIDs), VIXInstrumentIDs.xts];
-    const legs = positions(260).map(({ instrumentId }) => instrumentId);
+    const legs = positions(340).map(({ instrumentId }) => instrumentId);
     expect(subscribed()).toEqual(expect.arrayContaining([...spots, ...legs]));
     const chain = sandbox.market.contract('NIFTY 11AUG2026 PE 25000')!.ids.xts;
     expect(subscribed()).toContain(chain);

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { catchErrors } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../rules';
@@ -83,8 +83,9 @@ export const useSubscribeInstrument = (instrumentId: number | undefined) => {
 };
 
 /**
- * Keeps a list of at most one request's worth subscribed. The list is sent again when its length changes, not
- * when only its content does.
+ * Keeps a list of at most one request's worth subscribed. The list is sent again when its length changes or when
+ * it brings an instrument that this session has not asked for yet. What was asked for already is left alone: a
+ * session without room would be asked again and again.
  */
 export const useSubscribeOptionContracts = (
   instruments: XtsInstrumentRef[],
@@ -124,11 +125,25 @@ export const useSubscribeOptionContracts = (
     },
   });
 
-  const count = instruments.length;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the length of the list counts
+  const asked = useRef<{ session: string; count: number; ids: Set<number> }>(undefined);
+  const ids = instruments.map(idOf).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the list, which is new at every drawing
   useEffect(() => {
-    if (token && marketUrl && enabled && count > 0) mutate({ instruments, token });
-  }, [token, marketUrl, enabled, count]);
+    if (!token || !marketUrl || !enabled || instruments.length === 0) {
+      asked.current = undefined;
+      return;
+    }
+    const session = `${marketUrl} ${token}`;
+    const before = asked.current?.session === session ? asked.current : undefined;
+    const isAsked = instruments.every((instrument) => before?.ids.has(idOf(instrument)));
+    if (isAsked && before?.count === instruments.length) return;
+    asked.current = {
+      session,
+      count: instruments.length,
+      ids: new Set([...(before?.ids ?? []), ...instruments.map(idOf)]),
+    };
+    mutate({ instruments, token });
+  }, [token, marketUrl, enabled, ids]);
 
   return { subscribeInstrumentData: data, subscriptionStatus: status };
 };
