@@ -32,9 +32,10 @@ const firstLoad: Plugin = {
       }
       chunk.imports.forEach(visit);
     };
-    const entries = Object.values(bundle).filter((file) => file.type === 'chunk' && file.isEntry);
-    for (const { fileName, name } of entries as { fileName: string; name: string }[]) {
-      if (name === 'index') visit(fileName);
+    for (const file of Object.values(bundle)) {
+      if (file.type !== 'chunk' || !file.isEntry || file.name !== 'index') continue;
+      // The code of the screens comes behind the page's first lines.
+      [file.fileName, ...file.dynamicImports].forEach(visit);
     }
   },
 };

@@ -131,7 +131,8 @@ it('the keys move through the strangles and trade them', async () => {
 it.each([
   ['KeyS', 'SENSEX'],
   ['KeyN', 'NIFTY'],
-] as const)('Alt and %s choose %s', async (key, underlying) => {
+] as const)('Alt and %s choose %s, out of a field too', async (key, underlying) => {
+  await page.focus('::-p-aria(Quantity)');
   await page.keyboard.down('Alt');
   await keys(key);
   await page.keyboard.up('Alt');

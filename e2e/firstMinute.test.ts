@@ -10,7 +10,7 @@ it.each([
 ])('the first minute $where', async ({ user, copies }) => {
   const desktop = await openDesktop();
   const { mainPage: page, sandbox } = desktop;
-  await page.setViewport({ width: 1920, height: 1300 });
+  await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, user);
   const priceOf = (cell: string) =>
     page.$eval(`[data-cell="${cell}"] .price`, (price) => Number(price.textContent));
@@ -46,6 +46,9 @@ it.each([
   await page.keyboard.press('Enter');
   sandbox.market.step({ NIFTY: 24_530 });
   await page.waitForFunction(() => /PnL.*[+-]\d/s.test(document.querySelector('section')!.textContent));
+  // The picture of the README: PAVONA_PICTURE names the file to which it goes.
+  const path = process.env.PAVONA_PICTURE as `${string}.png` | undefined;
+  if (path) await page.screenshot({ path });
   sandbox.market.step({ NIFTY: 24_600 });
   await expect.poll(positions, { timeout: 10_000 }).toEqual(['PE 24500 -130', 'CE 24600 130']);
 

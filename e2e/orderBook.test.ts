@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core';
 import { expect, it, vi } from 'vitest';
 import { demoUsers } from '../sandbox';
 import { openDesktop } from './harness';
@@ -22,16 +23,25 @@ it('places, changes, cancels and repeats orders', async () => {
     client.orders.map(({ side, quantity, status }) => `${side} ${quantity} ${status}`);
 
   const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  const pressWithControl = async (...keys: KeyInput[]) => {
+    await page.keyboard.down('Control');
+    for (const key of keys) await page.keyboard.press(key);
+    await page.keyboard.up('Control');
+  };
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
+  await press('Order Book[role="tab"]');
   await press('Buy 24500 CE');
   await expect.poll(() => ordersOf(), patience).toEqual(['BUY 65 open']);
-  await press('Order Book[role="tab"]');
 
+  // The quantity, copied with the keyboard, does for a price.
+  await page.locator('[role="gridcell"][col-id="OrderQuantity"]').click();
+  await pressWithControl('c');
   await press('Modify Order');
-  await page.locator('::-p-aria(Limit Price)').fill('50.5');
+  await page.locator('::-p-aria(Limit Price)').click();
+  await pressWithControl('a', 'v');
   await page.keyboard.press('Enter');
-  await expect.poll(() => primary!.orders[0], patience).toMatchObject({ limitPrice: 50.5, quantity: 65 });
+  await expect.poll(() => primary!.orders[0], patience).toMatchObject({ limitPrice: 65, quantity: 65 });
   await page.locator('::-p-text(Replaced)').wait();
 
   await press('Cancel Order');

@@ -30,6 +30,7 @@ const isEnding = () => ending.signal.aborted;
 
 const launch = async () => {
   if (link && (await deliverLink(link))) return;
+  const browser = hasScreen() ? ensureBrowser() : undefined;
   const settingsFile = process.env.PAVONA_SETTINGS ?? join(programFolder, 'settings.json');
   const isInstalled = process.env.PAVONA_SETTINGS !== undefined || existsSync(settingsFile);
   const surroundings = isInstalled
@@ -37,7 +38,7 @@ const launch = async () => {
     : await startSandbox();
   try {
     if (isEnding()) return;
-    if (hasScreen()) process.exitCode = await runProgram(surroundings);
+    if (browser) process.exitCode = await runProgram(surroundings, browser);
     else await servePages(surroundings);
   } finally {
     surroundings.end();
@@ -47,8 +48,7 @@ const launch = async () => {
 const hasScreen = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-const runProgram = async ({ settings, clock, onClock }: Surroundings): Promise<number> => {
-  const browser = ensureBrowser();
+const runProgram = async ({ settings, clock, onClock }: Surroundings, browser: string): Promise<number> => {
   for (let startLink = link; ; startLink = undefined) {
     const program = startProgram({ settings, clock, programFolder, browser, link: startLink });
     onClock(program.followClock);

@@ -41,10 +41,11 @@ export const StrategyPanel = () => {
   const chain = { instrumentName, instrumentExpiry, displayRowMultiplier };
 
   switch (strategyGroup) {
+    // A cell that was selected in one underlying is none in the next: the chains begin anew.
     case 'straddle':
-      return <StraddleTable {...chain} />;
+      return <StraddleTable key={instrumentName} {...chain} />;
     case 'strangle':
-      return <StrangleTable {...chain} />;
+      return <StrangleTable key={instrumentName} {...chain} />;
     case 'custom':
       return <CustomOrders />;
     case 'prebuilt':

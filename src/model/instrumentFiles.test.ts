@@ -85,7 +85,7 @@ it.each([
   expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
 });
 
-it('gives up on a server that falls silent, and the next time sooner', async () => {
+it('gives up on a silent server, and the next time sooner', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.useFakeTimers();
   const answer = globalThis.fetch;
@@ -97,7 +97,7 @@ it('gives up on a server that falls silent, and the next time sooner', async () 
   const first = instruments.getInstrumentData();
   await vi.advanceTimersByTimeAsync(20_000);
   expect((await first).greekInstruments.rows).toEqual([]);
-  expect(String(vi.mocked(console.error).mock.calls[0]?.[1])).toContain('Nothing came for 20 s');
+  expect(String(vi.mocked(console.error).mock.calls[0]?.[1])).toContain('It did not come within 20 s');
 
   const second = instruments.getInstrumentData();
   await vi.advanceTimersByTimeAsync(3000);
@@ -111,11 +111,11 @@ it('gives up on a server that falls silent, and the next time sooner', async () 
 
 it('reads a long list in parts, whatever its texts hold', async () => {
   const rows = Array.from({ length: 5000 }, (_, place) => ({
-    ...option(place),
+    ...option(place + 1),
     note: { text: place % 3 ? 'a "}, {" b' : 'ä'.repeat(place % 50) },
   }));
   const read = async (text: string) => (await instruments.readList(new Blob([text]), greekFormat)).rows;
-  const expected = rows.map((_, place) => option(place));
+  const expected = rows.map((_, place) => option(place + 1));
   expect(await read(JSON.stringify(rows))).toEqual(expected);
   expect(await read(JSON.stringify(rows, null, 2))).toEqual(expected);
   await expect(read(`${JSON.stringify(rows).slice(0, -1)} oops]`)).rejects.toThrow(SyntaxError);

@@ -44,18 +44,20 @@ const makeLists = async (make: MakeList): Promise<Omit<InstrumentData, 'indexCon
   };
 };
 
-/** A server that sends nothing for this long has failed. */
-const PATIENCE_MS = 20_000;
+/** How long a server may take to begin its reply, and then to send a file over a slow line. */
+const BEGIN_MS = 20_000;
+const FILE_MS = 180_000;
 
 export const fetchInstrumentFile = async (address: string): Promise<Blob> => {
   const { instrumentAccessKeyId, instrumentAccessSecret } = deployment().model;
   const request = new AbortController();
-  const hear = <Part>(part: Promise<Part>): Promise<Part> => {
-    const silence = new Error(`Nothing came for ${PATIENCE_MS / 1000} s`);
-    const timer = setTimeout(() => request.abort(silence), PATIENCE_MS);
+  const within = <Part>(limit: number, part: Promise<Part>): Promise<Part> => {
+    const late = new Error(`It did not come within ${limit / 1000} s`);
+    const timer = setTimeout(() => request.abort(late), limit);
     return part.finally(() => clearTimeout(timer));
   };
-  const reply = await hear(
+  const reply = await within(
+    BEGIN_MS,
     fetch(address, {
       mode: 'cors',
       headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
@@ -63,14 +65,7 @@ export const fetchInstrumentFile = async (address: string): Promise<Blob> => {
     }),
   );
   if (!reply.ok) throw new Error(`Failed to fetch ${address}: ${reply.statusText}`);
-
-  const parts: BlobPart[] = [];
-  const reader = reply.body!.getReader();
-  for (;;) {
-    const { done, value } = await hear(reader.read());
-    if (done) return new Blob(parts);
-    parts.push(value);
-  }
+  return within(FILE_MS, reply.blob());
 };
 
 /** Bytes that are read in one go: a few milliseconds' worth. */

@@ -2,6 +2,10 @@ import type { BrokerAccount } from '../gateway/records';
 import { PAPER_ACCOUNT_ID, paperTradeAccount } from './paperAccount';
 import { BrokersAlias, type ContractExpiration } from './records';
 
+/** A list that was taken over in paper mode holds the primary account under the id of the paper account. */
+const ownId = ({ id, masterId }: BrokerAccount): number | undefined =>
+  id === PAPER_ACCOUNT_ID ? masterId : id;
+
 /**
  * The account whose feed drives the market data: the one marked primary, else the first, else a paper account.
  * In paper mode a real account keeps its broker, and with it its feed, but trades as the paper account.
@@ -13,7 +17,7 @@ export const choosePrimaryBroker = (
 ): BrokerAccount => {
   const chosen = accounts?.find((account) => account.role === 'primary') ?? accounts?.[0];
   const account = chosen
-    ? { ...structuredClone(chosen), masterId: chosen.id }
+    ? { ...structuredClone(chosen), masterId: ownId(chosen) }
     : paperTradeAccount(accessToken);
   if (!isPaperMode) return account;
   return {

@@ -8,6 +8,7 @@ import { brokerAccountsKey } from '../execution/keys';
 import type { BrokerAccount } from '../gateway/records';
 import { applyDeploymentSettings, type DeploymentSettings } from './deployment';
 import { getInstrumentData } from './instrumentFiles';
+import { choosePrimaryBroker } from './instrumentSelection';
 import { InstrumentStoreProvider, useInstrumentStoreContext } from './instrumentStore';
 import { indexContractExpirationsKey, navInsDataKey, primaryBrokerKey } from './keys';
 import { OrderStoreProvider, useOrderStoreContext } from './orderStore';
@@ -92,6 +93,7 @@ describe('the instrument store', () => {
     expect(current.thirdPartyBroker).toBe('xts');
     expect(current.positionBroker).toMatchObject({ id: -1, brokerName: 'PaperTrade' });
     expect(cache.getQueryData(brokerAccountsKey)?.data[0]?.id).toBe(2);
+    expect(choosePrimaryBroker([current.primaryBroker], true, 'app-token')).toEqual(current.primaryBroker);
   });
 
   it('lets the shown account follow a new primary, unless that is on paper', async () => {

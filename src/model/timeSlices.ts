@@ -3,8 +3,7 @@ const SLICE_MS = 8;
 
 let sliceEnd = 0;
 
-/** Chromium has tasks without a timer's delay. */
-/** Resolves once everything that waits already has had its turn. */
+/** Resolves once everything that waits already has had its turn. Chromium has tasks without a timer's delay. */
 export const nextTask = (): Promise<void> =>
   'scheduler' in globalThis ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
 

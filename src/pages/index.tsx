@@ -1,3 +1,3 @@
 import { rendererEntry } from '../app/frame/page';
 
-rendererEntry();
+void rendererEntry();

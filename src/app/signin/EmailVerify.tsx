@@ -4,7 +4,6 @@ import Link from '@mui/material/Link';
 import Stack from '@mui/material/Stack';
 import { useQueryClient } from '@tanstack/react-query';
 import { type SubmitEvent, useState } from 'react';
-import { useNavigate } from 'react-router';
 import { useVerifyOtp } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { forgetUser } from '../frame/startupLoad';
@@ -15,15 +14,16 @@ import { CodeSentTo } from './CodeSentTo';
 import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
+import { useLeave } from './useLeave';
 
 /** Asks a signed-in user for the code that went to the e-mail address. */
 export const EmailVerify = () => {
   const cache = useQueryClient();
-  const navigate = useNavigate();
   const { data: profile, refetch } = useUserProfile();
   const { mutateAsync: verifyOtp } = useVerifyOtp();
   const { sendCode } = useEmailCode();
   const [isBusy, run] = useBusy();
+  const [isLeaving, leaveFor] = useLeave();
   const [otp, setOtp] = useState('');
   const email = profile?.data.email ?? '';
 
@@ -32,7 +32,7 @@ export const EmailVerify = () => {
     try {
       await verifyOtp({ email, otp });
       await refetch({ throwOnError: true });
-      navigate('/');
+      leaveFor('/');
     } catch (failure) {
       notifyFailure(failure);
     }
@@ -43,7 +43,7 @@ export const EmailVerify = () => {
   };
   const logOut = () => {
     forgetUser(cache);
-    navigate('/');
+    leaveFor('/');
     location.reload();
   };
 
@@ -55,7 +55,7 @@ export const EmailVerify = () => {
     >
       <Stack component="form" onSubmit={handleSubmit} sx={{ gap: 2 }}>
         <CodeInput label="Verification code" value={otp} onChange={setOtp} />
-        <Button type="submit" variant="contained" loading={isBusy}>
+        <Button type="submit" variant="contained" loading={isBusy || isLeaving}>
           Verify
         </Button>
         <Stack direction="row" sx={{ justifyContent: 'center', gap: 1 }}>

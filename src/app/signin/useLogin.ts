@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useNavigate } from 'react-router';
 import { deleteMtmDatabase } from '../../model/page';
 import { type Credentials, failureSaying } from '../../shell/account';
 import { useUserLogin } from '../../shell/account/page';
@@ -11,17 +10,18 @@ import { forgetMtmLimits } from './mtmLimits';
 import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
+import { useLeave } from './useLeave';
 import { usePrimaryBrokerTokenStep } from './usePrimaryBrokerTokenStep';
 import { useStartSession } from './useStartSession';
 
 /** Logs the user in, at the brokers too, and leads on. `onAccepted` hears that e-mail and password are right. */
 export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
   const cache = useQueryClient();
-  const navigate = useNavigate();
+  const [isLeaving, leaveFor] = useLeave();
   const { mutateAsync: askForLogin } = useUserLogin();
   const { sendCode } = useEmailCode();
   const { keepUser, applySettings, tradeOnPaper } = useStartSession();
-  const { runPrimaryBrokerTokenStep, totpDialog } = usePrimaryBrokerTokenStep();
+  const { runPrimaryBrokerTokenStep, totpDialog } = usePrimaryBrokerTokenStep(leaveFor);
   const [isBusy, run] = useBusy();
 
   const startSession = async (account: AccountBootstrapData, email: string) => {
@@ -40,11 +40,11 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
     }
     if (user_data?.email && user_data.isEmailVerified === 0) {
       await sendCode(email);
-      navigate('/verify');
+      leaveFor('/verify');
       return;
     }
     forgetMtmLimits();
-    navigate('/dashboard');
+    leaveFor('/dashboard');
   };
 
   const attempt = async (credentials: Credentials) => {
@@ -64,5 +64,5 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
 
   // The history on this computer may be another user's.
   const logIn = (credentials: Credentials) => run(() => attempt(credentials).finally(deleteMtmDatabase));
-  return { logIn, isBusy, totpDialog };
+  return { logIn, isBusy: isBusy || isLeaving, totpDialog };
 };

@@ -11,11 +11,11 @@ import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
 
 /** Opens the sessions at the brokers that a login needs. */
-export const usePrimaryBrokerTokenStep = () => {
+export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) => {
   const cache = useQueryClient();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const logInOnWebPage = useWebLogin();
-  const { askForTotp, totpDialog } = useTotpLogin();
+  const { askForTotp, totpDialog } = useTotpLogin(leaveFor);
 
   const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
     const able = accountsToLogIn(accounts).filter(({ brokerServer }) => brokerServer !== 'AngleOne');

@@ -1,5 +1,4 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useNavigate } from 'react-router';
 import { deleteMtmDatabase } from '../../model/page';
 import type { SignUpRequest } from '../../shell/account';
 import { useUserRegister } from '../../shell/account/page';
@@ -10,6 +9,7 @@ import { notifyFailure } from './notifyFailure';
 import type { RegisterForm } from './registerForm';
 import { useBusy } from './useBusy';
 import { useEmailCode } from './useEmailCode';
+import { useLeave } from './useLeave';
 import { useStartSession } from './useStartSession';
 
 const signUpRequest = (form: RegisterForm, referralCode: string): SignUpRequest => ({
@@ -26,7 +26,7 @@ const signUpRequest = (form: RegisterForm, referralCode: string): SignUpRequest 
 /** Makes a new user, who trades on paper and verifies the e-mail next. */
 export const useRegister = (referralCode: string) => {
   const cache = useQueryClient();
-  const navigate = useNavigate();
+  const [isLeaving, leaveFor] = useLeave();
   const { mutateAsync: askForAccount } = useUserRegister();
   const { sendCode } = useEmailCode();
   const { keepUser, applySettings, tradeOnPaper } = useStartSession();
@@ -56,9 +56,9 @@ export const useRegister = (referralCode: string) => {
       applySettings(account.setting);
     }
     await sendCode(email);
-    navigate('/verify');
+    leaveFor('/verify');
   };
 
   const register = (form: RegisterForm) => run(() => signUp(form).finally(deleteMtmDatabase));
-  return { register, isBusy };
+  return { register, isBusy: isBusy || isLeaving };
 };

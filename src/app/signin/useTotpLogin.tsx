@@ -1,6 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
 import { lazy, Suspense, useState } from 'react';
-import { useNavigate } from 'react-router';
 import { useRefreshPrimaryBroker } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
@@ -12,8 +11,7 @@ const OtpDialog = lazy(async () => ({ default: (await import('./OtpDialog')).Otp
 const CODE_LENGTH = 6;
 
 /** Logs the primary account in at a broker that wants the code of the user's authenticator every time. */
-export const useTotpLogin = () => {
-  const navigate = useNavigate();
+export const useTotpLogin = (leaveFor: (address: string) => void) => {
   const { primaryBroker } = useInstrumentStoreContext();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const { mutateAsync: openAngleOneSession } = useAngleOneToken();
@@ -42,7 +40,7 @@ export const useTotpLogin = () => {
       { variant: 'success' },
     );
     setOpen(false);
-    navigate('/dashboard');
+    leaveFor('/dashboard');
   };
 
   const dialog = isOpen && (

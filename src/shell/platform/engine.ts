@@ -54,7 +54,9 @@ export class Engine {
     this.firstPage = new Promise((settle, fail) => {
       this.#receiveFirstPage = settle;
       this.#process.once('error', fail);
-      this.#process.once('exit', (code) => fail(new Error(`The browser has ended (${code}).`)));
+      this.#process.once('exit', (code) =>
+        fail(new Error(`${executable} has ended without opening a window (exit code ${code}).`)),
+      );
     });
     this.#watchPages();
   }

@@ -11,7 +11,9 @@ import Typography from '@mui/material/Typography';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId } from 'react';
 import type { ModifyOrderRequest } from '../../gateway';
+import { DEFAULT_TICK_SIZE } from '../../model';
 import { logInfo } from '../../shell/logging/page';
+import { ignoreWheel } from '../quantity/QuantityField';
 import type { NormalizedOrder } from '../records';
 import { faultIn, modifyRequestOf } from './orderActions';
 
@@ -94,7 +96,8 @@ export const EditOrderModal = ({
               helperText="Limit Price should be valid."
               value={modifiedLimitPrice}
               onChange={({ target }) => setModifiedLimitPrice(target.value)}
-              slotProps={{ htmlInput: { step: 'any', min: 0 } }}
+              slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, step: DEFAULT_TICK_SIZE } }}
+              sx={({ palette }) => ({ colorScheme: palette.mode })}
               autoFocus
             />
           )}

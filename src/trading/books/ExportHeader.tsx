@@ -14,6 +14,9 @@ const ExportHeader = <Row,>({ displayName, api, onExport }: ExportHeaderProps<Ro
     <Tooltip title="Export to Excel">
       <IconButton
         size="small"
+        edge="end"
+        // The margin of an edge would make the header scroll under its own button.
+        sx={{ mr: 0 }}
         aria-label="Export to Excel"
         onClick={(event) => {
           // The header below would sort the column.

@@ -6,7 +6,7 @@ const textFilter = 'agTextColumnFilter';
 export const textColumn = { filter: textFilter, minWidth: 110, flex: 1 } satisfies ColDef;
 
 /** Wide enough for a date with the time to the millisecond, as XTS writes it. */
-export const timeColumn = { ...textColumn, minWidth: 205 } satisfies ColDef;
+export const timeColumn = { ...textColumn, minWidth: 210 } satisfies ColDef;
 
 /** Brokers send numbers as text as well, and "1000" is more than "75". */
 export const numberColumn = {

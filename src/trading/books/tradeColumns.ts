@@ -6,15 +6,15 @@ import { exportTrades } from './exportRows';
 
 export const tradeBookColumns: ColDef<NormalizedTrade>[] = [
   { ...textColumn, headerName: 'Symbol', field: 'symbol', minWidth: 230 },
-  { ...textColumn, headerName: 'Product Type', field: 'ProductType', minWidth: 120 },
-  { ...textColumn, headerName: 'Order Side', field: 'OrderSide' },
+  { ...textColumn, headerName: 'Product Type', field: 'ProductType', minWidth: 125 },
+  { ...textColumn, headerName: 'Order Side', field: 'OrderSide', minWidth: 105 },
   {
     ...numberColumn,
     headerName: 'Trade Price',
     field: 'OrderAverageTradedPrice',
     valueFormatter: ({ value }) => (Number(value) ? Number(value).toFixed(2) : ''),
   },
-  { ...numberColumn, headerName: 'Traded Quantity', field: 'tradedQty', minWidth: 145 },
+  { ...numberColumn, headerName: 'Traded Quantity', field: 'tradedQty', minWidth: 140 },
   { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity', minWidth: 100 },
   { ...textColumn, headerName: 'Order Status', field: 'orderStatus', minWidth: 120 },
   { ...timeColumn, headerName: 'Date', field: 'LastExecutionTransactTime', initialSort: 'desc' },

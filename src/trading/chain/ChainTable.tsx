@@ -2,7 +2,7 @@ import Checkbox from '@mui/material/Checkbox';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import { popoverClasses } from '@mui/material/Popover';
 import { type ReactNode, type RefObject, useCallback, useEffect, useState } from 'react';
-import { setLocalStorageData, useOrderStoreContext } from '../../model/page';
+import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { storedOiFlag } from '../storedKeys';
 import { isTyping, useTradingKeys } from '../tradingKeys';
 import { ChainPopover, modeKeys, type PopoverMode } from './ChainPopover';
@@ -46,6 +46,7 @@ interface ChainTableProps {
 
 /** The frame of both option chains: the head, one selected price cell and the keys that move and trade it. */
 export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTableProps) => {
+  const { atmPrice } = useInstrumentStoreContext();
   const { oiFlag, setOiFlag } = useOrderStoreContext();
   const [selectedCell, setSelectedCell] = useState<ChainCellSelection | null>(null);
   const [mode, setMode] = useState<PopoverMode | null>(null);
@@ -116,7 +117,7 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
               </th>
             </tr>
           </thead>
-          <tbody>{children(selectedCell)}</tbody>
+          <tbody aria-busy={!atmPrice}>{children(selectedCell)}</tbody>
         </table>
       </ChainArea>
       {selectedCell && mode && (

@@ -25,7 +25,7 @@ const StraddleRowInner = ({ price, selectedCell }: StraddleRowProps) => {
     />
   );
   return (
-    <tr aria-current={price === atmPrice || undefined}>
+    <tr aria-current={(atmPrice !== 0 && price === atmPrice) || undefined}>
       {oiFlag && <OpenInterestCell type="CE" strike={price} />}
       {priceCell('CE')}
       <td>

@@ -57,6 +57,8 @@ export const ChainArea = styled('div', {
       backgroundColor: isDark ? gray[800] : '#fff',
     },
     '& tbody tr': { contain: 'strict' },
+    // Until the ATM strike is known, the rows stand for strikes that nobody lists.
+    '& tbody[aria-busy=true]': { opacity: 0.35, pointerEvents: 'none' },
     '& th, & td': {
       display: 'flex',
       alignItems: 'center',
@@ -124,5 +126,10 @@ export const ChainArea = styled('div', {
     '& .sell': { backgroundColor: red.E1(mode) },
     '& .buy:hover, & .sell:hover': { filter: 'brightness(0.85)' },
     '& .buy:active, & .sell:active': { filter: 'brightness(0.7)' },
+
+    [theme.breakpoints.up('xl')]: {
+      '& td': { gap: 6 },
+      '& .buy, & .sell': { padding: '0 6px' },
+    },
   };
 });

@@ -17,8 +17,6 @@ const useTwoLegOrder = (side: 'buy' | 'sell', ceStrike: number, peStrike: number
   return useMutation({
     mutationKey: customOrderMutationKey(side, `${peStrike} - ${ceStrike}`),
     mutationFn: (logContext: LogContext) => place({ ceStrike, peStrike, logContext }, page),
-    // An order waits for no connection: who has it sent later does not know its price.
-    networkMode: 'always',
   });
 };
 

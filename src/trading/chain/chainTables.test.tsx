@@ -61,13 +61,13 @@ it('strangles stay where they are until the next refresh, by hand or by the cloc
   moveTo(24_700);
   expect(firstCall()).toBe('24550');
   expect(interval().textContent).toBe('Interval 5');
-  await pass(4000);
+  for (let second = 0; second < 4; second++) await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 1', '24550']);
   await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24750']);
 
   moveTo(24_800);
-  await pass(2000);
+  await pass(1000);
   fireEvent.click(interval());
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
   expect(screen.getByRole('progressbar')).toBeTruthy();

@@ -41,13 +41,13 @@ it('keeps its own columns when none are saved or they cannot be read', () => {
   expect(console.error).toHaveBeenCalledTimes(2);
 });
 
-const place = { isPrimary: true, width: 1900, isFullTableScroll: false };
+const place = { isPrimary: true, width: 1896, isFullTableScroll: false };
 it.each([
-  ['at 1920 pixels', {}, ['addActions', 'moveAway', 'moveClose', 'actions']],
+  ['at 1600 pixels', { width: 1600 }, ['addActions', 'moveAway', 'moveClose', 'actions']],
   ['at 1280, without those that would cover the PnL', { width: 1260 }, ['addActions', 'moveAway', 'actions']],
   ['in a narrow window', { width: 800 }, ['actions']],
-  ['where everything fits', { width: 2100 }, []],
-  ['when the user wants everything to scroll', { isFullTableScroll: true }, []],
+  ['at 1920, where everything fits', {}, []],
+  ['when the user wants everything to scroll', { width: 1600, isFullTableScroll: true }, []],
   ['for another account', { isPrimary: false, width: 500 }, []],
 ])('keeps the order buttons in view %s', (_where, changes, expected) => {
   const state = arrangeColumns(initial, { ...place, ...changes });

@@ -22,14 +22,42 @@ export const loadSavedColumns = (
   }
 };
 
-/** The same for the grid, which knows no order of calls and puts. Columns share what the grid has left of its width. */
+/**
+ * What some columns need in place of their own least width: a profit may have six digits, and the buttons take less
+ * room than they were given. So a screen of 1920 pixels has everything in view.
+ */
+const neededWidths: Record<string, number> = {
+  ltp: 74,
+  avgPrice: 74,
+  pnl: 100,
+  posValue: 100,
+  sl: 150,
+  target: 140,
+  moveTo: 268,
+  addActions: 148,
+  moveAway: 200,
+  moveClose: 200,
+  actions: 148,
+};
+
+const widthOf = ({ field, minWidth }: PositionColumn): number => neededWidths[field] ?? minWidth;
+
+const sumOfWidths = (columns: readonly PositionColumn[]): number =>
+  columns.reduce((sum, column) => sum + widthOf(column), 0);
+
+/** The same for the grid, which knows no order of calls and puts. Columns share what it has left of its width. */
 export const gridColumns = (columns: readonly PositionColumn[]): GridColumn[] =>
-  columns.map(({ sort, ...column }) => ({
-    ...(column as GridColumn),
-    ...((sort === 'asc' || sort === 'desc') && { sort }),
-    width: column.minWidth,
-    flex: column.minWidth,
-  }));
+  columns.map((column) => {
+    const { sort, ...rest } = column;
+    const width = widthOf(column);
+    return {
+      ...(rest as GridColumn),
+      ...((sort === 'asc' || sort === 'desc') && { sort }),
+      minWidth: width,
+      width,
+      flex: width,
+    };
+  });
 
 /** Columns that act on the primary account's positions, or protect them. */
 const primaryOnly = [
@@ -57,9 +85,6 @@ interface GridPlace {
   isFullTableScroll: boolean;
 }
 
-const widthOf = (columns: readonly PositionColumn[]): number =>
-  columns.reduce((sum, { minWidth }) => sum + minWidth, 0);
-
 /**
  * Which columns a grid shows, and which of them it pins to its right edge. Where it is too narrow for all, the buttons
  * stay at hand, but never at the cost of the figures that they are pressed for.
@@ -74,10 +99,10 @@ export const arrangeColumns = (
   const room = width - selectionCol.width;
 
   const pins = new Set<string>();
-  if (widthOf(shown) > room && !isFullTableScroll) {
-    let rest = room - widthOf(shown.filter(({ field }) => !primaryOnly.includes(field)));
+  if (sumOfWidths(shown) > room && !isFullTableScroll) {
+    let rest = room - sumOfWidths(shown.filter(({ field }) => !primaryOnly.includes(field)));
     for (const column of pinnedRight.flatMap((name) => shown.find(({ field }) => field === name) ?? [])) {
-      rest -= column.minWidth;
+      rest -= widthOf(column);
       if (rest >= 0) pins.add(column.field);
     }
   }

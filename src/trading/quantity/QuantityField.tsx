@@ -2,7 +2,7 @@ import TextField, { type TextFieldProps } from '@mui/material/TextField';
 import type { KeyboardEvent } from 'react';
 
 /** A wheel turned above a field that has the focus would change what is ordered. */
-const ignoreWheel = (input: HTMLInputElement | null) => {
+export const ignoreWheel = (input: HTMLInputElement | null) => {
   const onWheel = (event: WheelEvent) => {
     if (document.activeElement === input) event.preventDefault();
   };
@@ -11,7 +11,7 @@ const ignoreWheel = (input: HTMLInputElement | null) => {
 };
 
 const takeDigitsOnly = (event: KeyboardEvent) => {
-  const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+  const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
   if (isCharacter && !/\d/.test(event.key)) event.preventDefault();
 };
 

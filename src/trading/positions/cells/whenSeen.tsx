@@ -5,33 +5,44 @@ export interface PositionCellProps {
   data: PositionGridRow;
 }
 
-/** Hears whether its row is on the screen. */
-type RowListener = (isSeen: boolean) => void;
+interface WatchedRow {
+  isSeen: boolean;
+  /** The cells that want to know. */
+  cells: Set<(isSeen: boolean) => void>;
+}
 
-const listeners = new Map<Element, Set<RowListener>>();
+const watched = new Map<Element, WatchedRow>();
 
 let watcher: IntersectionObserver | undefined;
 
-const follow = (row: Element, listener: RowListener): (() => void) => {
+const watch = (element: Element): WatchedRow => {
+  const row = { isSeen: false, cells: new Set<(isSeen: boolean) => void>() };
+  watched.set(element, row);
   watcher ??= new IntersectionObserver(
-    (rows) => {
-      for (const { target, isIntersecting } of rows) {
-        for (const tell of listeners.get(target) ?? []) tell(isIntersecting);
+    (changes) => {
+      for (const { target, isIntersecting } of changes) {
+        const changed = watched.get(target);
+        if (!changed) continue;
+        changed.isSeen = isIntersecting;
+        for (const tell of changed.cells) tell(isIntersecting);
       }
     },
     // Rows that are about to come into view are drawn before they do.
     { rootMargin: '200px' },
   );
-  const known = listeners.get(row) ?? new Set();
-  listeners.set(row, known.add(listener));
-  // Asked anew, it answers also for a row that it knows.
-  watcher.unobserve(row);
-  watcher.observe(row);
+  watcher.observe(element);
+  return row;
+};
+
+const follow = (element: Element, tell: (isSeen: boolean) => void): (() => void) => {
+  const row = watched.get(element) ?? watch(element);
+  row.cells.add(tell);
+  tell(row.isSeen);
   return () => {
-    known.delete(listener);
-    if (known.size > 0) return;
-    listeners.delete(row);
-    watcher?.unobserve(row);
+    row.cells.delete(tell);
+    if (row.cells.size > 0) return;
+    watched.delete(element);
+    watcher?.unobserve(element);
   };
 };
 

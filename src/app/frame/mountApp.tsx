@@ -1,0 +1,16 @@
+import { createRoot } from 'react-dom/client';
+import { BrowserRouter, HashRouter } from 'react-router';
+import { connectPageGateway } from '../../gateway/page';
+import { inDesktop } from '../../shell/bridge/page';
+import { App } from './App';
+
+export const mountApp = (): void => {
+  if (!inDesktop()) connectPageGateway();
+  // The desktop program serves files alone, so there the route stands behind the "#".
+  const Router = inDesktop() ? HashRouter : BrowserRouter;
+  createRoot(document.getElementById('root')!).render(
+    <Router>
+      <App />
+    </Router>,
+  );
+};
