@@ -124,6 +124,7 @@ it('the keys move through the strangles and trade them', async () => {
   await page.keyboard.type('65');
   await keys('Enter');
   await expect.poll(() => ordersSince(before)).toEqual(['SELL 65 24350 PE']);
+  await expect.poll(popover).toBeNull();
   await keys('ArrowLeft');
   expect(await selected()).toBe('24650CE');
 });

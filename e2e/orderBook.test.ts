@@ -53,6 +53,8 @@ it('places, changes, cancels and repeats orders', async () => {
   double!.cancelAll();
   await press('Broker');
   await press('Double');
+  // The list takes every click until it has faded.
+  await page.waitForSelector('[role="listbox"]', { hidden: true });
   await press('Retry Order With 130 Quantity[role="button"]');
   await expect
     .poll(() => ordersOf(double), patience)
