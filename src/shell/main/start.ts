@@ -1,7 +1,6 @@
 import { type ClockReading, followClock } from '../../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../../model/deployment';
 import { startDesktop, startPageServer } from '../platform/main';
-import { runProgram } from './lifecycle';
 
 /** The first message to the main process; it does nothing before. */
 export interface ProgramStart {
@@ -45,6 +44,8 @@ const start = async (options: ProgramStart) => {
     followClock(clock);
     pageServer.followClock(clock);
   });
+  // The browser starts while the rest of the program is read.
+  const { runProgram } = await import('./lifecycle');
   await runProgram(platform);
 };
 
