@@ -1,9 +1,7 @@
 import type { Page } from 'puppeteer-core';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { type Sandbox, startSandbox } from '../sandbox';
 import { openDesktop, openPlainBrowser } from './harness';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const EMAIL = 'asha@example.com';
 const FIRST_PASSWORD = 'First@123';
@@ -17,9 +15,7 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await page.keyboard.sendCharacter(text);
   };
   const isOn = (route: string) =>
-    expect
-      .poll(() => page.evaluate(() => location.hash.slice(1) || location.pathname), { timeout: 15_000 })
-      .toBe(route);
+    expect.poll(() => page.evaluate(() => location.hash.slice(1) || location.pathname)).toBe(route);
 
   /** Types the code of the last mail into the boxes. */
   const enterCode = async () => {
@@ -58,9 +54,7 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await openProfile();
     await fill('City', 'Nashik');
     await press('Save');
-    await expect
-      .poll(() => sandbox.accountService.store.byEmail(EMAIL)?.profile.city, { timeout: 5_000 })
-      .toBe('Nashik');
+    await expect.poll(() => sandbox.accountService.store.byEmail(EMAIL)?.profile.city).toBe('Nashik');
   };
 
   const signOut = async () => {

@@ -1,10 +1,8 @@
 import type { KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { TradingAccount } from '../sandbox';
 import { type Desktop, openDesktop } from './harness';
 import { signIn } from './signIn';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const LOT = 65;
 
@@ -38,7 +36,7 @@ beforeAll(async () => {
   await page.setViewport({ width: 1280, height: 720 });
   await signIn(desktop, 1);
   [primary] = [...desktop.sandbox.exchange.accounts.values()] as [TradingAccount];
-}, 60_000);
+});
 afterAll(() => desktop.stop());
 
 it('the arrows move through the straddles and stop at the edges', async () => {

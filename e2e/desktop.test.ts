@@ -1,22 +1,21 @@
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { startSandbox } from '../sandbox';
 import type { SpotWindowData } from '../src/shell';
 import { deliverLink } from '../src/shell/platform/main';
-import { type Desktop, openDesktop, openPlainBrowser } from './harness';
+import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
 
-declare global {
-  /** What the order worker has received, and when. */
-  var orders: { at: number; message: unknown }[];
-}
-
-/** Gives the interactive port to a worker, as the main page does. */
-const openOrderWorker = async () => {
+/** Gives the interactive port to a worker, as the main page does. The worker passes every event on. */
+const openOrderWorker = async (address: string) => {
   const program = `onmessage = ({ ports: [port] }) => {
-    port.onmessage = ({ data }) => postMessage({ at: Date.now(), message: data });
+    port.onmessage = ({ data }) => fetch('${address}', { method: 'POST', body: JSON.stringify(data) });
   };`;
   const worker = new Worker(URL.createObjectURL(new Blob([program])));
   const transferred = new Promise<MessagePort>((settle) =>
@@ -27,8 +26,6 @@ const openOrderWorker = async () => {
   ipcBridge!.requestPort();
   const port = await transferred;
   worker.postMessage('port', [port]);
-  globalThis.orders = [];
-  worker.onmessage = ({ data }) => void globalThis.orders.push(data);
 };
 
 const spotData: SpotWindowData = { theme: 'dark', instrumentQuotes: {}, atmValues: {}, initialTab: 1 };
@@ -100,7 +97,28 @@ describe('the running program', () => {
     const client = exchange.open('xts');
     const { interactive_url, interactive_token } = brokerAccount(client).token!;
     const { origin, pathname } = new URL(interactive_url!);
-    await page.evaluate(openOrderWorker);
+    const contract = market.contracts[0]!;
+    const quantity = contract.underlying.lotSize;
+    const place = () =>
+      client.place({ contract, side: 'BUY', quantity, limitPrice: 0, triggerPrice: 0, tag: '' });
+    // What the worker hears. The page does nothing while it waits for an answer, which comes with its order.
+    const heard: { type: string; brokerId: number; payload: string }[] = [];
+    const server = createServer(async (request, response) => {
+      response.setHeader('access-control-allow-origin', '*');
+      if (request.method === 'POST') {
+        heard.push((await json(request)) as (typeof heard)[0]);
+        response.end();
+        return;
+      }
+      const { id } = place();
+      const isHeard = () =>
+        heard.some(({ type, payload }) => type === 'ORDER' && payload.includes(String(id)));
+      await until(isHeard).catch(() => {});
+      response.end(String(isHeard()));
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await page.evaluate(openOrderWorker, address);
     await page.evaluate(
       (request) =>
         new Promise<void>((settle) => {
@@ -121,26 +139,17 @@ describe('the running program', () => {
       }),
     );
 
-    const contract = market.contracts[0]!;
-    const quantity = contract.underlying.lotSize;
-    const place = () =>
-      client.place({ contract, side: 'BUY', quantity, limitPrice: 0, triggerPrice: 0, tag: '' });
     place();
-    await expect.poll(() => page.evaluate(() => globalThis.orders.length)).toBeGreaterThan(0);
-
-    const busy = page.evaluate(() => {
-      globalThis.orders = [];
-      const start = Date.now();
-      while (Date.now() < start + 1500);
-      return { start, end: Date.now() };
-    });
-    setTimeout(place, 300);
-    const { start, end } = await busy;
-    await expect.poll(() => page.evaluate(() => globalThis.orders.length)).toBeGreaterThan(0);
-    const [order] = await page.evaluate(() => globalThis.orders);
-    expect(order!.message).toMatchObject({ type: 'ORDER', brokerId: 77 });
-    expect(order!.at).toBeGreaterThan(start);
-    expect(order!.at).toBeLessThan(end);
+    await expect.poll(() => heard.length).toBeGreaterThan(0);
+    const answer = await page.evaluate((url) => {
+      const request = new XMLHttpRequest();
+      request.open('GET', url, false);
+      request.send();
+      return request.responseText;
+    }, address);
+    expect(answer).toBe('true');
+    expect(heard.every(({ brokerId }) => brokerId === 77)).toBe(true);
+    server.close();
   });
 
   it('tells the page when a broker login came to nothing', async () => {
@@ -213,12 +222,12 @@ it('ends when the user closes the main window, and takes the others with it', as
 });
 
 it('serves the same page to a plain browser that was given the address', async () => {
-  const desktop = await openDesktop();
-  const plain = await openPlainBrowser(desktop.sandbox);
+  const sandbox = await startSandbox();
+  const plain = await openPlainBrowser(sandbox);
   expect(await plain.page.title()).toBe('Pavona');
   expect(await plain.page.evaluate(() => typeof IN_DESKTOP_ENV)).toBe('undefined');
   const { status } = await fetch(new URL('/handover.js', plain.page.url()));
   expect(status).toBe(403);
   await plain.stop();
-  await desktop.stop();
+  await sandbox.stop();
 });

@@ -1,8 +1,6 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { openDesktop, until } from './harness';
 import { signIn } from './signIn';
-
-vi.setConfig({ testTimeout: 90_000 });
 
 it.each([
   { where: 'on paper', user: 0, copies: [] },
@@ -32,7 +30,7 @@ it.each([
   await page.locator('::-p-aria(Quantity)').click({ count: 3 });
   await page.keyboard.type('130\n');
   await page.locator('::-p-aria(Sell 24500 straddle)').click();
-  await expect.poll(positions, { timeout: 10_000 }).toEqual(['CE 24500 -130', 'PE 24500 -130']);
+  await expect.poll(positions).toEqual(['CE 24500 -130', 'PE 24500 -130']);
   await page.locator('[data-cell="24600CE"] .price').click();
   await page.keyboard.press('F1');
   await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
@@ -50,12 +48,10 @@ it.each([
   const path = process.env.PAVONA_PICTURE as `${string}.png` | undefined;
   if (path) await page.screenshot({ path });
   sandbox.market.step({ NIFTY: 24_600 });
-  await expect.poll(positions, { timeout: 10_000 }).toEqual(['PE 24500 -130', 'CE 24600 130']);
+  await expect.poll(positions).toEqual(['PE 24500 -130', 'CE 24600 130']);
 
   await page.locator('::-p-text(Order Book)').click();
-  await expect
-    .poll(() => page.evaluate(() => document.querySelectorAll('.ag-row').length), { timeout: 10_000 })
-    .toBe(4);
+  await expect.poll(() => page.evaluate(() => document.querySelectorAll('.ag-row').length)).toBe(4);
   for (const code of copies) {
     const { orders } = sandbox.exchange.account(code);
     expect(orders.map(({ side, contract }) => `${side} ${contract.strike} ${contract.type}`)).toEqual([

@@ -4,8 +4,6 @@ import { demoUsers, type Sandbox, startSandbox } from '../sandbox';
 import { deliverLink } from '../src/shell/platform/main';
 import { openDesktop, openPlainBrowser } from './harness';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const tokenOf = async (sandbox: Sandbox, place: number): Promise<string> => {
   const { email, password } = demoUsers[place]!;
   const reply = await fetch(`${sandbox.url}/pavona/auth/login`, {
@@ -23,17 +21,17 @@ it('signs in by a link, asks before another link takes over, and signs out', asy
   const desktop = await openDesktop();
   const { mainPage: page, sandbox } = desktop;
   vi.stubEnv('PAVONA_USER_DATA', desktop.userData);
-  await expect.poll(() => route(page), { timeout: 20_000 }).toBe('#/login');
+  await expect.poll(() => route(page)).toBe('#/login');
 
   await deliverLink(`pavona://open?access_token=${await tokenOf(sandbox, 1)}`);
-  await expect.poll(() => route(page), { timeout: 20_000 }).toBe('#/dashboard');
+  await expect.poll(() => route(page)).toBe('#/dashboard');
   await page.locator('::-p-text(Version)').wait();
 
   await deliverLink(`pavona://open?access_token=${await tokenOf(sandbox, 0)}`);
   await press(page, 'Stay signed in');
   await press(page, 'Settings');
   await press(page, 'Logout');
-  await expect.poll(() => route(page), { timeout: 20_000 }).toBe('#/login');
+  await expect.poll(() => route(page)).toBe('#/login');
   vi.unstubAllEnvs();
   await desktop.stop();
 });
@@ -43,7 +41,7 @@ it('reads its routes from the path in a plain browser', async () => {
   const browser = await openPlainBrowser(sandbox);
   const { page } = browser;
   await page.goto(new URL('/dashboard', page.url()).href);
-  await expect.poll(() => route(page), { timeout: 20_000 }).toBe('/login');
+  await expect.poll(() => route(page)).toBe('/login');
   await browser.stop();
   await sandbox.stop();
 });

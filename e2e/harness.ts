@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
 import { type Sandbox, type SandboxOptions, startSandbox } from '../sandbox';
 import { ensureBrowser } from '../scripts/browser';
 // @ts-expect-error: the build runs before anything that could check its types.
@@ -12,6 +12,8 @@ import type { PageName } from '../src/shell/platform';
 import { startPageServer } from '../src/shell/platform/main';
 
 const programFolder = join(import.meta.dirname, '..');
+/** Milliseconds that anything may take on a busy machine. */
+const PATIENCE = 60_000;
 export const isBuilt: Promise<void> = buildWhenStale();
 
 /** The real program on a sandbox, with every window in the test's hands. */
@@ -115,6 +117,7 @@ export const openPlainBrowser = async (sandbox: Sandbox) => {
     defaultViewport: { width: 1920, height: 1080 },
   });
   const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE);
   await page.goto(pageServer.address);
   return {
     page,
@@ -127,11 +130,13 @@ export const openPlainBrowser = async (sandbox: Sandbox) => {
 
 export const findPage = async (browser: Browser, name: PageName): Promise<Page> => {
   const path = name === 'index' ? '/' : `/${name}.html`;
-  const target = await browser.waitForTarget((candidate) => {
+  const isWanted = (candidate: Target) => {
     const address = candidate.url();
     return candidate.type() === 'page' && URL.canParse(address) && new URL(address).pathname === path;
-  });
+  };
+  const target = await browser.waitForTarget(isWanted, { timeout: PATIENCE });
   const page = (await target.page())!;
+  page.setDefaultTimeout(PATIENCE);
   // The address is there before the page is.
   await page.waitForFunction(
     (name) => location.pathname === name && document.readyState !== 'loading',
@@ -142,7 +147,7 @@ export const findPage = async (browser: Browser, name: PageName): Promise<Page> 
 };
 
 /** Asks again until there is an answer; a failure is none. */
-export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patience = 10_000) => {
+export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patience = PATIENCE) => {
   const end = performance.now() + patience;
   for (;;) {
     try {

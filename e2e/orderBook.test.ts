@@ -1,11 +1,8 @@
 import type { KeyInput } from 'puppeteer-core';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { demoUsers } from '../sandbox';
 import { openDesktop } from './harness';
 import { signIn } from './signIn';
-
-vi.setConfig({ testTimeout: 90_000 });
-const patience = { timeout: 10_000 };
 
 it('places, changes, cancels and repeats orders', async () => {
   const desktop = await openDesktop();
@@ -32,7 +29,7 @@ it('places, changes, cancels and repeats orders', async () => {
   await signIn(desktop, 1);
   await press('Order Book[role="tab"]');
   await press('Buy 24500 CE');
-  await expect.poll(() => ordersOf(), patience).toEqual(['BUY 65 open']);
+  await expect.poll(() => ordersOf()).toEqual(['BUY 65 open']);
 
   // The quantity, copied with the keyboard, does for a price.
   await page.locator('[role="gridcell"][col-id="OrderQuantity"]').click();
@@ -41,13 +38,13 @@ it('places, changes, cancels and repeats orders', async () => {
   await page.locator('::-p-aria(Limit Price)').click();
   await pressWithControl('a', 'v');
   await page.keyboard.press('Enter');
-  await expect.poll(() => primary!.orders[0], patience).toMatchObject({ limitPrice: 65, quantity: 65 });
+  await expect.poll(() => primary!.orders[0]).toMatchObject({ limitPrice: 65, quantity: 65 });
   await page.locator('::-p-text(Replaced)').wait();
 
   await press('Cancel Order');
   await press('Retry Order With 65 Quantity[role="button"]');
-  await expect.poll(() => ordersOf(), patience).toEqual(['BUY 65 cancelled', 'BUY 65 open']);
-  await expect.poll(() => ordersOf(double), patience).toEqual(['BUY 130 open', 'BUY 130 open']);
+  await expect.poll(() => ordersOf()).toEqual(['BUY 65 cancelled', 'BUY 65 open']);
+  await expect.poll(() => ordersOf(double)).toEqual(['BUY 130 open', 'BUY 130 open']);
 
   // From the book of an account that copies, the order goes there alone.
   double!.cancelAll();
@@ -57,7 +54,7 @@ it('places, changes, cancels and repeats orders', async () => {
   await page.waitForSelector('[role="listbox"]', { hidden: true });
   await press('Retry Order With 130 Quantity[role="button"]');
   await expect
-    .poll(() => ordersOf(double), patience)
+    .poll(() => ordersOf(double))
     .toEqual(['BUY 130 cancelled', 'BUY 130 cancelled', 'BUY 130 open']);
   expect(ordersOf()).toHaveLength(2);
   await desktop.stop();

@@ -1,10 +1,8 @@
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { TradingAccount } from '../sandbox';
 import { type Desktop, openDesktop } from './harness';
 import { signIn } from './signIn';
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let desktop: Desktop;
 let page: Page;
@@ -58,7 +56,7 @@ const cell = async (panel: string, strike: string, column: string): Promise<Elem
       );
       return row?.querySelector<HTMLElement>(`[col-id=${column}]`);
     },
-    { timeout: 20_000 },
+    {},
     panel,
     strike.split(' '),
     column,

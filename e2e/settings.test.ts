@@ -1,10 +1,8 @@
 import type { Page } from 'puppeteer-core';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { demoUsers } from '../sandbox';
 import { openDesktop } from './harness';
 import { signIn } from './signIn';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 /** The settings drawer with the hands of a user. */
 const settingsOf = (page: Page) => {

@@ -45,7 +45,7 @@ it.each<{ moment: string; screen: string; isReached: (output: string) => boolean
   onTestFinished(() => void program.kill('SIGKILL'));
   const closed = once(program, 'close');
   await new Promise((settle) => setTimeout(settle, 300));
-  await until(() => isReached(output.join('')), 20_000);
+  await until(() => isReached(output.join('')));
   program.kill('SIGTERM');
   // Comes only after the last process that could write to the terminal.
   await closed;

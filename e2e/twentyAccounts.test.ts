@@ -18,7 +18,7 @@ beforeAll(async () => {
   const invoke = (...call: Parameters<IpcBridge['invoke']>) =>
     desktop.mainPage.evaluate(([channel, ...values]) => ipcBridge!.invoke(channel, ...values), call);
   globalThis.ipcBridge = { invoke } as unknown as IpcBridge;
-}, 60_000);
+});
 afterAll(async () => {
   globalThis.ipcBridge = undefined;
   await desktop.stop();
@@ -93,4 +93,4 @@ it('one hedged sell reaches twenty accounts of every kind, once each, hedges fir
     client.broker === 'Greek' ? [] : client.orders.map(({ id }) => id),
   );
   expect([...stamps.keys()].toSorted()).toEqual(ids.toSorted());
-}, 60_000);
+});

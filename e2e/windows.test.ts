@@ -6,7 +6,7 @@ import { type Desktop, openDesktop, until } from './harness';
 let desktop: Desktop;
 beforeAll(async () => {
   desktop = await openDesktop();
-}, 60_000);
+});
 afterAll(() => desktop?.stop());
 
 const send = <Name extends keyof OneWayChannels>(page: Page, name: Name, ...values: OneWayChannels[Name]) =>
@@ -101,7 +101,7 @@ it('opens the four windows, feeds them, hears their actions and lets them close'
   for (const [page] of windows) await page.close();
   await until(async () => (await invoke(mainPage, 'is-position-window-open')) === false);
   expect(await invoke(mainPage, 'get-position-window-data')).toBeNull();
-}, 60_000);
+});
 
 it('logs in at a broker’s own page and catches the way back', async () => {
   const { credentials } = desktop.sandbox.exchange.open('Zerodha');
@@ -116,4 +116,4 @@ it('logs in at a broker’s own page and catches the way back', async () => {
     otp: credentials.totp_secret,
   });
   expect(answer).toMatchObject({ request_token: expect.stringContaining('code') });
-}, 60_000);
+});

@@ -108,6 +108,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
   const feeds = openFeeds({ server, market, exchange, faults });
   const orderStreams = openOrderStreams({ server, exchange, faults });
   openDemo(world, store, accountService);
+  store.startWriting();
 
   const sandbox = {
     url,

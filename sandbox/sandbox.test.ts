@@ -92,3 +92,42 @@ it('answers late, in nonsense, and again after a restart', async () => {
   await send(account);
   expect(client.orders).toHaveLength(3);
 });
+
+it('lists the contracts of the day that the clock shows, each under its old ids', async () => {
+  sandbox = await openSandbox();
+  const { clock, market, settings } = sandbox;
+  const { instrumentFolder, instrumentAccessKeyId, instrumentAccessSecret } = settings.model;
+  const headers = { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret };
+  const listed = async () => {
+    const reply = await fetch(`${instrumentFolder}/weekly_instruments.json`, { headers });
+    return ((await reply.json()) as { displayName: string }[]).map(({ displayName }) => displayName);
+  };
+  expect(await listed()).toContain('NIFTY 11AUG2026 CE 24500');
+  const kept = market.contract('NIFTY 08SEP2026 CE 24500');
+
+  clock.jump('2026-09-07T10:00:00');
+  const symbols = await listed();
+  expect(symbols).not.toContain('NIFTY 11AUG2026 CE 24500');
+  expect(symbols).toContain('NIFTY 06OCT2026 CE 24500');
+  expect(market.contract('NIFTY 08SEP2026 CE 24500')).toBe(kept);
+
+  await sandbox.stop();
+  sandbox = await openSandbox({ time: '2026-09-07T10:00:00' });
+  expect(sandbox.market.contract('NIFTY 08SEP2026 CE 24500')?.ids).toEqual(kept?.ids);
+});
+
+it.each([
+  ['clock', { time: 'soon' }],
+  ['market', { NIFTI: 24_600 }],
+  ['faults', { service: 'xts', kind: 'refused' }],
+])('refuses a switch at /%s that would do nothing', async (name, body) => {
+  sandbox = await openSandbox();
+  const headers = { 'content-type': 'application/json' };
+  const reply = await fetch(`${sandbox.url}/sandbox/${name}`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(body),
+  });
+  expect(reply.status).toBe(400);
+  expect(now()).toBeGreaterThan(0);
+});

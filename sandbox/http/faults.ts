@@ -1,19 +1,21 @@
 import type { Random } from '../random';
 
 /** What can go wrong with one request. */
-export type FaultKind =
+export const faultKinds = [
   /** Answers with a failure, in the service's own words and form. */
-  | 'refuse'
+  'refuse',
   /** Does the work and answers late. */
-  | 'late'
+  'late',
   /** Does the work and closes the connection without an answer. */
-  | 'dropReply'
+  'dropReply',
   /** Closes the connection before the request is read. */
-  | 'dropRequest'
+  'dropRequest',
   /** Does the work and answers with bytes that mean nothing. */
-  | 'garbage'
+  'garbage',
   /** Sends an order or trade event a second time; used by the order sockets. */
-  | 'repeatEvent';
+  'repeatEvent',
+] as const;
+export type FaultKind = (typeof faultKinds)[number];
 
 export interface Fault {
   kind: FaultKind;

@@ -87,19 +87,26 @@ const contractOf = (
 };
 
 const stepsEachSide = 40;
+const week = 7 * 24 * 3_600_000;
+
+/** Counts on through all contracts of ten years. A contract has the same one on every day that it trades. */
+const tokenOf = (place: number, expiryDay: Date, step: number): number => {
+  const expiry = (Math.round(expiryDay.getTime() / week) % 520) * underlyings.length + place;
+  return 100_000 + 2 * (expiry * (2 * stepsEachSide + 1) + stepsEachSide + step);
+};
 
 /** Every contract that trades from the given time on. */
 export const listContracts = (from: number): Contract[] => {
-  let token = 40_000;
   const contracts: Contract[] = [];
-  for (const underlying of underlyings) {
+  for (const [place, underlying] of underlyings.entries()) {
     const { interval, expiryWeekday } = underlying;
     const middle = Math.round(spotsAtStart[underlying.name]! / interval) * interval;
     for (const day of expiryDays(new Date(from), expiryWeekday)) {
       for (let step = -stepsEachSide; step <= stepsEachSide; step++) {
         const strike = middle + step * interval;
-        contracts.push(contractOf(underlying, day, 'CE', strike, ++token));
-        contracts.push(contractOf(underlying, day, 'PE', strike, ++token));
+        const token = tokenOf(place, day, step);
+        contracts.push(contractOf(underlying, day, 'CE', strike, token));
+        contracts.push(contractOf(underlying, day, 'PE', strike, token + 1));
       }
     }
   }

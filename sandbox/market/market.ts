@@ -31,10 +31,12 @@ export const isTradingTime = (time = new Date(now())): boolean =>
  * moves but by `step`, which tells so with the event `tick`. The event `day` begins a new date.
  */
 export class Market extends EventEmitter<{ tick: []; day: [] }> {
-  readonly contracts: readonly Contract[];
   /** By name; India VIX is "VIX". */
   readonly spots: ReadonlyMap<string, Spot>;
   #random: Random;
+  #contracts: readonly Contract[] = [];
+  /** By symbol, with those that have expired: who holds or watches one still asks for it. */
+  #everListed = new Map<string, Contract>();
   #ids = new Map<BrokersAlias, Map<string, Contract | Spot>>();
   #date = new Date(now()).toDateString();
   #symbols = new Map<BrokersAlias, Map<string, Contract>>();
@@ -43,7 +45,7 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
     super();
     this.setMaxListeners(0);
     this.#random = seededRandom(seed);
-    this.contracts = listContracts(from);
+    this.#listContracts(from);
     this.spots = new Map(
       Object.entries(spotsAtStart).map(([name, value]) => [
         name,
@@ -52,11 +54,18 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
     );
   }
 
+  /** What trades today. */
+  get contracts(): readonly Contract[] {
+    return this.#contracts;
+  }
+
   /** The contract with the program's own symbol or, for a broker, with that broker's. */
   contract(symbol: string, broker: BrokersAlias = 'xts'): Contract | undefined {
     let symbols = this.#symbols.get(broker);
     if (!symbols) {
-      symbols = new Map(this.contracts.map((contract) => [contract.symbols[broker], contract]));
+      symbols = new Map(
+        [...this.#everListed.values()].map((contract) => [contract.symbols[broker], contract]),
+      );
       this.#symbols.set(broker, symbols);
     }
     return symbols.get(symbol);
@@ -66,7 +75,9 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   instrument(broker: BrokersAlias, id: InstrumentId): Contract | Spot | undefined {
     let ids = this.#ids.get(broker);
     if (!ids) {
-      ids = new Map(this.contracts.map((contract) => [String(contract.ids[broker]), contract]));
+      ids = new Map(
+        [...this.#everListed.values()].map((contract) => [String(contract.ids[broker]), contract]),
+      );
       for (const spot of this.spots.values()) {
         const spotId =
           spot.name === 'VIX' ? VIXInstrumentIDs[broker] : brokerInstrumentMappings[broker][spot.name];
@@ -88,12 +99,22 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
     const date = new Date(now()).toDateString();
     if (date === this.#date) return;
     this.#date = date;
+    this.#listContracts(now());
     for (const spot of this.spots.values()) {
       spot.previousClose = spot.value;
       spot.high = spot.value;
       spot.low = spot.value;
     }
     this.emit('day');
+  }
+
+  #listContracts(from: number): void {
+    this.#contracts = listContracts(from).map(
+      (contract) => this.#everListed.get(contract.symbol) ?? contract,
+    );
+    for (const contract of this.#contracts) this.#everListed.set(contract.symbol, contract);
+    this.#ids.clear();
+    this.#symbols.clear();
   }
 
   /** Moves every spot one random step or, with values, only the named ones. */

@@ -107,6 +107,9 @@ it('keeps paper orders under one number each', async () => {
     [1, 'Execute'],
     [2, 'New'],
   ]);
+  expect(await refusal(fetchXtsOrder({ ...order, orderQuantity: 64 }, account))).toContain('lot size 65');
+  const other = { ...order, exchangeInstrumentID: contract.ids.xts };
+  expect(await refusal(fetchXtsOrder(other, account))).toContain('not tradable');
 });
 
 describe('broker accounts', () => {
@@ -176,6 +179,19 @@ describe('broker accounts', () => {
     expect(await refusal(accountService.deleteUserBrokerCredentials({ id: 1, authToken }))).toBe(
       'Broker account not found',
     );
+  });
+
+  it.each([
+    ['POST', 'create', { data: { brokerServer: 'XTS-Morvel' } }, 'token_response is required'],
+    ['POST', 'upsert', { brokerServer: 'Nobody' }, 'brokerServer is unknown'],
+    ['PUT', 'update-multiple', { data: [{ id: 1, multipler: 2 }] }, 'multipler is not allowed'],
+    ['PUT', '99', { id: 99, multiplier: 2 }, 'Broker account not found'],
+  ])('%s %s refuses %j', async (method, path, body, message) => {
+    const { authToken } = await signIn(familyTrader);
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${authToken}` };
+    const address = `${sandbox.settings.account.python_server_url}/brokercredentials/${path}`;
+    const reply = await fetch(address, { method, headers, body: JSON.stringify(body) });
+    expect([reply.ok, await reply.json()]).toEqual([false, { message }]);
   });
 
   it('get a Zerodha or an Upstox session for the code of the login page', async () => {

@@ -1,9 +1,15 @@
 import { randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { AccountBootstrapData, UserSettings } from '../../src/app/records';
-import type { BrokerAccount, LoginResult, TokenData } from '../../src/gateway';
+import {
+  type BrokerAccount,
+  type BrokerServerKey,
+  BrokerServerMapper,
+  type LoginResult,
+  type TokenData,
+} from '../../src/gateway';
 import { type BrokersAlias, now } from '../../src/model';
 import { openTokens } from '../brokers/accounts';
-import type { World } from '../brokers/broker';
+import { contractById, type World } from '../brokers/broker';
 import { kotakSessionId } from '../brokers/kotak';
 import { openZerodhaSession } from '../brokers/zerodha';
 import { isRightCode, oneTimeCode } from '../exchange/oneTimeCode';
@@ -16,6 +22,7 @@ import {
   failure,
   type Handler,
   isFilled,
+  isNumber,
   isNumberText,
   isText,
   json,
@@ -184,20 +191,14 @@ export class AccountService {
 
   /** Makes a user who trades on paper. */
   register(email: string, password: string, profile: User['profile']): User {
-    const user = this.store.add({
+    return this.store.add((id) => ({
       email,
       password: digest(email, password),
       tokens: [],
-      profile,
-      settings: {},
+      profile: { ...profile, email, user_id: id },
+      settings: defaultSettings(id),
       accounts: [],
-    });
-    this.store.save({
-      id: user.id,
-      profile: { ...profile, email, user_id: user.id },
-      settings: defaultSettings(user.id),
-    });
-    return user;
+    }));
   }
 
   #settingsCalls(): Record<string, Handler> {
@@ -236,7 +237,11 @@ export class AccountService {
     };
     const logins = (user: User, records: unknown): Answer => {
       refuseUnless(Array.isArray(records) && records.length > 0, 'raw_datas is required');
-      for (const { data, token_response } of records) this.saveAccount(user, data, token_response);
+      for (const record of records) {
+        const { data, token_response } = record ?? {};
+        refuseUnless(data && sessionOf(data, token_response), 'token_response is required');
+        this.saveAccount(user, data, token_response);
+      }
       return list(user);
     };
 
@@ -262,7 +267,10 @@ export class AccountService {
         const user = this.#user(request);
         const { data } = request.json();
         refuseUnless(Array.isArray(data), 'data is required');
-        for (const { id } of data) own(user, id);
+        for (const row of data) {
+          checkFields(row ?? {}, multiplierFields);
+          own(user, row.id);
+        }
         return change(
           user,
           user.accounts.map((account) => ({
@@ -305,7 +313,8 @@ export class AccountService {
 
   /** Keeps a new account or the changes of an old one, with the session that its broker's login gave. */
   saveAccount(user: User, data: Partial<BrokerAccount>, login?: Partial<LoginResult>): BrokerAccount {
-    refuseUnless(isFilled(data?.brokerServer), 'brokerServer is required');
+    const server = BrokerServerMapper[data.brokerServer as BrokerServerKey];
+    refuseUnless(server, 'brokerServer is unknown');
     const { totp, payload, request_token, checksum, is_preload, accessToken, ...kept } = data;
     const old = user.accounts.find(
       (account) =>
@@ -321,7 +330,7 @@ export class AccountService {
       ...clientFields(data, login),
       id: old?.id ?? Math.max(0, ...user.accounts.map((each) => each.id)) + 1,
       brokerServer: String(data.brokerServer),
-      brokerName: data.brokerName ?? old?.brokerName ?? brokerOf(String(data.brokerServer)),
+      brokerName: data.brokerName ?? old?.brokerName ?? server.brokerName,
       token: sessionOf(data, login) ?? old?.token ?? null,
     };
     const accounts = old
@@ -463,13 +472,33 @@ export class AccountService {
         const old = user.paperOrders[Number(order_id) - 1];
         const order = { ...old, ...changes } as PaperOrder;
         checkPaperOrder(order);
+        if (!old) this.#checkPaperContract(order);
         order.order_id = old?.order_id ?? user.paperOrders.length + 1;
         this.store.save({ id: user.id, paperOrder: order });
         return json({ data: order });
       },
     };
   }
+
+  /** On paper there is no freeze quantity. */
+  #checkPaperContract({ instrument_token, exchange, tradingsymbol, quantity }: PaperOrder): void {
+    const { symbols, underlying } = contractById(this.world, 'PaperTrade', instrument_token, exchange);
+    refuseUnless(symbols.PaperTrade === tradingsymbol, 'tradingsymbol and instrument_token differ');
+    refuseUnless(
+      Number(quantity) % underlying.lotSize === 0,
+      `Quantity must be a multiple of the lot size ${underlying.lotSize}`,
+    );
+  }
 }
+
+const isMultiplier = (value: unknown): boolean => value === null || (isNumber(value) && Number(value) >= 0);
+
+const multiplierFields = {
+  id: isNumber,
+  'multiplier?': isMultiplier,
+  'nifty_multiplier?': isMultiplier,
+  'sensex_multiplier?': isMultiplier,
+};
 
 const checkPaperOrder = (order: PaperOrder): void => {
   const { order_id, ...row } = order;
@@ -524,11 +553,4 @@ const sessionOf = (data: Partial<BrokerAccount>, login?: Partial<LoginResult>): 
     interactive_token: reply.access_token ?? reply.susertoken,
     sid: reply.refresh_token,
   };
-};
-
-/** The broker kind of an account that names only its server. */
-const brokerOf = (server: string): BrokersAlias => {
-  if (server.startsWith('XTS')) return 'xts';
-  if (server.startsWith('Multitrade')) return 'multitrade';
-  return server.includes('Greek') ? 'Greek' : (server as BrokersAlias);
 };

@@ -1,7 +1,29 @@
 import { oneTimeCode } from '../exchange/oneTimeCode';
-import type { Fault } from '../http/faults';
-import { failure, json, type Service, serviceOf } from '../http/service';
+import { type Fault, faultKinds } from '../http/faults';
+import {
+  checkFields,
+  failure,
+  isFilled,
+  isNumber,
+  isText,
+  json,
+  type Service,
+  serviceOf,
+} from '../http/service';
 import type { Sandbox } from '../index';
+
+const isTime = (value: unknown): boolean => !Number.isNaN(new Date(value as number | string).getTime());
+
+const faultFields = {
+  service: isFilled,
+  kind: faultKinds,
+  'on?': isText,
+  'chance?': isNumber,
+  'times?': isNumber,
+  'message?': isText,
+  'status?': isNumber,
+  'delay?': isNumber,
+};
 
 /** The sandbox's own switches, for a test in another process and for a developer at a terminal. */
 export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
@@ -11,7 +33,9 @@ export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
     {
       'GET /clock': () => json(clock.reading()),
       'POST /clock': (request) => {
-        const { time, rate, referenceAhead } = request.json();
+        const body = request.json();
+        checkFields(body, { 'time?': isTime, 'rate?': isNumber, 'referenceAhead?': isNumber });
+        const { time, rate, referenceAhead } = body;
         if (time !== undefined) clock.jump(time as number | string);
         if (rate !== undefined) clock.run(Number(rate));
         if (referenceAhead !== undefined) clock.referenceAhead = Number(referenceAhead);
@@ -19,7 +43,10 @@ export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
       },
       /** One move: at random or, with {"NIFTY": 24600}, to where it says. */
       'POST /market': (request) => {
-        market.step(request.text ? (request.json() as Record<string, number>) : undefined);
+        const values = request.text ? request.json() : undefined;
+        const names = [...market.spots.keys()].map((name) => [`${name}?`, isNumber]);
+        if (values) checkFields(values, Object.fromEntries(names));
+        market.step(values as Record<string, number> | undefined);
         return json(Object.fromEntries([...market.spots.values()].map(({ name, value }) => [name, value])));
       },
       /** Every client: how the program logs in as it, what it ordered and what it holds. */
@@ -36,6 +63,7 @@ export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
       /** {"service": "xts", "kind": "dropReply", "on": "POST /xts/interactive/orders", "times": 1} */
       'POST /faults': (request) => {
         const { service, ...fault } = request.json();
+        checkFields({ service, ...fault }, faultFields);
         faults.set(String(service), fault as unknown as Fault);
         return json({});
       },

@@ -114,20 +114,21 @@ const kambalaRow = (contract: Contract): KambalaInstrument => ({
   TradingSymbol: contract.symbols.Kambala,
 });
 
-/** The store of the nine instrument files. Each is made when it is first asked for. */
-export const instrumentFiles = ({ contracts }: Market): Service => {
+/** The store of the nine instrument files. Each is made when a day first asks for it. */
+export const instrumentFiles = (market: Market): Service => {
   const files: Record<string, () => unknown> = {
-    index_contract_expirations: () => contractExpirations(contracts),
-    weekly_instruments: () => contracts.map(xtsRow),
-    multi_trade_response_data: () => contracts.map(multiTradeRow),
-    filtered_output: () => contracts.map(upstoxRow),
-    kotak_combined_filtered_data: () => contracts.map(kotakRow),
-    angleOne_filtered_data: () => contracts.map(angelOneRow),
-    zerodha_filtered_data: () => contracts.map(zerodhaRow),
-    greek_filtered_data: () => contracts.map(greekRow),
-    kambala_filtered_data: () => contracts.map(kambalaRow),
+    index_contract_expirations: () => contractExpirations(market.contracts),
+    weekly_instruments: () => market.contracts.map(xtsRow),
+    multi_trade_response_data: () => market.contracts.map(multiTradeRow),
+    filtered_output: () => market.contracts.map(upstoxRow),
+    kotak_combined_filtered_data: () => market.contracts.map(kotakRow),
+    angleOne_filtered_data: () => market.contracts.map(angelOneRow),
+    zerodha_filtered_data: () => market.contracts.map(zerodhaRow),
+    greek_filtered_data: () => market.contracts.map(greekRow),
+    kambala_filtered_data: () => market.contracts.map(kambalaRow),
   };
   const made = new Map<string, Answer>();
+  market.on('day', () => made.clear());
 
   const answer =
     (name: string, make: () => unknown): Handler =>

@@ -46,23 +46,29 @@ export class UserStore {
   readonly users = new Map<number, User>();
   #file: number | undefined;
 
-  constructor(path?: string) {
-    if (!path) return;
-    if (existsSync(path)) {
-      for (const line of readFileSync(path, 'utf8').split('\n')) {
-        const change = parseChange(line);
-        if (change) this.#apply(change);
-      }
+  constructor(private readonly path?: string) {
+    if (!path || !existsSync(path)) return;
+    for (const line of readFileSync(path, 'utf8').split('\n')) {
+      const change = parseChange(line);
+      if (change) this.#apply(change);
     }
-    // Starts anew with one line per order and user, beside the old file until it is whole.
+  }
+
+  /**
+   * Writes the file anew, with one line per order and user, and from now on every change. Until it is whole
+   * the new file stands beside the old one: what was done before this call is kept as a whole or not at all.
+   */
+  startWriting(): void {
+    const { path } = this;
+    if (!path) return;
     writeFileSync(`${path}.new`, [...this.users.values()].flatMap(linesOf).join(''), { mode: 0o600 });
     renameSync(`${path}.new`, path);
     this.#file = openSync(path, 'a');
   }
 
-  add(user: Omit<User, 'id' | 'paperOrders'>): User {
+  add(make: (id: number) => Omit<User, 'id' | 'paperOrders'>): User {
     const id = this.users.size + 1;
-    this.save({ ...user, id });
+    this.save({ ...make(id), id });
     return this.users.get(id)!;
   }
 

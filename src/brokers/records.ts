@@ -1,3 +1,5 @@
+import type { BrokerAccount } from '../gateway/records';
+
 /** What a broker login that started in a browser needs again on its return page. */
 interface ReturningLogin {
   /** The user's token of the account service. */
@@ -32,4 +34,10 @@ export type PendingLogin = ReturningLogin;
 export interface KambalaPendingLogin extends ReturningLogin {
   InteractiveUrl: string;
   MarketUrl: string;
+}
+
+/** What the credentials form edits: a new account, or one as it stands with all its other fields. */
+export interface BrokerForm extends Partial<BrokerAccount> {
+  /** User id or client code at the broker; it is saved as `marketUserId` or `interactiveUserId`. */
+  brokerId?: string;
 }

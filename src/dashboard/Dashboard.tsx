@@ -28,7 +28,15 @@ export const Dashboard = () => {
   return (
     <Box
       component="main"
-      sx={{ display: 'flex', flexDirection: 'column', gap: 1, px: 1, pb: 1, pt: showStrip ? '80px' : '60px' }}
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        gap: 1,
+        px: 1,
+        // At the end of the page the community button, which is higher than the footer, covers nothing.
+        pb: 3,
+        pt: showStrip ? '80px' : '60px',
+      }}
     >
       {noticePlace}
       {instruments && <BrokerMarketSubscription {...instruments} />}

@@ -95,6 +95,11 @@ export const InstrumentSelectionPanel = () => {
         flexWrap: { xs: 'wrap', md: 'nowrap' },
         alignItems: 'center',
         gap: 1.5,
+        // Where the bar is too short, the figures scroll: they must not lie under its other controls.
+        minWidth: 0,
+        overflowX: 'auto',
+        px: 0.5,
+        '& > *': { flexShrink: 0 },
         typography: 'body2',
         whiteSpace: 'nowrap',
       }}

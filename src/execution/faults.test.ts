@@ -112,4 +112,4 @@ it(`doubles no order and loses none in silence (SEED=${seed})`, async () => {
     for (const id of ids) client.order(id);
   }
   expect(unclear).toBeGreaterThan(50);
-}, 120_000);
+});

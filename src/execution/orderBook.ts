@@ -22,11 +22,18 @@ export const useXtsOrderBook = (broker: BrokerAccount) => {
   });
 };
 
-/** Puts the broker's own order book in place of the cached one, which stays when the broker does not answer. */
+/**
+ * Puts the broker's own order book in place of the cached one, which stays when the broker does not answer. An answer
+ * that is still on its way may lack the last order, and is dropped.
+ */
 export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount): Promise<void> => {
   const holder = bookHolder(broker);
+  const query = cache.defaultQueryOptions({
+    queryKey: orderBookKey(holder.id),
+    queryFn: () => loadOrderBook(holder),
+  });
   try {
-    cache.setQueryData(orderBookKey(holder.id), await loadOrderBook(holder));
+    await cache.getQueryCache().build(cache, query).fetch(query, { cancelRefetch: true });
   } catch (failure) {
     logError('Error loading the order book', { account: accountLabel(broker), failure });
   }

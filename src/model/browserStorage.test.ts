@@ -7,7 +7,7 @@ declare const tested: Tested;
 let browser: BrowserPage;
 beforeAll(async () => {
   browser = await openBrowserPage({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
-}, 60_000);
+});
 afterAll(() => browser?.close());
 beforeEach(async () => {
   await browser.reload();

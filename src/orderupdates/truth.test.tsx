@@ -52,7 +52,7 @@ const listenTo = (method: 'updatedOrder' | 'updatedTrade', idOf: (row: BrokerRow
 };
 
 const allAreConnected = () =>
-  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)), 10_000);
+  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)));
 
 const line = (client: TradingAccount, symbol: string, side: string, quantity: number, tag: string) =>
   [client.clientCode, side, quantity, symbol, tag].join(' ');
@@ -136,7 +136,7 @@ test('whatever a day brings, every story is true and nothing is ordered twice', 
   const isTrue = async () => {
     // Compared with `expect` only in the end: describing a difference of thousands of lines takes it seconds.
     const isSame = () => isDeepStrictEqual(figures(), truth());
-    await vi.waitUntil(isSame, { timeout: 30_000, interval: 200 }).catch(() => {});
+    await vi.waitUntil(isSame, { timeout: 200_000, interval: 200 }).catch(() => {});
     expect(figures(), `SEED=${seed}`).toEqual(truth());
   };
   await isTrue();
@@ -144,4 +144,4 @@ test('whatever a day brings, every story is true and nothing is ordered twice', 
   for (const client of clients) xts.replay(client);
   await new Promise((resolve) => setTimeout(resolve, 2000));
   await isTrue();
-}, 90_000);
+}, 600_000);

@@ -158,6 +158,31 @@ export interface RollingRule extends RollingBand {
   triggerCount?: number;
 }
 
+/** One row of the rolling rules form; a saved one stands for a rule. */
+export interface RollingRuleRow {
+  /** "1", "2", ... */
+  id: string;
+  /** "1" straddle, "2" strangle, "3" all positions of a type, "4" the two half-interval rules of "S 1/2". */
+  selectedRollingOption: '1' | '2' | '3' | '4';
+  /** The underlying; the name is spelled so. */
+  istrumentName: string;
+  /** Empty while none is chosen, as are the strikes of the strangle. */
+  rollingStraddleStrike: StrikeKey;
+  ceRollingStrangleStrike: StrikeKey;
+  peRollingStrangleStrike: StrikeKey;
+  upperBound: string;
+  lowerBound: string;
+  isSynth: 'Spot' | 'Synthetic';
+  transType: 'Sell' | 'Buy' | 'All';
+  derivativeType: OptionType | 'All';
+  nextInterval: string;
+  shiftingPoints: string;
+  roundoff: 'ATM Strike' | 'Current Price';
+  /** The row has been saved. */
+  isDisabled?: boolean;
+  errors: Record<string, string>;
+}
+
 interface PriceRuleProgress {
   isApplied?: boolean;
   /** Signed quantity of the position when the rule fired. */

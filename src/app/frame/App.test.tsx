@@ -10,7 +10,6 @@ import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '.
 import { storedAtmEntryRules } from '../../rules';
 import { askAccountService } from '../../shell/account/page';
 import { App } from './App';
-import '../testing/patience';
 
 let sandbox: Sandbox;
 beforeAll(async () => {

@@ -22,7 +22,6 @@ import { openDesktop } from '../testing/desktop';
 import { ThemeProviderWithContext, useThemeContext } from '../theme/ThemeProviderWithContext';
 import { SettingStoreProvider } from './SettingStoreProvider';
 import { SettingsForm } from './SettingsForm';
-import '../testing/patience';
 
 vi.mock('../../model/instrumentFiles');
 

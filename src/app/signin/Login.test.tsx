@@ -25,7 +25,6 @@ const assign = vi.fn();
 
 beforeEach(() => {
   vi.clearAllMocks();
-  Element.prototype.scrollIntoView = vi.fn();
   vi.stubGlobal('location', { ...location, reload, assign });
   setLocalStorageData(storedMtmSlTarget('SL'), 'old');
 });
@@ -37,7 +36,7 @@ const logIn = async ({ email, password } = paperTrader) => {
   await type('Password*', password);
   await press('Login now');
 };
-const ends = () => waitFor(() => expect(deleteMtmDatabase).toHaveBeenCalledOnce(), { timeout: 5000 });
+const ends = () => waitFor(() => expect(deleteMtmDatabase).toHaveBeenCalledOnce());
 const userOf = ({ email }: { email: string }) => sandbox.accountService.store.byEmail(email)!;
 
 it('signs a user without a broker in on paper', async () => {
@@ -66,7 +65,7 @@ it('opens the sessions of the copying accounts, whoever of them cannot log in', 
   sandbox.faults.set('xts', { kind: 'refuse', times: 1 });
   const cache = open();
   await logIn(familyTrader);
-  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 5000 });
+  await waitFor(() => expect(address()).toBe('/dashboard'));
   expect(notices()).toEqual([]);
   expect(cache.getQueryData(primaryBrokerKey)).toMatchObject({ tag: 'Primary', masterId: 1 });
   expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);

@@ -32,8 +32,8 @@ export const IndexSpotRow = ({ instrumentName, instrumentId }: IndexSpotRowProps
 
 /** The page's own styles do not reach into the window. */
 const styles = `
-  body { margin: 0; font: 13px sans-serif; font-variant-numeric: tabular-nums }
-  table { width: 100%; border-spacing: 0 }
+  body { margin: 0 }
+  table { width: 100%; border-spacing: 0; font: 13px sans-serif; font-variant-numeric: tabular-nums }
   th, td { padding: 6px 10px; text-align: right; border-bottom: 1px solid #8883 }
   th:first-child { text-align: left }
 `;
@@ -45,8 +45,8 @@ export const IndexSpotsWindow = ({ setOpen }: { setOpen: (isOpen: boolean) => vo
   const indices = ExpiringInstrumentOptions.filter((name) => !stocks.includes(name));
   return (
     <ChildWindow title="Index Spots" width={600} height={225} onClose={() => setOpen(false)}>
-      <style>{styles}</style>
-      <table style={{ color: palette.text.primary, backgroundColor: palette.background.default }}>
+      <style>{`${styles} body { background: ${palette.background.default} }`}</style>
+      <table style={{ color: palette.text.primary }}>
         <thead>
           <tr>
             {['Instrument Name', 'Spot Price', 'Change', 'High', 'Low'].map((title) => (

@@ -87,7 +87,8 @@ export const DashboardSettingsBar = () => {
           instruments.setStrategyGroup(group);
           setLocalStorageData(storedStrategyGroup, group);
         }}
-        sx={{ width: 340 }}
+        // A scroll button with nowhere to go leaves its room to the tabs.
+        sx={{ width: 340, '& .MuiTabScrollButton-root.Mui-disabled': { width: 0 } }}
       >
         {strategies.map(({ value, label }) => (
           <Tab key={value} value={value} label={label} />

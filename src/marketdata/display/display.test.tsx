@@ -33,7 +33,7 @@ test('the ATM straddle and the synthetic future follow the prices of their legs'
       <SyntheticFutureBox />
     </>,
   );
-  await vi.waitFor(() => expect(stores.instruments.instrumentExpiry).not.toBe(''), 5000);
+  await vi.waitFor(() => expect(stores.instruments.instrumentExpiry).not.toBe(''));
   act(() => {
     stores.instruments.setAtmPrice(24_500);
     stores.instruments.setStrikePriceMapper(
@@ -48,7 +48,7 @@ test('the ATM straddle and the synthetic future follow the prices of their legs'
   act(() => void cache.setQueryData(quoteKey(2), 115.2));
   await vi.waitFor(() => expect(text()).toContain('245.60 (24500)'));
   const box = screen.getByRole('textbox', { name: 'Syn. Fut.' });
-  await vi.waitFor(() => expect(box).toHaveProperty('value', '24515.20'), 3000);
+  await vi.waitFor(() => expect(box).toHaveProperty('value', '24515.20'));
 });
 
 test("a position without a price asks the primary's feed for it", async () => {
@@ -60,10 +60,10 @@ test("a position without a price asks the primary's feed for it", async () => {
     sandbox.brokerAccount(client),
     <PositionLtpRefresh value={{ tradingSymbol, instrumentId: 7, marketFeedId }} />,
   );
-  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40), 8000);
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
   act(() => stores.instruments.setPositionBroker({ ...stores.instruments.primaryBroker, id: 2 }));
   fireEvent.click(screen.getByTitle('Refresh'));
   const price = sandbox.market.price(sandbox.market.contract(tradingSymbol)!);
   await vi.waitFor(() => expect(text()).toBe(String(price)));
   expect(sandbox.feeds.xts.subscriptionsOf(client.clientCode)).toContain(marketFeedId);
-}, 15_000);
+});

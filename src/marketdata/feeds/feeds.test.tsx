@@ -38,7 +38,7 @@ const openChain = async (broker: BrokersAlias) => {
   await vi.waitFor(() => {
     expect(page.stores.instruments.atmPrice).toBeGreaterThan(0);
     expect(page.stores.instruments.strikePriceMapper.size).toBeGreaterThan(100);
-  }, 10_000);
+  });
 };
 
 /** Moves NIFTY until its price has come all the way. */
@@ -46,7 +46,7 @@ const priceArrives = (broker: BrokersAlias, price: number) =>
   vi.waitFor(() => {
     sandbox.market.step({ NIFTY: price });
     expect(page.cache.getQueryData(quoteKey(brokerInstrumentMappings[broker].NIFTY!))).toBe(price);
-  }, 8000);
+  });
 
 test.each(['xts', 'multitrade', 'PaperTrade'] as const)(
   'the whole picture of a market (%s)',
@@ -61,9 +61,8 @@ test.each(['xts', 'multitrade', 'PaperTrade'] as const)(
       expect(nifty).toMatchObject({ spotPrice: 24_812.35, initial_atm_Price: 24_800 });
       expect(nifty?.atmValue).toBeGreaterThan(0);
       expect(Number(page.cache.getQueryData(syntheticFuturesPriceKey))).toBeCloseTo(24_812, -1);
-    }, 5000);
+    });
   },
-  30_000,
 );
 
 test('on the desktop the main process holds the XTS socket, and the page tells of its end', async () => {
@@ -81,15 +80,15 @@ test('on the desktop the main process holds the XTS socket, and the page tells o
     expect(page.text()).toBe(
       'Disconnected from market data feed by server, Regenerate token or press (Ctrl + R)',
     );
-  }, 5000);
+  });
   sandbox.faults.set('xtsmarket', { kind: 'dropReply', on: 'prices' });
   await vi.waitFor(() => {
     sandbox.market.step();
     expect(page.text()).toContain('transport close, Reconnecting market data feed...');
-  }, 5000);
+  });
   page.close();
   leaveDesktop();
-}, 30_000);
+});
 
 test.each([
   { broker: BrokersAlias.Zerodha, ce: [22_500, 26_500], pe: [22_500, 26_500] },

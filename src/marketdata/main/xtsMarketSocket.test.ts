@@ -9,7 +9,7 @@ let sandbox: Sandbox;
 let pushes: [name: string, ...values: unknown[]][];
 const push: Push = (name, ...values) => void pushes.push([name, ...(values as unknown[])]);
 const named = (name: string) => pushes.filter(([pushed]) => pushed === name).map(([, value]) => value);
-const arrives = (name: string, times = 1) => vi.waitFor(() => expect(named(name)).toHaveLength(times), 8000);
+const arrives = (name: string, times = 1) => vi.waitFor(() => expect(named(name)).toHaveLength(times));
 
 let ids: InstrumentId[];
 let login: { token: string; userID: string };
@@ -104,7 +104,7 @@ test('goes on after garbage, and comes back by itself after a cut line and a res
 
   await sandbox.server.restart();
   await arrives('joined', 2);
-}, 20_000);
+});
 
 test('a server that ends the session is asked again only by the page', async () => {
   connect();

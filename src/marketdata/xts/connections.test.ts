@@ -71,7 +71,7 @@ test('a plain browser reads JSON and packets in its worker, and comes back when 
     data: { token, userID, publishFormat: 'JSON', broadcastMode: 'Full' },
     broker: { isBinaryV4: 1 },
   } as const);
-  await vi.waitFor(async () => expect(await page.evaluate(() => browserFeed.seen.joined)).toBe(1), 10_000);
+  await vi.waitFor(async () => expect(await page.evaluate(() => browserFeed.seen.joined)).toBe(1));
   const instruments = [{ exchangeSegment: 1, exchangeInstrumentID: 26000 }];
   await post('/instruments/subscription', { instruments, xtsMessageCode: 1501 }, token);
 
@@ -83,9 +83,9 @@ test('a plain browser reads JSON and packets in its worker, and comes back when 
     await vi.waitFor(async () => {
       sandbox.market.step({ NIFTY: price });
       expect(await page.evaluate(() => browserFeed.seen.prices['26000'])).toBe(price);
-    }, 5000);
+    });
   }
 
   sandbox.feeds.xts.disconnectAll();
-  await vi.waitFor(async () => expect(await page.evaluate(() => browserFeed.seen.joined)).toBe(2), 10_000);
-}, 60_000);
+  await vi.waitFor(async () => expect(await page.evaluate(() => browserFeed.seen.joined)).toBe(2));
+});

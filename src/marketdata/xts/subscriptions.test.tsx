@@ -65,13 +65,13 @@ test('subscribes indices, chain and the legs of all positions', async () => {
     expect(subscribed()).toEqual(expect.arrayContaining([...spots, ...legs]));
     const chain = sandbox.market.contract('NIFTY 11AUG2026 PE 25000')!.ids.xts;
     expect(subscribed()).toContain(chain);
-  }, 8000);
-}, 15_000);
+  });
+});
 
 test('a session without room for the chain keeps quiet', async () => {
   sandbox.feeds.xts.subscriptionLimit = 20;
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
-  await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper.size).toBeGreaterThan(0), 8000);
+  await vi.waitFor(() => expect(getStoredValue(subscriptionNoticeEntry)).toBe(true));
   await new Promise((resolve) => setTimeout(resolve, 1500));
   const before = subscriptionRequests;
   for (let move = 0; move < 20; move++) {
@@ -81,13 +81,13 @@ test('a session without room for the chain keeps quiet', async () => {
   expect(page.stores.tokens.subScribedInstruments).toEqual([]);
   expect(getStoredValue(subscriptionNoticeEntry)).toBe(true);
   expect(subscriptionRequests - before).toBeLessThan(5);
-}, 20_000);
+});
 
 test('another contract begins with a session of its own, in which nothing is subscribed yet', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   const { stores, cache } = page;
   const sensex = sandbox.market.contract('SENSEX 13AUG2026 CE 80000')!.ids.xts;
-  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40), 8000);
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
   const login = cache.getQueryData(xtsMarketLoginKey);
   const strikes = new Map([['NIFTY 11AUG2026 CE 26000', 1]]);
   const queue = [{ instrumentId: sensex, tradingSymbol: 'SENSEX 13AUG2026 CE 80000' }];
@@ -103,21 +103,25 @@ test('another contract begins with a session of its own, in which nothing is sub
     expect(stores.tokens.instrumentsToSubscribe).toEqual(expect.arrayContaining(queue));
     expect(stores.instruments.strikePriceMapper.get('80000CE')).toBe(sensex);
     expect(subscribed()).toEqual(expect.arrayContaining([sensex, ...stores.tokens.subScribedInstruments]));
-  }, 8000);
-}, 20_000);
+  });
+});
 
 test('a login that has been overtaken by the next one no longer empties the lists', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   const { stores } = page;
-  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40), 8000);
+  await vi.waitFor(() => expect(stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
   // Underlying and expiry change one after the other, and each asks for a session.
   loginDelays = [1500];
   act(() => stores.instruments.setInstrumentName('SENSEX'));
-  await vi.waitFor(() => expect(stores.instruments.strikePriceMapper.has('80000CE')).toBe(true), 8000);
+  await vi.waitFor(() => expect(stores.instruments.strikePriceMapper.has('80000CE')).toBe(true));
+  const remembersIndices = () => {
+    const remembered = stores.tokens.reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID);
+    expect(remembered).toEqual(expect.arrayContaining(Object.values(InstrumentIDs)));
+  };
+  await vi.waitFor(remembersIndices);
   await new Promise((resolve) => setTimeout(resolve, 2000));
-  const remembered = stores.tokens.reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID);
-  expect(remembered).toEqual(expect.arrayContaining(Object.values(InstrumentIDs)));
-}, 20_000);
+  remembersIndices();
+});
 
 test('an index that comes back finds every strike of the chain again', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
@@ -128,11 +132,11 @@ test('an index that comes back finds every strike of the chain again', async () 
       expect(stores.instruments.atmPrice).toBe(spot);
       expect(stores.instruments.strikePriceMapper.has(`${spot - 500}CE`)).toBe(true);
       expect(stores.instruments.strikePriceMapper.has(`${spot + 500}PE`)).toBe(true);
-    }, 8000);
+    });
   await comesTo(24_500);
   await comesTo(24_800);
   await comesTo(24_500);
-}, 30_000);
+});
 
 test('an index that stands still has its ATM picture, too', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
@@ -140,5 +144,5 @@ test('an index that stands still has its ATM picture, too', async () => {
   await vi.waitFor(() => {
     sandbox.market.step({ NIFTY: 24_500 });
     expect(page.cache.getQueryData(atmValuesKey)?.NIFTY?.spotPrice).toBe(24_500);
-  }, 8000);
-}, 15_000);
+  });
+});

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
-import { createOrderPromises } from '../../execution/page';
+import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { applyDeploymentSettings, storedAccessToken } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
@@ -46,11 +46,11 @@ test('a closed position of the primary leaves no stop loss behind, one of anothe
   }
   cache.setQueryData(spotWiseSlTargetKey, { data: [{ instrumentId: id }, { instrumentId: 5 }] as never });
 
-  await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [OPTION]: 65 }), 5000);
-  await vi.waitFor(() => expect(page.store().customStrikePriceMapper.get(OPTION)).toBe(id), 5000);
+  await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [OPTION]: 65 }));
+  await vi.waitFor(() => expect(page.store().customStrikePriceMapper.get(OPTION)).toBe(id));
   expect(cache.getQueryData(slTargetKey('sl', id))).toEqual(record);
 
-  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(accounts[0]!.client)).toBe(true), 5000);
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(accounts[0]!.client)).toBe(true));
   accounts[0]!.client.place({
     contract,
     side: 'SELL',
@@ -59,7 +59,7 @@ test('a closed position of the primary leaves no stop loss behind, one of anothe
     triggerPrice: 0,
     tag: 'PV',
   });
-  await vi.waitFor(() => expect(page.holdings(1)).toEqual({}), 5000);
+  await vi.waitFor(() => expect(page.holdings(1)).toEqual({}));
   for (const kind of ['sl', 'target'] as const) {
     expect(cache.getQueryData(slTargetKey(kind, id))).toBeUndefined();
     expect(getStoredValue(storedSlTarget(kind, id))).toBeNull();
@@ -75,8 +75,10 @@ test('paper positions follow the paper orders, which the account service keeps',
   });
   const { access_token, setting } = await reply.json();
   setLocalStorageData(storedAccessToken, access_token);
+  // The book as it was before the orders comes after them.
+  sandbox.faults.set('pavona', { kind: 'late', on: '/orders/get', delay: 700, times: 1 });
   page = openStreamPage(sandbox, { settings: setting });
-  await vi.waitFor(() => expect(page.store().indexContractExpirations.NIFTY).toBeDefined(), 5000);
+  await vi.waitFor(() => expect(page.store().indexContractExpirations.NIFTY).toBeDefined());
   const { ids } = sandbox.market.contract(OPTION)!;
   page.cache.setQueryData(quoteKey(ids.PaperTrade), 120);
   const order = (orderSide: 'BUY' | 'SELL', orderQuantity: number) =>
@@ -92,7 +94,9 @@ test('paper positions follow the paper orders, which the account service keeps',
       tradingSymbol: OPTION,
     });
   await Promise.all([...order('SELL', 130), ...order('BUY', 65)]);
-  const isHeld = () => vi.waitFor(() => expect(page.holdings(-1)).toEqual({ [OPTION]: -65 }), 5000);
+  await verifyOrder(page.cache);
+  await vi.waitFor(() => expect(page.cache.isFetching()).toBe(0));
+  const isHeld = () => vi.waitFor(() => expect(page.holdings(-1)).toEqual({ [OPTION]: -65 }));
   await isHeld();
 
   page.close();

@@ -46,7 +46,7 @@ const openAccounts = (count: number) => {
 };
 
 const allAreConnected = (clients: TradingAccount[]) =>
-  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)), 8000);
+  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)));
 
 const ways: [name: string, open: () => void][] = [
   ['in a plain browser', () => {}],
@@ -77,7 +77,7 @@ test.each(ways)(
       vi.waitFor(() => {
         expect(page.holdings(1)).toEqual(primary.holdings());
         expect(page.holdings(2)).toEqual(family.holdings());
-      }, 5000);
+      });
     await allAreConnected(clients);
     sandbox.orderStreams.xts.dismiss(family);
     await allAreConnected(clients);
@@ -89,11 +89,10 @@ test.each(ways)(
 
     order(family, 'SELL', 1, 'PV');
     order(primary, 'BUY', 3);
-    await vi.waitFor(() => expect(family.orders).toHaveLength(3), 3000);
+    await vi.waitFor(() => expect(family.orders).toHaveLength(3));
     expect(family.orders[2]).toMatchObject({ side: 'BUY', quantity: 195, tag: 'PV' });
     await bothAreRight();
   },
-  20_000,
 );
 
 test('a reloaded page has nothing copied again, though the broker tells of the whole day', async () => {
@@ -102,15 +101,15 @@ test('a reloaded page has nothing copied again, though the broker tells of the w
   page = openStreamPage(sandbox, { accounts });
   await allAreConnected(clients);
   order(primary, 'BUY', 3);
-  await vi.waitFor(() => expect(family.orders).toHaveLength(1), 3000);
+  await vi.waitFor(() => expect(family.orders).toHaveLength(1));
 
   page.close();
-  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(primary)).toBe(false), 3000);
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(primary)).toBe(false));
   page = openStreamPage(sandbox, { accounts });
   await allAreConnected(clients);
   sandbox.orderStreams.xts.replay(primary);
   order(primary, 'SELL', 1);
-  await vi.waitFor(() => expect(family.orders).toHaveLength(2), 3000);
+  await vi.waitFor(() => expect(family.orders).toHaveLength(2));
   expect(family.holdings()).toEqual({ [OPTION]: 130 });
 });
 
@@ -124,7 +123,7 @@ test('what the primary has done while it was switched off is not copied later', 
       data: [{ ...first!, copyTradeStatus: isOn ? 1 : 0 }, second!],
     });
     act(() => page.store().setIsMTMShow(isOn));
-    await vi.waitUntil(() => sandbox.orderStreams.xts.isHeard(primary) === isOn, 5000);
+    await vi.waitUntil(() => sandbox.orderStreams.xts.isHeard(primary) === isOn);
   };
   await allAreConnected(clients);
   await switchPrimary(false);
@@ -132,7 +131,7 @@ test('what the primary has done while it was switched off is not copied later', 
   await switchPrimary(true);
   sandbox.orderStreams.xts.replay(primary);
   order(primary, 'SELL', 1);
-  await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'), 3000);
+  await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'));
   expect(family.orders).toHaveLength(1);
 });
 
@@ -147,7 +146,7 @@ test('moves an open order to the market five times, then takes it back', async (
 
   const contract = sandbox.market.contract(OPTION)!;
   client.place({ contract, side: 'BUY', quantity: 65, limitPrice: 10, triggerPrice: 0, tag: 'PV' });
-  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'), 8000);
+  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'));
   const first = chasePrice({ side: 'BUY', limitPrice: 10 }, sandbox.market.price(contract));
   expect(changes.slice(0, 2)).toEqual(['new 10', `modified ${first}`]);
   expect(changes.map((change) => change.split(' ')[0])).toEqual([
@@ -155,7 +154,7 @@ test('moves an open order to the market five times, then takes it back', async (
     ...Array(5).fill('modified'),
     'cancelled',
   ]);
-}, 15_000);
+});
 
 test('says that the server has ended the session, unless the accounts are being changed', async () => {
   closeDesktop = openDesktop();
@@ -164,12 +163,12 @@ test('says that the server has ended the session, unless the accounts are being 
   await allAreConnected(clients);
   page.cache.setQueryData(isBrokerEnableTriggredKey, true);
   sandbox.orderStreams.xts.drop(clients[0]!);
-  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(clients[0]!)).toBe(false), 3000);
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(clients[0]!)).toBe(false));
   await allAreConnected(clients);
   expect(page.notices()).not.toContain('Interactive');
 
   page.cache.setQueryData(isBrokerEnableTriggredKey, false);
   sandbox.exchange.login(clients[0]!);
   const notice = `${clients[0]!.clientCode}, Disconnected from Interactive server, Regenerate token or press (Ctrl + R)`;
-  await vi.waitFor(() => expect(page.notices()).toContain(notice), 3000);
+  await vi.waitFor(() => expect(page.notices()).toContain(notice));
 });

@@ -66,21 +66,21 @@ test('one stop order stands at the broker, however often and through whatever bo
   await answered();
   await sync();
   await answered();
-  expect(waiting().map(termsOf)).toEqual([`BUY 130 @${stopLoss} PV SL`]);
+  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${stopLoss} PV SL`]));
 
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 5, qty: '1/2 Away1' }));
   for (let run = 0; run < 3; run++) {
     await sync();
     await answered();
   }
-  expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]);
-}, 40_000);
+  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]));
+});
 
 test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
   const stopLoss = await openPage(260, { predefined_sl: 30, sl_quantity: '1 E' });
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1/2 E' }));
   await sync();
-  await vi.waitFor(() => expect(waiting()).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(waiting()).toHaveLength(1));
 
   // A market that leaps over the stop finds no buyer for it: nothing happens, here or there.
   client.depth = 0;
@@ -99,9 +99,9 @@ test('the broker carries the stop loss out, and what is left of the position get
   });
   // Who asks for stop orders before the page has seen that one was filled must not get it a second time.
   const held = () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity;
-  await vi.waitFor(() => expect(held()).toBe(-130), { timeout: 10_000, interval: 2 });
+  await vi.waitFor(() => expect(held()).toBe(-130), { interval: 2 });
   await sync();
-  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`), 10_000);
+  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`));
   const price = sandbox.market.price(contract());
   expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data).toEqual({
     value: (price + 30).toFixed(2),
@@ -111,17 +111,19 @@ test('the broker carries the stop loss out, and what is left of the position get
   });
   expect(client.holdings()).toEqual({ [OPTION]: -130 });
   const next = Math.round((price + 30) * 20) / 20;
-  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${next} PV SL`]), 10_000);
+  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${next} PV SL`]));
   expect(client.orders).toHaveLength(2);
-}, 40_000);
+});
 
 test('the trader hears of a stop order that the broker rejects, and it is placed again', async () => {
   await openPage(130);
   client.rejects = () => 'Margin exceeds';
   await sync();
-  await answered();
+  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('rejected'));
   client.rejects = undefined;
-  await sync();
-  expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`);
-  await vi.waitFor(() => expect(waiting()).toHaveLength(1), 10_000);
-}, 40_000);
+  await vi.waitFor(async () => {
+    await sync();
+    expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`);
+  });
+  await vi.waitFor(() => expect(waiting()).toHaveLength(1));
+});

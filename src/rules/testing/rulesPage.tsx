@@ -47,7 +47,7 @@ export const openRulesPage = async (
       </InstrumentTokenStoreProvider>
     </StreamProviders>,
   );
-  await vi.waitUntil(() => cache.getQueryData(positionsStoryKey(1))?.data.length, 20_000);
+  await vi.waitUntil(() => cache.getQueryData(positionsStoryKey(1))?.data.length);
   const contracts = sandbox.market.contracts.filter(({ symbol }) => symbol.startsWith('NIFTY 18AUG2026'));
   return {
     cache,

@@ -71,11 +71,11 @@ test('a day of ticks with slow and failing orders: one crossing, one action', as
   ).toEqual([...crossed].map(({ symbol }) => symbol).sort());
 
   // No position is turned round, whatever became of its order.
-  await vi.waitFor(() => expect(orders.every(({ state }) => state.status === 'success')).toBe(true), 10_000);
+  await vi.waitFor(() => expect(orders.every(({ state }) => state.status === 'success')).toBe(true));
   const left = client.holdings();
   for (const [{ symbol }, size] of sizes) expect([0, size]).toContain(left[symbol] ?? 0);
   expect(client.orders.every(({ quantity }) => quantity === 65 * LOTS)).toBe(true);
-}, 60_000);
+});
 
 test('a stop loss that is armed again at once waits for what is on its way out', async () => {
   const client = sandbox.exchange.open('xts');
@@ -92,6 +92,6 @@ test('a stop loss that is armed again at once waits for what is on its way out',
     page.tick();
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
-  await vi.waitFor(() => expect(client.holdings()).toEqual({}), 15_000);
+  await vi.waitFor(() => expect(client.holdings()).toEqual({}));
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 65', 'BUY 65']);
-}, 40_000);
+});

@@ -55,6 +55,7 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
     idle.current = setTimeout(() => void save(typed), IDLE_SAVE_MS);
   };
   const clear = () => {
+    lastEdit.current += 1;
     setDraft('');
     void save('');
   };

@@ -40,7 +40,7 @@ beforeEach(async () => {
   setLocalStorageData(storedAccessToken, authToken);
   await askAccountService('upsertUserSetting', { reqPayload: settings, authToken });
   await moveTo(24_490);
-}, 40_000);
+});
 afterEach(async () => {
   page.close();
   await sandbox.stop();
@@ -54,7 +54,7 @@ const moveTo = async (NIFTY: number) => {
   await vi.waitFor(() => {
     act(() => page.tick());
     expect(page.text()).toMatch(NIFTY < 24_500 ? /MTM :[\d,.]*[1-9]/ : /MTM :-/);
-  }, 15_000);
+  });
 };
 
 /** Time for what the account service has been told. */
@@ -86,19 +86,27 @@ test('a level is saved where it makes sense, and kept for the next start', async
   await user.click(screen.getByRole('button', { name: 'Clear SL' }));
   await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull());
   expect(await savedLevel()).toBeNull();
-}, 40_000);
+});
 
 test('a level that is cleared while it is being saved is none', async () => {
-  sandbox.faults.set('pavona', { kind: 'late', on: '/settings/upsert', delay: 700, times: 1 });
+  const waiting: (() => void)[] = [];
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (...call: Parameters<typeof fetch>) => {
+    if (String(call[0]).includes('/settings/upsert')) await new Promise<void>((go) => waiting.push(go));
+    return fetch(...call);
+  });
   const user = userEvent.setup();
   const field = screen.getByRole('textbox', { name: 'SL' });
   await user.type(field, '-5000{Enter}');
   await user.click(screen.getByRole('button', { name: 'Clear SL' }));
+  waiting[0]!();
+  await vi.waitFor(() => expect(waiting).toHaveLength(2));
   await user.type(field, '-6');
+  waiting[1]!();
   await answered();
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
   expect(field).toHaveProperty('value', '-6');
-}, 40_000);
+});
 
 test('a reached stop loss closes everything once, and with it every other rule', async () => {
   const id = Number(sandbox.market.contract(OPTION)!.ids.xts);
@@ -109,17 +117,17 @@ test('a reached stop loss closes everything once, and with it every other rule',
   act(() => writeSlTarget(page.cache, 'sl', id, { value: 9000 }));
 
   await moveTo(24_700);
-  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(true), 10_000);
+  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(true));
   expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value).toBeNull();
   for (const NIFTY of [24_710, 24_720, 24_730]) await moveTo(NIFTY);
   await vi.waitFor(() => {
     expect(page.text()).toContain('MTM SL reached');
     expect(client.holdings()).toEqual({});
-  }, 15_000);
+  });
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
   expect(await savedLevel()).toBeNull();
-  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false), 10_000);
-}, 40_000);
+  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false));
+});
 
 test('a level that is being saved while another one is reached does not close the positions again', async () => {
   const user = userEvent.setup();
@@ -133,33 +141,29 @@ test('a level that is being saved while another one is reached does not close th
   await user.clear(field);
   await user.type(field, '-2000{Enter}');
   await moveTo(24_700);
-  await vi.waitFor(() => expect(client.orders).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(client.orders).toHaveLength(1));
   await new Promise((resolve) => setTimeout(resolve, 1500));
   await moveTo(24_750);
-  await vi.waitFor(async () => expect(await savedLevel()).toBeNull(), 15_000);
+  await vi.waitFor(async () => expect(await savedLevel()).toBeNull());
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
   expect(client.orders).toHaveLength(1);
-}, 40_000);
+});
 
 test.each([
   { kind: 'late' as const, delay: 1000 },
   { kind: 'refuse' as const, times: 3 },
-])(
-  'a position that its own stop loss is closing is closed once ($kind)',
-  async (fault) => {
-    const user = userEvent.setup();
-    await user.type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
-    await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
-    const contract = sandbox.market.contract(OPTION)!;
-    const stopLoss = { value: sandbox.market.price(contract) + 10, qty: '1 E' };
-    act(() => writeSlTarget(page.cache, 'sl', Number(contract.ids.xts), stopLoss));
+])('a position that its own stop loss is closing is closed once ($kind)', async (fault) => {
+  const user = userEvent.setup();
+  await user.type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
+  await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
+  const contract = sandbox.market.contract(OPTION)!;
+  const stopLoss = { value: sandbox.market.price(contract) + 10, qty: '1 E' };
+  act(() => writeSlTarget(page.cache, 'sl', Number(contract.ids.xts), stopLoss));
 
-    sandbox.faults.set('xts', { ...fault, on: 'POST /xts/interactive/orders' });
-    await moveTo(24_700);
-    await vi.waitFor(() => expect(page.text()).toContain('MTM SL reached'), 15_000);
-    await vi.waitFor(() => expect(client.holdings()).toEqual({}), 12_000);
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
-  },
-  25_000,
-);
+  sandbox.faults.set('xts', { ...fault, on: 'POST /xts/interactive/orders' });
+  await moveTo(24_700);
+  await vi.waitFor(() => expect(page.text()).toContain('MTM SL reached'));
+  await vi.waitFor(() => expect(client.holdings()).toEqual({}));
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
+});

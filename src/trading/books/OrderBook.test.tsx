@@ -4,7 +4,6 @@ import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import '../../app/testing/patience';
 import { useXtsOrderBook } from '../../execution/page';
 import { OrderBook } from './OrderBook';
 

@@ -30,9 +30,11 @@ interface HeaderInfoProps {
 
 /** What the popover trades. */
 export const StraddlePopoverHeaderInfo = ({ price, type, mode, instrumentId }: HeaderInfoProps) => {
-  const { palette } = useTheme();
+  const isDark = useTheme().palette.mode === 'dark';
+  // White alone is too faint on the light grounds.
+  const textShadow = isDark ? undefined : '0 0 2px #000a, 0 0 3px #000a';
   return (
-    <b style={{ color: palette.mode === 'dark' ? '#000' : '#fff', whiteSpace: 'nowrap' }}>
+    <b style={{ color: isDark ? '#000' : '#fff', textShadow, whiteSpace: 'nowrap' }}>
       {mode === 'sell' ? 'S' : 'B'} {price} {type}{' '}
       {instrumentId ? <PositionLtp value={{ tradingSymbol: '', instrumentId }} /> : null}
     </b>

@@ -28,7 +28,7 @@ export const followAtm = (
   atmPrice: number,
 ): ShownStrikes => {
   const chain = `${instrumentName} ${instrumentExpiry} ${displayRowMultiplier}`;
-  const interval = InstrumentIntervals[instrumentName] ?? 0;
+  const interval = InstrumentIntervals[instrumentName] ?? 1;
   if (shown?.chain === chain && Math.floor(Math.abs(atmPrice - shown.atmPrice) / interval) < 2) return shown;
   return {
     chain,
@@ -73,9 +73,9 @@ export const StraddleTable = (props: ChainProps) => {
       areaRef={area}
       head={
         <>
-          <th>Call LTP</th>
+          <th className="call">Call LTP</th>
           <th>Strike Price</th>
-          <th>Put LTP</th>
+          <th className="put">Put LTP</th>
         </>
       }
     >

@@ -95,7 +95,7 @@ export const StrangleTable = (props: ChainProps) => {
       areaRef={area}
       head={
         <>
-          <th>LTP</th>
+          <th className="call">LTP</th>
           <th>Call</th>
           <th>
             <Tooltip title="Refetch Current Strangles" placement="left">
@@ -110,7 +110,7 @@ export const StrangleTable = (props: ChainProps) => {
             </Tooltip>
           </th>
           <th>Put</th>
-          <th>LTP</th>
+          <th className="put">LTP</th>
         </>
       }
     >

@@ -83,6 +83,9 @@ export const ChainArea = styled('div', {
       backgroundColor: isDark ? gray[700] : gray[50],
     },
     '& th': { fontWeight: 600 },
+    // Above the prices, which do not stand in the middle of their column.
+    '& th.call': { paddingLeft: 'calc(100% - 132px)' },
+    '& th.put': { paddingRight: 'calc(100% - 132px)' },
 
     '& tbody tr:hover': { backgroundColor: isDark ? gray[700] : gray[50] },
     '& tbody tr[aria-current]': {
@@ -102,7 +105,7 @@ export const ChainArea = styled('div', {
       backgroundColor: isDark ? 'hsl(210, 70%, 24%)' : brand[100],
     },
     '& .price': { width: 52, paddingRight: 1, overflow: 'hidden', textAlign: 'right' },
-    '& .total': { width: 62 },
+    '& .total': { width: 62, fontWeight: 500 },
     '& [data-missing="1"]': { paddingRight: '1ch' },
     // Two digits and the point.
     '& [data-missing="2"]': { paddingRight: 'calc(2ch + 0.28em)' },

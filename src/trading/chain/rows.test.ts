@@ -26,6 +26,13 @@ describe('the rows of the straddles', () => {
   ])('are chosen again for %j', (change) => {
     expect(followAtm(shown, { ...chain, ...change }, 24_550).atmPrice).toBe(24_550);
   });
+
+  it('are none, and stay none, for an underlying that is no longer traded', () => {
+    const old = { ...chain, instrumentName: 'OLDINDEX' };
+    const none = followAtm(null, old, 0);
+    expect(none.strikes).toEqual([]);
+    expect(followAtm(none, old, 0)).toBe(none);
+  });
 });
 
 describe('the rows of the strangles', () => {

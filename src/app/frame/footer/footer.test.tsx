@@ -14,7 +14,6 @@ import { openDesktop } from '../../testing/desktop';
 import { BrokerNotAllowed } from './BrokerNotAllowed';
 import { FloatingCommunityButton } from './FloatingCommunityButton';
 import { Footer } from './Footer';
-import '../../testing/patience';
 
 vi.mock('../../../model/page', async (original) => ({
   ...(await original<object>()),

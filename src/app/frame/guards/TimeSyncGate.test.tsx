@@ -6,7 +6,6 @@ import { followClock } from '../../../model';
 import { openDesktop } from '../../testing/desktop';
 import { TimeSyncGateManager } from './TimeSyncGate';
 import { formatDiff } from './TimeSyncGateDialog';
-import '../../testing/patience';
 
 const LOCAL = Date.parse('2026-08-10T10:00:00Z');
 beforeEach(() => followClock({ time: LOCAL, at: 0, rate: 0 }));

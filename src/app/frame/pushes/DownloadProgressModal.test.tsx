@@ -23,7 +23,6 @@ import { isBrokerEnableTriggredKey } from '../../keys';
 import { openDesktop } from '../../testing/desktop';
 import { DownloadProgressModal } from './DownloadProgressModal';
 import { keepEarlyLink } from './earlyLink';
-import '../../testing/patience';
 
 const accounts = [
   { id: 1, brokerName: 'xts', role: 'primary' },

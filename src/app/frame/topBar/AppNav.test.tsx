@@ -15,7 +15,6 @@ import { openDesktop } from '../../testing/desktop';
 import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
 import { UtilityStoreProvider } from '../../utilityStore';
 import { AppNav } from './AppNav';
-import '../../testing/patience';
 
 const panel = vi.hoisted(() => ({ mounted: 0 }));
 vi.mock('../../../dashboard/page', async () => {

@@ -3,7 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { MemoryRouter, Route, Routes, useLocation } from 'react-router';
-import { afterAll, afterEach, vi } from 'vitest';
+import { afterAll, afterEach } from 'vitest';
 import { openSandbox } from '../../../../sandbox/testing/openSandbox';
 import {
   clearAllLocalStorageData,
@@ -13,8 +13,6 @@ import {
 } from '../../../model/page';
 import { NoticeProvider } from '../../notices/NoticeProvider';
 import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
-
-vi.setConfig({ testTimeout: 20_000 });
 
 /** The services behind the screens, for all tests of a file. */
 export const sandbox = await openSandbox();

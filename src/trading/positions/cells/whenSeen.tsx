@@ -11,19 +11,23 @@ interface WatchedRow {
   cells: Set<(isSeen: boolean) => void>;
 }
 
-const watched = new Map<Element, WatchedRow>();
+const watched = new Map<HTMLElement, WatchedRow>();
 
 let watcher: IntersectionObserver | undefined;
 
-const watch = (element: Element): WatchedRow => {
+const watch = (element: HTMLElement): WatchedRow => {
   const row = { isSeen: false, cells: new Set<(isSeen: boolean) => void>() };
   watched.set(element, row);
   watcher ??= new IntersectionObserver(
     (changes) => {
       for (const { target, isIntersecting } of changes) {
-        const changed = watched.get(target);
+        const element = target as HTMLElement;
+        const changed = watched.get(element);
         if (!changed) continue;
         changed.isSeen = isIntersecting;
+        // The browser leaves it out as well, unless it has the keyboard.
+        const isLeftOut = !isIntersecting && !element.contains(document.activeElement);
+        element.style.contentVisibility = isLeftOut ? 'hidden' : '';
         for (const tell of changed.cells) tell(isIntersecting);
       }
     },
@@ -34,7 +38,7 @@ const watch = (element: Element): WatchedRow => {
   return row;
 };
 
-const follow = (element: Element, tell: (isSeen: boolean) => void): (() => void) => {
+const follow = (element: HTMLElement, tell: (isSeen: boolean) => void): (() => void) => {
   const row = watched.get(element) ?? watch(element);
   row.cells.add(tell);
   tell(row.isSeen);
@@ -43,6 +47,7 @@ const follow = (element: Element, tell: (isSeen: boolean) => void): (() => void)
     if (row.cells.size > 0) return;
     watched.delete(element);
     watcher?.unobserve(element);
+    element.style.contentVisibility = '';
   };
 };
 
@@ -54,6 +59,6 @@ export const whenSeen =
   (Cell: ComponentType<PositionCellProps>) =>
   ({ data, eGridCell }: PositionCellProps & { eGridCell: HTMLElement }) => {
     const [isSeen, setIsSeen] = useState(false);
-    useEffect(() => follow(eGridCell.closest('.ag-row')!, setIsSeen), [eGridCell]);
+    useEffect(() => follow(eGridCell.closest<HTMLElement>('.ag-row')!, setIsSeen), [eGridCell]);
     return isSeen && <Cell data={data} />;
   };

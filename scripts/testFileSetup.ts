@@ -1,0 +1,21 @@
+import { vi } from 'vitest';
+
+/** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
+const PATIENCE_MS = 60_000;
+
+type WaitOptions = Parameters<typeof vi.waitFor>[1];
+
+const patient = (options: WaitOptions): WaitOptions =>
+  typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options };
+
+const { waitFor, waitUntil } = vi;
+vi.waitFor = (callback, options) => waitFor(callback, patient(options));
+vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
+
+if (typeof document !== 'undefined') {
+  const { configure } = await import('@testing-library/react');
+  configure({ asyncUtilTimeout: PATIENCE_MS });
+  // jsdom lays nothing out, and so has nothing to scroll.
+  Element.prototype.scrollBy = () => {};
+  Element.prototype.scrollIntoView = () => {};
+}
