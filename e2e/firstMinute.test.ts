@@ -43,7 +43,7 @@ it.each([
   await page.keyboard.type(String(level));
   await page.keyboard.press('Enter');
   sandbox.market.step({ NIFTY: 24_530 });
-  await page.waitForFunction(() => /PnL.*[+-]\d/s.test(document.querySelector('section')!.textContent));
+  await page.waitForFunction(() => /^[+-]/.test(document.querySelector('.ag-row [col-id=pnl]')!.textContent));
   // The picture of the README: PAVONA_PICTURE names the file to which it goes.
   const path = process.env.PAVONA_PICTURE as `${string}.png` | undefined;
   if (path) await page.screenshot({ path });

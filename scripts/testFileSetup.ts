@@ -1,4 +1,5 @@
-import { vi } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { afterAll, vi } from 'vitest';
 
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
 const PATIENCE_MS = 60_000;
@@ -13,9 +14,16 @@ vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
 
 if (typeof document !== 'undefined') {
-  const { configure } = await import('@testing-library/react');
+  const { cleanup, configure } = await import('@testing-library/react');
   configure({ asyncUtilTimeout: PATIENCE_MS });
   // jsdom lays nothing out, and so has nothing to scroll.
   Element.prototype.scrollBy = () => {};
   Element.prototype.scrollIntoView = () => {};
+
+  // A page that is still there draws on when its window has gone.
+  afterAll(async () => {
+    vi.useRealTimers();
+    cleanup();
+    await setImmediate();
+  });
 }
