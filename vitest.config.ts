@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['src/**/*.test.{ts,tsx}', 'sandbox/**/*.test.ts', 'scripts/**/*.test.ts', 'e2e/**/*.test.ts'],
     environment: 'node',
     globalSetup: 'scripts/testSetup.ts',
-    setupFiles: 'scripts/testFileSetup.ts',
+    setupFiles: 'scripts/testing/fileSetup.ts',
     // These end only what hangs.
     testTimeout: 180_000,
     hookTimeout: 180_000,
