@@ -11,9 +11,10 @@ const ground = ['src/model/cacheKey', 'src/model/storedKey', 'src/model/clock', 
 const nodePrograms = ['src/shell/main/start.ts', 'scripts/launch.ts', 'sandbox/main.ts'];
 
 const handSpelledKeys = [
-  /\b(query|mutation)Key: \[/,
-  /\b(get|set|remove|reset|cancel|invalidate|refetch|fetch)Quer(y|ies)(Data|State)?(<.*>)?\(\s*\[/,
-  /\blocalStorage\.(get|set|remove)Item\(\s*['"`]/,
+  /\b(query|mutation)Key:\s*\[/g,
+  /\b\w*[kK]ey = \[/g,
+  /\b(get|set|remove|reset|cancel|invalidate|refetch|fetch|ensure)Quer(y|ies)(Data|State)?(<.*>)?\(\s*\[/g,
+  /\blocalStorage(\.(get|set|remove)Item\(\s*|\[)['"`]/g,
 ];
 
 const faults = [];
@@ -67,12 +68,9 @@ const checkDoors = (file) => {
 
 const checkKeys = (file) => {
   if (/\/(keys|storedKeys)\.ts$/.test(file)) return;
-  readFileSync(join(root, file), 'utf8')
-    .split('\n')
-    .forEach((text, place) => {
-      if (handSpelledKeys.some((spelling) => spelling.test(text)))
-        report(file, place + 1, 'spells a key by hand');
-    });
+  const text = readFileSync(join(root, file), 'utf8');
+  for (const { index } of handSpelledKeys.flatMap((spelling) => [...text.matchAll(spelling)]))
+    report(file, text.slice(0, index).split('\n').length, 'spells a key by hand');
 };
 
 /** Follows what a program loads and reports the first way into a page's code. */
