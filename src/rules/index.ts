@@ -28,7 +28,7 @@ export {
   timeBasedEntryRulesKey,
   unrealizedMtmKey,
 } from './keys';
-export { isLeaving, noteExit } from './leavingPositions';
+export { isLeaving, noteExit, sizeAfterExits } from './leavingPositions';
 export { isWithinBlockedTime } from './marketWindow';
 export { readQtyCode } from './quantityCode';
 export type {

@@ -7,6 +7,7 @@ interface Exit {
   rest: number;
   /** On the page's clock. */
   end: number;
+  isAnswered: boolean;
 }
 
 /** Milliseconds that a fill may take to show in the positions: after the broker has answered, and in all. */
@@ -33,9 +34,10 @@ export const noteExit = (
   const key = keyOf(accountId, position);
   const earlier = isLeaving(cache, accountId, position) ? ofPage.get(key) : undefined;
   const size = earlier?.rest ?? Math.abs(position.netQuantity);
-  const exit = { rest: size - quantity, end: performance.now() + IN_ALL };
+  const exit = { rest: Math.max(size - quantity, 0), end: performance.now() + IN_ALL, isAnswered: false };
   ofPage.set(key, exit);
   const onAnswer = () => {
+    exit.isAnswered = true;
     exit.end = Math.min(exit.end, performance.now() + AFTER_ANSWER);
   };
   answer.then(onAnswer, onAnswer);
@@ -48,4 +50,17 @@ export const noteExit = (
 export const isLeaving = (cache: QueryClient, accountId: number, position: Position): boolean => {
   const exit = exits.get(cache)?.get(keyOf(accountId, position));
   return exit !== undefined && Math.abs(position.netQuantity) > exit.rest && performance.now() < exit.end;
+};
+
+/**
+ * What the exits under way leave of a position, if there are any: the user's next one must not turn it round. An
+ * answered exit no longer counts, for the broker may have refused it, and the user must be able to try again.
+ */
+export const sizeAfterExits = (
+  cache: QueryClient,
+  accountId: number,
+  position: Position,
+): number | undefined => {
+  const exit = exits.get(cache)?.get(keyOf(accountId, position));
+  return exit && !exit.isAnswered && isLeaving(cache, accountId, position) ? exit.rest : undefined;
 };

@@ -48,7 +48,7 @@ const openPage = async (quantity: number, settings: UserSettings = {}) => {
     children: <Cell />,
   });
   const stopLoss = Math.round(sandbox.market.price(contract())) + 20;
-  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1 E' }));
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1 E' }));
   return stopLoss;
 };
 
@@ -68,7 +68,7 @@ test('one stop order stands at the broker, however often and through whatever bo
   await answered();
   await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${stopLoss} PV SL`]));
 
-  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 5, qty: '1/2 Away1' }));
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 5, isManual: true, qty: '1/2 Away1' }));
   for (let run = 0; run < 3; run++) {
     await sync();
     await answered();
@@ -78,7 +78,7 @@ test('one stop order stands at the broker, however often and through whatever bo
 
 test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
   const stopLoss = await openPage(260, { predefined_sl: 30, sl_quantity: '1 E' });
-  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, qty: '1/2 E' }));
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1/2 E' }));
   await sync();
   await vi.waitFor(() => expect(waiting()).toHaveLength(1));
 

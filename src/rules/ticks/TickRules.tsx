@@ -8,6 +8,7 @@ import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/pag
 import { useMtm } from '../mtm/mtmHooks';
 import { useStopOrderFills } from '../stopOrders/stopOrderFills';
 import { followPrices } from './followPrices';
+import { usePredefinedLevels } from './predefinedLevels';
 
 /** Watches over the positions while the feed of the primary account runs. Shows nothing. */
 export const TickRules = () => {
@@ -18,10 +19,12 @@ export const TickRules = () => {
   const { mutateAsync: sell } = useCustomSell(true);
   useMtm();
   useStopOrderFills();
+  const protectPositions = usePredefinedLevels();
 
   const follow = useEffectEvent((ticks: readonly MarketTick[]) => {
     const settings = cache.getQueryData(userSettingsKey) ?? {};
     followPrices(ticks, { cache, settings, primary, orderQuantity, buy, sell });
+    protectPositions();
   });
   useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
   return null;

@@ -84,7 +84,11 @@ test('a stop loss that is armed again at once waits for what is on its way out',
   client.carry(contract, -130, 100);
   const settings = { isNetWise: 1, predefined_sl: 0.05, sl_quantity: '1 E' };
   page = await openRulesPage(sandbox, client, { settings });
-  writeSlTarget(page.cache, 'sl', id, { value: sandbox.market.price(contract) + 5, qty: '1/2 E' });
+  writeSlTarget(page.cache, 'sl', id, {
+    value: sandbox.market.price(contract) + 5,
+    isManual: true,
+    qty: '1/2 E',
+  });
 
   sandbox.faults.set('xts', { kind: 'late', on: 'POST /xts/interactive/orders', delay: 200 });
   for (let NIFTY = 24_500; NIFTY < 24_700; NIFTY += 2) {

@@ -96,19 +96,6 @@ test('commits when the field is left and when the typing has ended, but not what
   expect(cell.record()).toEqual({ value: null, trailing: null, isManual: true, qty: null });
 });
 
-test.each([
-  ['sl', { predefined_sl: 20, sl_type: 'Percentage', is_trailing: true }, '121.62', true],
-  ['sl', { predefined_sl: -20, sl_quantity: '1/2 E' }, '121.35', false],
-  ['target', { predefined_target: 150, is_trailing: true }, null, false],
-] as const)('fills in the %s of the settings, once', async (kind, settings, value, trailing) => {
-  cell = await openCell(kind, 'Sold', { price: 101.35, settings });
-  const qty = 'sl_quantity' in settings ? settings.sl_quantity : '1 E';
-  await vi.waitFor(() => expect(cell.record()).toEqual({ value, trailing, isManual: true, qty }));
-  cell.cache.setQueryData(quoteKey(ID), 90);
-  await vi.waitFor(() => expect(cell.field.value).toBe(String(Number(value))));
-  expect(cell.writes()).toBe(1);
-});
-
 test('the action can be chosen before the price, and whole lots in place of a share', async () => {
   const user = userEvent.setup();
   cell = await openCell('sl', 'Sold', { settings: { sl_broker: 1 } });

@@ -1,11 +1,11 @@
 import TrendingUp from '@mui/icons-material/TrendingUp';
 import { styled } from '@mui/material/styles';
 import type { ColDef } from 'ag-grid-community';
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { readable } from '../../app/page';
 import { getInstrumentDetails, InstrumentLotSize } from '../../model';
-import { useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { readQtyCode } from '../../rules';
 import { focusCell, SelectAutocomplete, type SelectOptions } from '../../trading/page';
 import type { PositionGridRow } from '../../trading/records';
@@ -147,9 +147,6 @@ export const SLTargetInput = ({ data, colDef }: SLTargetInputProps) => {
   const trailingHint = record?.trailing ? 'Click to Enable Fixed SL' : 'Click to Enable SL Trailing';
   return (
     <Frame data-set={level !== 0}>
-      {slTarget.isAwaitingPrice && (
-        <PredefinedLevel instrumentId={data.instrumentId} onPrice={slTarget.applyPredefinedSlTarget} />
-      )}
       <input
         aria-label={name}
         inputMode="decimal"
@@ -188,19 +185,4 @@ export const SLTargetInput = ({ data, colDef }: SLTargetInputProps) => {
       )}
     </Frame>
   );
-};
-
-interface PredefinedLevelProps {
-  instrumentId: PositionGridRow['instrumentId'];
-  onPrice: (price: number) => void;
-}
-
-/** Waits for the first price. Only cells that need it follow the prices. */
-const PredefinedLevel = ({ instrumentId, onPrice }: PredefinedLevelProps) => {
-  const { data: price } = useContractQuote(instrumentId);
-  const apply = useEffectEvent(onPrice);
-  useEffect(() => {
-    if (price) apply(price);
-  }, [price]);
-  return null;
 };

@@ -1,6 +1,6 @@
 import { setting, type UserSettings } from '../../app';
 import { DEFAULT_TICK_SIZE } from '../../model';
-import { readQtyCode, type SlTargetQtyCode, type SlTargetRecord } from '../../rules';
+import { readQtyCode, type SlTargetQtyCode } from '../../rules';
 import type { TableType } from '../../trading/records';
 
 export type SlTargetKind = 'sl' | 'target';
@@ -27,36 +27,8 @@ export const refusalOf = (
   return `${name} value should be ${isAbove ? 'greater' : 'less'} than current LTP`;
 };
 
-const settingsOf = {
-  sl: { size: 'predefined_sl', type: 'sl_type', code: 'sl_quantity' },
-  target: { size: 'predefined_target', type: 'target_type', code: 'target_quantity' },
-} as const;
-
 export const defaultCode = (kind: SlTargetKind, settings: UserSettings | null | undefined): SlTargetQtyCode =>
-  setting(settings, settingsOf[kind].code);
-
-/** Whether the settings hold a level for every new position. */
-export const hasPredefined = (kind: SlTargetKind, settings: UserSettings | null | undefined): boolean =>
-  setting(settings, settingsOf[kind].size) !== null;
-
-/** The level that the settings give a position at this price. */
-export const predefinedRecord = (
-  kind: SlTargetKind,
-  tableType: TableType,
-  price: number,
-  settings: UserSettings,
-): SlTargetRecord => {
-  const size = Math.abs(setting(settings, settingsOf[kind].size) ?? 0);
-  const isShare = setting(settings, settingsOf[kind].type) === 'Percentage';
-  const distance = isShare ? (price * size) / 100 : size;
-  const level = Math.max(price + (isAbovePrice(kind, tableType) ? distance : -distance), 0);
-  return {
-    value: level === 0 ? null : level.toFixed(2),
-    trailing: level !== 0 && kind === 'sl' && setting(settings, 'is_trailing'),
-    isManual: true,
-    qty: defaultCode(kind, settings),
-  };
-};
+  setting(settings, kind === 'sl' ? 'sl_quantity' : 'target_quantity');
 
 /** A quantity code with one of its two words changed. */
 export const withWord = (

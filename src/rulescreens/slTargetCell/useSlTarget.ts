@@ -7,14 +7,7 @@ import { type SlTargetRecord, slTargetKey } from '../../rules';
 import { useSLTargetPositionData, useSyncBrokerSlOrders, writeSlTarget } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
 import type { PositionGridRow } from '../../trading/records';
-import {
-  defaultCode,
-  hasPredefined,
-  predefinedRecord,
-  refusalOf,
-  type SlTargetKind,
-  withWord,
-} from './slTargetLevels';
+import { defaultCode, refusalOf, type SlTargetKind, withWord } from './slTargetLevels';
 
 /** Several changes in a row reach the broker as one. */
 const SYNC_DELAY_MS = 800;
@@ -49,14 +42,6 @@ export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: Pos
   return {
     record,
     code: codeOf(record),
-    /** The settings hold a level for this position, and wait for its first price. */
-    isAwaitingPrice: !record?.isManual && hasPredefined(kind, settings),
-
-    applyPredefinedSlTarget: (price: number) => {
-      if (!settings) return;
-      write(predefinedRecord(kind, tableType, price, settings));
-      scheduleSync();
-    },
     clear: () => {
       write({ value: null, trailing: null, isManual: true, qty: null });
       scheduleSync();

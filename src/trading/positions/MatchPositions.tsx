@@ -6,7 +6,7 @@ import { useOrderStoreContext } from '../../model/page';
 import { useIsExitTriggred } from '../exitFlag';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
-import { usePause } from './usePause';
+import { useBulkPause } from './useBulkPause';
 
 /** Brings the ticked positions, or all that the filters leave, to one quantity. */
 export const MatchPositions = ({ selectedPositions }: { selectedPositions: string[] }) => {
@@ -14,11 +14,11 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const { mutate: match } = useMatchPositions();
   const isAllowed = useQuantityLimit();
-  const pause = usePause();
+  const pause = useBulkPause('Match', selectedPositions.length > 0);
   const [quantity, setQuantity] = useState('');
 
   const handleMatchClick = () => {
-    if (!pause.begin(1)) return;
+    if (!pause.begin()) return;
     const targetQty = Number(quantity);
     if (targetQty <= 0) {
       enqueueSnackbar('Enter valid Qty to Match!', { variant: 'error' });

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen } from '@testing-library/react';
+import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
@@ -26,8 +27,11 @@ const CALL = 'NIFTY 18AUG2026 CE 24500';
 const PUT = 'SENSEX 20AUG2026 PE 80000';
 
 let page: Awaited<ReturnType<typeof openPage>>;
-const open = async (selectedPositions: string[] = [], actionFilter: ActionFilter = 'ALL') => {
-  const bar = <SelectPercentage selectedPositions={selectedPositions} actionFilter={actionFilter} />;
+const open = async (
+  selectedPositions: string[] = [],
+  actionFilter: ActionFilter = 'ALL',
+  bar = <SelectPercentage selectedPositions={selectedPositions} actionFilter={actionFilter} />,
+) => {
   page = await openPage(bar, { settings: { exit_all_cooldown: 30 }, accounts: [{ id: 1, role: 'primary' }] });
   const data = [positionOf(CALL, -130), positionOf(PUT, -20), positionOf('NIFTY 18AUG2026 PE 24400', 0)];
   page.cache.setQueryData(positionsStoryKey(1), { data });
@@ -74,6 +78,26 @@ it('ticked rows go alone, of the chosen type, and end no rule', async () => {
   expect(flows.exit.mock.calls).toMatchObject(expected);
   expect(flows.add.mock.calls).toMatchObject(expected);
   expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([undefined, 120]);
+});
+
+let untick: () => void;
+const TickedRow = () => {
+  const [ticked, setTicked] = useState([CALL]);
+  untick = () => setTicked([]);
+  return <SelectPercentage selectedPositions={ticked} actionFilter="ALL" />;
+};
+
+it('does not exit everything when the ticked row has just gone', async () => {
+  await open([], 'ALL', <TickedRow />);
+  press(/^Exit/);
+  act(() => vi.advanceTimersByTime(900));
+  act(() => untick());
+  act(() => vi.advanceTimersByTime(900));
+  press(/^Exit/);
+  expect([flows.exit.mock.calls.length, flows.exitAll.mock.calls.length]).toEqual([1, 0]);
+  act(() => vi.advanceTimersByTime(100));
+  press(/^Exit/);
+  expect(flows.exitAll).toHaveBeenCalledTimes(1);
 });
 
 it('says when no ticked row is of the chosen type, and takes the next press', async () => {

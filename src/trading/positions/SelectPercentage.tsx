@@ -25,12 +25,9 @@ import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
 import { optionOf } from './positionLegs';
-import { usePause } from './usePause';
+import { useBulkPause } from './useBulkPause';
 
 const percentages = [5, 10, 20, 25, 33, 50, 67, 75, 100];
-
-/** Seconds in which a second press of the same button does not count. */
-const PAUSE = 1;
 
 /** Which sold positions a bulk action takes, or all of either side. */
 export type ActionFilter = 'ALL' | 'CE' | 'PE';
@@ -52,7 +49,8 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const { mutate: exitAll } = useExitAllPositions();
   const { mutate: addAll } = useAddAllPositions();
   const selected = useExitAddSelectedPosition();
-  const pauses = { Exit: usePause(), Add: usePause() };
+  const hasSelection = selectedPositions.length > 0;
+  const pauses = { Exit: useBulkPause('Exit', hasSelection), Add: useBulkPause('Add', hasSelection) };
   const isAllowed = useQuantityLimit();
   const [percentage, setPercentage] = useState(() => getLocalStorageData(storedExitPercentage) ?? 100);
   const [customQuantity, setCustomQuantity] = useState(() => getLocalStorageData(storedCustomQtyValue) ?? '');
@@ -60,7 +58,6 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const isPercentage = percentage !== 'custom';
   // No number is one unit of each position, which goes out as one lot.
   const quantity = isPercentage ? percentage / 100 : Number(customQuantity) || 1;
-  const hasSelection = selectedPositions.length > 0;
 
   const choosePercentage = (choice: typeof percentage) => {
     setPercentage(choice);
@@ -91,7 +88,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
 
   const trade = (action: 'Exit' | 'Add') => {
     const pause = pauses[action];
-    if (!pause.begin(PAUSE)) return;
+    if (!pause.begin()) return;
     const isExit = action === 'Exit';
     const order = { isFilterPositions: true, isPercentage, [isExit ? 'exitQty' : 'addQty']: quantity };
     const context = { filter: instrumentFilters, expiryFilters };
@@ -106,7 +103,8 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
       raiseExitFlag();
       if (leavesNothing()) void handleResetActiveRules(cache, isSavingSettings, updateSettings, true);
     }
-    const logContext = { ...context, screen: 'Positions', quantity, percentage };
+    const size = isExit && { exitQty: quantity, exitPercentage: percentage };
+    const logContext = { ...context, screen: 'Positions', ...size };
     (isExit ? exitAll : addAll)({ ...order, actionFilter, logContext });
   };
   return (

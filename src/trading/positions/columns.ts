@@ -63,7 +63,7 @@ const byDate = (one: PositionGridRow | undefined, other: PositionGridRow | undef
 
 const number = { cellClass: 'number', headerClass: 'number' };
 const controls = { cellClass: 'controls', headerClass: 'centred' };
-/** These are there for every position, seen or not: they give it the stop loss and target of the settings. */
+/** These stay when their row scrolls out of view: a price that is being typed must not be lost. */
 const protection = { ...controls, cellRenderer: SLTargetInput };
 const orders = { cellClass: 'controls divided', headerClass: 'centred divided' };
 

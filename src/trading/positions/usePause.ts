@@ -1,19 +1,40 @@
-import { useRef, useState } from 'react';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
 
-/** Keeps a second press of a button out for a while. */
-export const usePause = () => {
-  const [isPaused, setIsPaused] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+/** When the pauses of each page end, by name, on the page's clock. */
+const pauses = new WeakMap<QueryClient, Map<string, number>>();
+
+/**
+ * Keeps a second press of a button out for a while. The name tells the buttons apart: a cell goes when its row scrolls
+ * out of view, and is still paused when it comes back.
+ */
+export const usePause = (name: string) => {
+  const cache = useQueryClient();
+  const rest = () => (pauses.get(cache)?.get(name) ?? 0) - performance.now();
+  const [isPaused, setIsPaused] = useState(() => rest() > 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `rest` tells the time, and is always the same
+  useEffect(() => {
+    if (!isPaused) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const wait = () => {
+      if (rest() > 0) timer = setTimeout(wait, rest());
+      else setIsPaused(false);
+    };
+    wait();
+    return () => clearTimeout(timer);
+  }, [isPaused]);
+
   const end = () => {
-    clearTimeout(timer.current);
+    pauses.get(cache)?.delete(name);
     setIsPaused(false);
   };
   /** Answers whether the press counts, and if so begins the pause after it. */
   const begin = (seconds: number): boolean => {
-    if (isPaused) return false;
+    if (rest() > 0) return false;
     if (seconds > 0) {
+      const ofPage = pauses.get(cache) ?? new Map<string, number>();
+      pauses.set(cache, ofPage.set(name, performance.now() + seconds * 1000));
       setIsPaused(true);
-      timer.current = setTimeout(end, seconds * 1000);
     }
     return true;
   };

@@ -63,9 +63,9 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const { thirdPartyBroker, strikePriceMapper, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const { shift, refuseWhileExiting } = usePositionOrders();
-  const pause = usePause();
 
   const { tradingSymbol, instrument, derivativeType, tableType } = actions;
+  const pause = usePause(`Move ${tradingSymbol}`);
   const intervals = setting(settings, 'moveToOrginalInterval')
     ? originalInstrumentIntervals
     : InstrumentIntervals;

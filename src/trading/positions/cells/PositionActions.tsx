@@ -9,16 +9,13 @@ import type { PositionCellProps } from './whenSeen';
 /** Closes a position, or a part of it. */
 export const PositionActions = ({ data: { actions } }: PositionCellProps) => {
   const { data: settings } = useUserSettings();
-  const { trade, isTrading } = usePositionOrders();
-  const pause = usePause();
+  const { exit, isTrading } = usePositionOrders();
+  const pause = usePause(`Exit ${actions.tradingSymbol}`);
 
-  const { tradingSymbol, netQuantity, tableType } = actions;
-  const exit = (quantity: number) => {
-    if (!pause.begin(setting(settings, 'order_action_cooldown'))) return;
-    const message = `User Action Position Exit ${tableType}`;
-    trade(tableType === 'Sold' ? 'BUY' : 'SELL', tradingSymbol, Math.min(quantity, netQuantity), message);
+  const press = (quantity: number) => {
+    if (pause.begin(setting(settings, 'order_action_cooldown'))) exit(actions, quantity);
   };
-  const buttons = useQuantityButtons(actions, exit, {
+  const buttons = useQuantityButtons(actions, press, {
     usual: setting(settings, 'isLotWisePositions') && isTrading,
     part: false,
     whole: pause.isPaused,

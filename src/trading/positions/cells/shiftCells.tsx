@@ -28,7 +28,7 @@ const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
   const { data: settings } = useUserSettings();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const { shift, refuseWhileExiting } = usePositionOrders();
-  const pause = usePause();
+  const pause = usePause(`Move ${position.tradingSymbol} to ${target.tradingSymbol}`);
 
   const { type, strike } = optionOf(target.tradingSymbol);
   const placeStrikeShift = (quantity: number) => {

@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import { act, fireEvent, screen } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { UserSettings } from '../../app';
+import { openPage } from '../../dashboard/testing/openPage';
+import { positionsStoryKey } from '../../orderupdates';
+import { isLeaving } from '../../rules';
+import { positionOf } from '../../rules/testing/positions';
+import { PositionActions } from './cells/PositionActions';
+import { MoveAway, MoveClose } from './cells/shiftCells';
+import { buildPositionGridRows } from './positionRows';
+
+const { buy, placeLegs, ids } = vi.hoisted(() => ({
+  buy: vi.fn(),
+  placeLegs: vi.fn(),
+  ids: new Map<string, number>(),
+}));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<typeof import('../../execution/page')>()),
+  useCustomBuy: () => ({ mutateAsync: buy }),
+  useExitMultiplePositions: () => ({ mutateAsync: placeLegs }),
+}));
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<typeof import('../../model/page')>()),
+  getExchangeId: async (symbol: string) => ids.get(symbol),
+}));
+vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instrumentFiles', () => {
+  const contract = { expiry: '2026-08-18T14:30:00', LotSize: 65, FreezeQty: 1800 };
+  return { getInstrumentData: async () => ({ indexContractExpirations: { NIFTY: [contract] } }) };
+});
+
+const position = positionOf('NIFTY 18AUG2026 CE 24500', -130, {
+  moveAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24550',
+  closeAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24450',
+});
+const [row] = buildPositionGridRows([position], 'Sold', false);
+
+const Row = () => {
+  const [isSeen, setIsSeen] = useState(true);
+  return (
+    <>
+      <button type="button" onClick={() => setIsSeen(!isSeen)}>
+        Scroll
+      </button>
+      {isSeen && (
+        <>
+          <PositionActions data={row!} />
+          <MoveAway data={row!} />
+          <MoveClose data={row!} />
+        </>
+      )}
+    </>
+  );
+};
+
+let page: Awaited<ReturnType<typeof openPage>>;
+let answer: () => void;
+const open = async (settings: UserSettings = {}) => {
+  page = await openPage(<Row />, { settings, accounts: [{ id: 1, role: 'primary' }] });
+  page.cache.setQueryData(positionsStoryKey(1), { data: [position] });
+};
+const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
+
+beforeEach(() => {
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  buy.mockReturnValue(answered);
+  placeLegs.mockReturnValue(answered);
+  ids.clear();
+});
+afterEach(() => {
+  page.close();
+  vi.clearAllMocks();
+});
+
+it('a second press does not turn the position round, nor does its stop loss; a refused exit can be tried again', async () => {
+  await open();
+  expect(isLeaving(page.cache, 1, position)).toBe(false);
+  await press('Exit 1/2');
+  await press('Exit 1');
+  await press('Exit 1');
+  expect(buy.mock.calls.map(([{ exitQty }]) => exitQty)).toEqual([65, 65]);
+  expect(isLeaving(page.cache, 1, position)).toBe(true);
+  screen.getByText(`${position.tradingSymbol} is being closed already`);
+
+  await act(async () => answer());
+  await press('Exit 1');
+  expect(buy).toHaveBeenLastCalledWith(expect.objectContaining({ exitQty: 130 }));
+});
+
+it('a button stays paused while its row is out of view', async () => {
+  await open({ order_action_cooldown: 3 });
+  answer();
+  await press('Exit 1/2');
+  await press('Scroll');
+  await press('Scroll');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Exit 1' }).disabled).toBe(true);
+  await press('Exit 1/2');
+  expect(buy).toHaveBeenCalledTimes(1);
+});
+
+it('moves as much as there is, once, and nothing to a strike that is not listed', async () => {
+  await open();
+  ids.set('NIFTY 18AUG2026 CE 24550', 24_550);
+  await press('Move Close 1');
+  screen.getByText('Move Close strike not available');
+  expect(placeLegs).not.toHaveBeenCalled();
+
+  await press('Move Away 1');
+  await press('Move Away 1');
+  const legs = placeLegs.mock.calls.flatMap(([{ orders }]) => orders);
+  expect(legs).toMatchObject([
+    { action: 'BUY', tradingSymbol: position.tradingSymbol, netQuantity: 130 },
+    { action: 'SELL', tradingSymbol: 'NIFTY 18AUG2026 CE 24550', netQuantity: 130 },
+  ]);
+  expect(isLeaving(page.cache, 1, position)).toBe(true);
+});
