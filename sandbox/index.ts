@@ -1,5 +1,4 @@
-import type { BrokerAccount } from '../src/gateway';
-import type { DeploymentSettings } from '../src/model';
+import type { BrokerAccount, DeploymentSettings } from '../src/model';
 import { brokerAccount, openTokens } from './brokers/accounts';
 import { angelOne } from './brokers/angelOne';
 import type { World } from './brokers/broker';
@@ -16,6 +15,7 @@ import { openDemo } from './demo';
 import { Exchange } from './exchange/exchange';
 import type { TradingAccount } from './exchange/tradingAccount';
 import { type Feeds, openFeeds } from './feeds';
+import type { Ground } from './ground';
 import { Faults } from './http/faults';
 import { SandboxServer } from './http/server';
 import { isTradingTime, Market } from './market/market';
@@ -58,16 +58,10 @@ export interface Mail {
 }
 
 /** A whole market on loopback: every service outside the program, and the hands on all that moves them. */
-export interface Sandbox {
+export interface Sandbox extends Ground {
   url: string;
   /** Every address, key and pass phrase that the program needs here. */
   settings: DeploymentSettings;
-  clock: SandboxClock;
-  market: Market;
-  /** The brokers' clients, by client code, each with its own record of every order. */
-  exchange: Exchange;
-  faults: Faults;
-  server: SandboxServer;
   accountService: AccountService;
   feeds: Feeds;
   orderStreams: OrderStreams;

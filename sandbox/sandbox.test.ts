@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest';
-import { type BrokerAccount, fetchXtsOrder } from '../src/gateway';
-import { catchErrors, now } from '../src/model';
+import { catchErrors, fetchXtsOrder } from '../src/gateway';
+import { type BrokerAccount, now } from '../src/model';
 import type { Fault, Sandbox } from './index';
 import { openSandbox } from './testing/openSandbox';
 import { orderRequest } from './testing/orderRequest';

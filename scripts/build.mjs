@@ -43,7 +43,7 @@ const build = async (dir) => {
     await bundled.write({ dir, ...outputOptions });
   };
   const programs = {
-    main: 'src/shell/main/start.ts',
+    main: 'src/main/start.ts',
     launch: 'scripts/launch.ts',
     sandbox: 'sandbox/main.ts',
   };

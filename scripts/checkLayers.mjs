@@ -7,8 +7,38 @@ import { root } from './prepare.mjs';
 const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
 const ground = ['src/model/cacheKey', 'src/model/storedKey', 'src/model/clock', 'src/model/deployment'];
 
+/** From the ground up. A file imports only from its own folder and from lower floors. */
+const floors = [
+  'model',
+  'content',
+  'gateway',
+  'shell',
+  'ui',
+  'marketdata',
+  'execution',
+  'orderupdates',
+  'rules',
+  'trading',
+  'rulescreens',
+  'strategies',
+  'brokers',
+  'dashboard',
+  'app',
+  'main',
+  'pages',
+];
+
+/** These gather types from all floors. */
+const typeTables = [
+  'src/model/deployment.ts',
+  'src/shell/channels.ts',
+  'src/shell/shellChannels.ts',
+  'src/shell/records.ts',
+  'src/shell/account/channels.ts',
+];
+
 /** Programs without a page. */
-const nodePrograms = ['src/shell/main/start.ts', 'scripts/launch.ts', 'sandbox/main.ts'];
+const nodePrograms = ['src/main/start.ts', 'scripts/launch.ts', 'sandbox/main.ts'];
 
 const handSpelledKeys = [
   /\b(query|mutation)Key:\s*\[/g,
@@ -66,6 +96,16 @@ const checkDoors = (file) => {
   }
 };
 
+const floorOf = (path) => floors.indexOf(path.split('/')[1]);
+
+const checkFloors = (file) => {
+  if (floorOf(file) < 0) return report(file, 1, 'stands on no floor');
+  for (const { target, onlyTypes, line } of importsOf(file)) {
+    if (!target?.startsWith('src/') || (onlyTypes && typeTables.includes(file))) continue;
+    if (floorOf(target) > floorOf(file)) report(file, line, `imports from a higher floor: ${target}`);
+  }
+};
+
 const checkKeys = (file) => {
   if (/\/(keys|storedKeys)\.ts$/.test(file)) return;
   const text = readFileSync(join(root, file), 'utf8');
@@ -93,6 +133,7 @@ const checkWithoutPages = (program) => {
 };
 
 for (const file of listFiles('src').filter((path) => !isTestCode(path))) {
+  checkFloors(file);
   checkDoors(file);
   checkKeys(file);
 }

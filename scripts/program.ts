@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
+import type { ProgramStart } from '../src/main/start';
 import type { ClockReading } from '../src/model/clock';
-import type { ProgramStart } from '../src/shell/main/start';
 
 export interface Program {
   process: ChildProcess;

@@ -1,5 +1,4 @@
-import type { BrokerAccount, BrokerServerKey, TokenData } from '../../src/gateway';
-import type { BrokersAlias } from '../../src/model';
+import type { BrokerAccount, BrokerServerKey, BrokersAlias, TokenData } from '../../src/model';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import type { World } from './broker';
 import { kotakSessionId } from './kotak';

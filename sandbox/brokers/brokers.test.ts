@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import {
-  type BrokerAccount,
   fetchInteractiveLogin,
   fetchXtsBalance,
   fetchXtsCancelAllOrder,
@@ -15,7 +14,7 @@ import {
   type OrderRequest,
   xtsCancelAllPayloads,
 } from '../../src/gateway';
-import type { BrokersAlias } from '../../src/model';
+import type { BrokerAccount, BrokersAlias } from '../../src/model';
 import { oneTimeCode, type Sandbox, type TradingAccount } from '../index';
 import { openSandbox } from '../testing/openSandbox';
 import { orderRequest } from '../testing/orderRequest';

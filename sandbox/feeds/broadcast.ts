@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Sandbox } from '../index';
+import type { Ground } from '../ground';
 import { type Place, placeOf } from './instruments';
 
 const EXCHANGES: Record<string, Place | undefined> = {
@@ -11,7 +11,7 @@ const EXCHANGES: Record<string, Place | undefined> = {
 };
 
 /** MultiTrade's broadcast of prices: one request per instrument, then every price that moves. */
-export const openBroadcast = ({ server, market, faults }: Pick<Sandbox, 'server' | 'market' | 'faults'>) => {
+export const openBroadcast = ({ server, market, faults }: Pick<Ground, 'server' | 'market' | 'faults'>) => {
   const sockets = new WebSocketServer({ noServer: true });
   server.onUpgrade('/broadcast', (request, connection, head) =>
     sockets.handleUpgrade(request, connection, head, (socket) => {

@@ -1,4 +1,4 @@
-import type { Sandbox } from '../index';
+import type { Ground } from '../ground';
 import { openBroadcast } from './broadcast';
 import { priceFeed } from './priceFeed';
 import { openServerFeed } from './serverFeed';
@@ -9,7 +9,7 @@ export interface Feeds {
   xts: XtsMarket;
 }
 
-export const openFeeds = (sandbox: Pick<Sandbox, 'server' | 'market' | 'exchange' | 'faults'>): Feeds => {
+export const openFeeds = (sandbox: Pick<Ground, 'server' | 'market' | 'exchange' | 'faults'>): Feeds => {
   const xts = new XtsMarket(sandbox);
   sandbox.server.serve(xts.service);
   sandbox.server.serve(priceFeed(sandbox));

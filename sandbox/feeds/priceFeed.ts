@@ -1,5 +1,5 @@
+import type { Ground } from '../ground';
 import { json, type Service, serviceOf } from '../http/service';
-import type { Sandbox } from '../index';
 import type { Spot } from '../market/market';
 
 /** Path to the index or share whose day it tells. */
@@ -19,7 +19,7 @@ const paths = {
 };
 
 /** The public service that knows the day's high, low and previous close. */
-export const priceFeed = ({ market }: Pick<Sandbox, 'market'>): Service =>
+export const priceFeed = ({ market }: Pick<Ground, 'market'>): Service =>
   serviceOf(
     'pricefeed',
     Object.fromEntries(

@@ -1,8 +1,8 @@
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Sandbox } from '../index';
+import type { Ground } from '../ground';
 
 /** Pavona's own feed: open interest of the options of one underlying, and the indices' equilibrium prices. */
-export const openServerFeed = ({ server, market, faults }: Pick<Sandbox, 'server' | 'market' | 'faults'>) => {
+export const openServerFeed = ({ server, market, faults }: Pick<Ground, 'server' | 'market' | 'faults'>) => {
   const sockets = new WebSocketServer({ noServer: true });
   /** Grows with every move of the market. */
   let moves = 0;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TradingAccount } from '../exchange/tradingAccount';
+import type { Ground } from '../ground';
 import {
   type Answer,
   type Fields,
@@ -8,7 +9,6 @@ import {
   type ServiceRequest,
   serviceOf,
 } from '../http/service';
-import type { Sandbox } from '../index';
 import type { Contract } from '../market/contracts';
 import type { Spot } from '../market/market';
 import { refuseUnless } from '../refusal';
@@ -34,7 +34,7 @@ export class XtsMarket {
   readonly service: Service;
   #sessions = new Map<string, Session>();
 
-  constructor(private readonly sandbox: Pick<Sandbox, 'server' | 'market' | 'exchange' | 'faults'>) {
+  constructor(private readonly sandbox: Pick<Ground, 'server' | 'market' | 'exchange' | 'faults'>) {
     const socket = openEventServer(
       sandbox.server,
       `/${SERVICE}/socket.io`,

@@ -1,4 +1,4 @@
-import type { Sandbox } from '../index';
+import type { Ground } from '../ground';
 import { XtsOrderStream } from './xts';
 
 /** Everything that reports orders and trades. */
@@ -6,6 +6,6 @@ export interface OrderStreams {
   xts: XtsOrderStream;
 }
 
-export const openOrderStreams = (sandbox: Pick<Sandbox, 'server' | 'exchange' | 'faults'>): OrderStreams => ({
+export const openOrderStreams = (sandbox: Pick<Ground, 'server' | 'exchange' | 'faults'>): OrderStreams => ({
   xts: new XtsOrderStream(sandbox),
 });

@@ -2,8 +2,8 @@ import { xtsOrder, xtsTrade } from '../brokers/xts';
 import type { Session } from '../exchange/exchange';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import { type EventClient, openEventServer } from '../feeds/eventServer';
+import type { Ground } from '../ground';
 import type { Service } from '../http/service';
-import type { Sandbox } from '../index';
 import { Refusal } from '../refusal';
 
 type EventName = 'order' | 'trade';
@@ -21,7 +21,7 @@ const SERVICE = 'xtsorders';
 export class XtsOrderStream {
   #lines = new Map<TradingAccount, Line>();
 
-  constructor(private readonly sandbox: Pick<Sandbox, 'server' | 'exchange' | 'faults'>) {}
+  constructor(private readonly sandbox: Pick<Ground, 'server' | 'exchange' | 'faults'>) {}
 
   /** The trading service with the sockets of all its installations. */
   joinedTo(service: Service): Service {

@@ -4,13 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import {
+  catchErrors,
   fetchInteractiveLogin,
   fetchXtsBalance,
   fetchXtsOrder,
   fetchXtsOrderBook,
   type LoginResult,
 } from '../../src/gateway';
-import { catchErrors } from '../../src/model';
 import { accountService } from '../../src/shell/account';
 import { demoUsers, oneTimeCode, type Sandbox, type TradingAccount } from '../index';
 import { openSandbox } from '../testing/openSandbox';

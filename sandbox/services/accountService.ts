@@ -1,13 +1,13 @@
 import { randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
-import type { AccountBootstrapData, UserSettings } from '../../src/app/records';
+import { BrokerServerMapper, type LoginResult } from '../../src/gateway';
 import {
   type BrokerAccount,
   type BrokerServerKey,
-  BrokerServerMapper,
-  type LoginResult,
+  type BrokersAlias,
+  now,
   type TokenData,
-} from '../../src/gateway';
-import { type BrokersAlias, now } from '../../src/model';
+} from '../../src/model';
+import type { AccountBootstrapData, UserSettings } from '../../src/model/user/records';
 import { openTokens } from '../brokers/accounts';
 import { contractById, type World } from '../brokers/broker';
 import { kotakSessionId } from '../brokers/kotak';

@@ -1,4 +1,5 @@
 import { oneTimeCode } from '../exchange/oneTimeCode';
+import type { Ground } from '../ground';
 import { type Fault, faultKinds } from '../http/faults';
 import {
   checkFields,
@@ -10,7 +11,6 @@ import {
   type Service,
   serviceOf,
 } from '../http/service';
-import type { Sandbox } from '../index';
 
 const isTime = (value: unknown): boolean => !Number.isNaN(new Date(value as number | string).getTime());
 
@@ -26,7 +26,7 @@ const faultFields = {
 };
 
 /** The sandbox's own switches, for a test in another process and for a developer at a terminal. */
-export const controls = (sandbox: Omit<Sandbox, 'stop'>): Service => {
+export const controls = (sandbox: Ground & { mails: unknown[]; logs: unknown[] }): Service => {
   const { clock, market, exchange, faults, server } = sandbox;
   return serviceOf(
     'sandbox',

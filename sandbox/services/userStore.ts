@@ -1,6 +1,6 @@
 import { existsSync, openSync, readFileSync, renameSync, writeFileSync, writeSync } from 'node:fs';
-import type { UserProfile, UserSettings } from '../../src/app/records';
-import type { BrokerAccount } from '../../src/gateway';
+import type { BrokerAccount } from '../../src/model';
+import type { UserProfile, UserSettings } from '../../src/model/user/records';
 
 /** One order of paper trading. */
 export interface PaperOrder {

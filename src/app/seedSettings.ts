@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { InstrumentIntervals, instrumentKeyMap, isValidValue } from '../model';
-import { userSettingsKey } from './keys';
-import type { UserSettings } from './records';
+import { userSettingsKey } from '../model/user/keys';
+import type { UserSettings } from '../model/user/records';
 
 /** Puts freshly loaded settings into force: in the cache, and as the strike intervals of the whole page. */
 export const seedSettings = (cache: QueryClient, settings: UserSettings): void => {

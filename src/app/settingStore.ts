@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { UserSettings } from './records';
+import type { UserSettings } from '../model/user/records';
 
 /** What is wrong with the settings being edited; null where nothing is. */
 export interface SettingsFormErrors {

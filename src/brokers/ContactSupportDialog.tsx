@@ -5,9 +5,10 @@ import DialogTitle from '@mui/material/DialogTitle';
 import IconButton from '@mui/material/IconButton';
 import { useQueryClient } from '@tanstack/react-query';
 import { useId } from 'react';
-import { SupportContact } from '../app/page';
-import { subscriptionLimitKey, subscriptionNoticeEntry } from '../marketdata';
+import { subscriptionNoticeEntry } from '../gateway';
+import { subscriptionLimitKey } from '../marketdata';
 import { setLocalStorageData } from '../model/page';
+import { SupportContact } from '../ui/page';
 
 interface ContactSupportDialogProps {
   open: boolean;

@@ -1,11 +1,10 @@
 import Button from '@mui/material/Button';
 import { useEffect, useEffectEvent } from 'react';
 import { useNavigate } from 'react-router';
-import { type UserProfile, userDataKey } from '../app';
-import { AccountCard, AccountScreen, useEmailCode } from '../app/page';
-import { xtsMarketSessionKey } from '../execution';
+import { type UserProfile, userDataKey, xtsMarketSessionKey } from '../model';
 import { useCacheEntry } from '../model/page';
 import { logInfo } from '../shell/logging/page';
+import { AccountCard, AccountScreen, useEmailCode } from '../ui/page';
 
 /** Leads on; stands here until a first broker account can be added on it. */
 export const Home = () => {

@@ -6,9 +6,9 @@ import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import Typography from '@mui/material/Typography';
 import { useId } from 'react';
-import { readable } from '../app/page';
 import type { FailedBrokerEntry } from '../execution';
-import type { BrokerAccount } from '../gateway';
+import type { BrokerAccount } from '../model';
+import { readable } from '../ui/page';
 
 const nameOf = ({ interactiveUserId, marketUserId, brokerName }: BrokerAccount): string =>
   interactiveUserId || marketUserId || brokerName || 'Unknown Broker';

@@ -1,4 +1,4 @@
-import type { BrokerAccount } from '../gateway/records';
+import type { BrokerAccount } from '../model/records';
 
 /** What a broker login that started in a browser needs again on its return page. */
 interface ReturningLogin {

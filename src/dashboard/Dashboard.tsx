@@ -1,11 +1,11 @@
 import Box from '@mui/material/Box';
 import Card from '@mui/material/Card';
 import GlobalStyles from '@mui/material/GlobalStyles';
-import { useUtilityStoreContext } from '../app/page';
 import { BrokerMarketSubscription } from '../marketdata/page';
 import { MultiBrokerSubscriptions } from '../orderupdates/page';
 import { TickRules } from '../rules/page';
 import { PaperLimitOrders } from '../trading/page';
+import { useUtilityStoreContext } from '../ui/page';
 import { BooksArea } from './BooksArea';
 import { RulesArea } from './RulesArea';
 import { StrategyPanel } from './StrategyPanel';

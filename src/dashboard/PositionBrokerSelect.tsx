@@ -2,11 +2,11 @@ import Launch from '@mui/icons-material/Launch';
 import Box from '@mui/material/Box';
 import MenuItem from '@mui/material/MenuItem';
 import TextField from '@mui/material/TextField';
-import { green, selectMenuProps } from '../app/page';
 import { useBrokerCredential } from '../execution/page';
 import { isOn } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { inDesktop } from '../shell/bridge/page';
+import { green, selectMenuProps } from '../ui/page';
 import { useSatelliteWindows } from './satelliteWindows';
 import { ToolbarButton } from './toolbar/ToolbarButton';
 

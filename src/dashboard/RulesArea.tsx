@@ -7,7 +7,7 @@ import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
-import { handleResetActiveRules } from '../model/page';
+import { handleResetActiveRules } from '../rules/page';
 import { ActiveRules, ATMStraddlePriceSLTarget, MTMPrice, RenderRulesCard } from '../rulescreens/page';
 import { useUpsertSettings } from '../shell/account/page';
 import { PositionNetValue, type PositionValueType } from '../trading/page';

@@ -1,7 +1,6 @@
 import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
 import { useState } from 'react';
-import { InfoInlineLabel } from '../app/page';
 import { useInstrumentStoreContext } from '../model/page';
 import type { CalendarRule, RatioRule } from '../rules';
 import {
@@ -18,6 +17,7 @@ import {
 } from '../rulescreens/page';
 import { CustomOrders, PrebuiltStrategies } from '../strategies/page';
 import { StraddleTable, StrangleTable } from '../trading/page';
+import { InfoInlineLabel } from '../ui/page';
 
 const Section = ({ title, info }: { title: string; info: string }) => (
   <Divider>

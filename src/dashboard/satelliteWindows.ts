@@ -1,10 +1,15 @@
 import { useTheme } from '@mui/material/styles';
 import { useQueryClient } from '@tanstack/react-query';
-import { setting, type UserSettings } from '../app';
-import { brokerAccountsKey } from '../execution';
 import { getBrokerWisePositions } from '../execution/page';
-import type { BrokerAccount } from '../gateway';
-import { backupMtmHistoryKey, mtmHistoryKey, utcDay } from '../model';
+import {
+  type BrokerAccount,
+  backupMtmHistoryKey,
+  brokerAccountsKey,
+  mtmHistoryKey,
+  setting,
+  type UserSettings,
+  utcDay,
+} from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { useInstrumentExpiry } from '../rulescreens/page';
 import { useUserSettings } from '../shell/account/page';

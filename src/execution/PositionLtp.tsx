@@ -1,5 +1,5 @@
+import { useContractQuote } from '../marketdata/page';
 import type { InstrumentId } from '../model';
-import { useContractQuote } from '../model/page';
 
 interface PositionLtpProps {
   value: { tradingSymbol: string; instrumentId: InstrumentId };

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { brokerAccountsKey } from '../model';
 import { useCacheEntry } from '../model/page';
 import { useAction } from '../shell/account/page';
 import {
@@ -10,7 +11,7 @@ import {
   updateBrokerRole,
   updateMultipleBrokerCredentials,
 } from './brokerAccounts';
-import { accountSlTargetKey, brokerAccountsKey } from './keys';
+import { accountSlTargetKey } from './keys';
 
 const HOUR_MS = 3_600_000;
 

@@ -1,9 +1,15 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { userSettingsKey } from '../app';
-import type { BrokerAccount } from '../gateway';
-import { applyDeploymentSettings, type DeploymentSettings, storedAccessToken } from '../model';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type DeploymentSettings,
+  storedAccessToken,
+  userSettingsKey,
+  xtsMarketSessionKey,
+} from '../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../model/page';
 import type { IpcBridge } from '../shell/bridge/page';
 import {
@@ -12,7 +18,7 @@ import {
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
 } from './brokerAccounts';
-import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from './keys';
+import { accountSlTargetKey } from './keys';
 
 const account = (id: number, more: Partial<BrokerAccount> = {}): BrokerAccount => ({
   id,

@@ -1,13 +1,20 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { setting, userSettingsKey } from '../app';
-import type { BrokerAccount, LoginError, LoginResult } from '../gateway';
-import { askBroker } from '../gateway/page';
-import { choosePrimaryBroker } from '../model';
+import type { LoginError, LoginResult } from '../gateway';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  choosePrimaryBroker,
+  setting,
+  userSettingsKey,
+  type XtsMarketSession,
+  xtsMarketSessionKey,
+} from '../model';
 import { getUserData } from '../model/page';
 import type { AccountChange, AccountListReply, AccountLogin } from '../shell/account';
 import { askAccountService } from '../shell/account/page';
-import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from './keys';
-import type { BrokerMultiplierUpdate, XtsMarketSession } from './records';
+import { askBroker } from '../shell/gateway/page';
+import { accountSlTargetKey } from './keys';
+import type { BrokerMultiplierUpdate } from './records';
 
 const authToken = (): string => getUserData().access_token;
 

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { BrokerAccount } from '../gateway';
-import type { BrokersAlias } from '../model';
+import type { BrokerAccount, BrokersAlias } from '../model';
 import { buildRequest, type ListOf } from './buildRequest';
 import { decideOrders } from './decideOrders';
 import type { OrderTicket } from './records';

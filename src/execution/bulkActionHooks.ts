@@ -1,8 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { BrokerAccount, LogContext } from '../gateway';
+import type { LogContext } from '../gateway';
+import { type BrokerAccount, positionsStoryKey } from '../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../model/page';
-import { positionsStoryKey } from '../orderupdates';
 import { addAll, exitAllPositions, matchPositions, runBatch } from './bulkActions';
 import { bulkActionMutationKey } from './keys';
 import { useOrderLatency } from './orderLatency';

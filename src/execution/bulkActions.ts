@@ -1,10 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { BrokerAccount, LogContext } from '../gateway';
-import { findNearestMultiple, getInstrumentDetails, indexContractExpirationsKey } from '../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../orderupdates';
-import { isLeaving, noteExit, unrealizedMtmKey } from '../rules';
+import type { LogContext } from '../gateway';
+import {
+  type BrokerAccount,
+  findNearestMultiple,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+} from '../model';
 import { createOrderPromises } from './createOrderPromises';
+import { unrealizedMtmKey } from './keys';
+import { isLeaving, noteExit } from './leavingPositions';
 import {
   type ActionSize,
   type Lots,

@@ -1,5 +1,4 @@
-import type { BrokerAccount } from '../gateway';
-import { BrokersAlias, isOn } from '../model';
+import { type BrokerAccount, BrokersAlias, isOn } from '../model';
 
 /**
  * Whether the primary's order stream copies every fill to the family, also those of the program's own orders. Such

@@ -1,12 +1,18 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../app';
-import type { ApiError, BrokerAccount } from '../gateway';
+import type { ApiError } from '../gateway';
 import { quoteKey } from '../marketdata';
-import { indexContractExpirationsKey, primaryBrokerKey } from '../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../model';
 import { createOrderPromises } from './createOrderPromises';
-import { brokerAccountsKey, orderBookKey } from './keys';
+import { orderBookKey } from './keys';
 import type { OrderTicket } from './records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from './testing/market';
 

@@ -1,8 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, userSettingsKey } from '../app';
-import type { BrokerAccount, LogContext } from '../gateway';
-import { type BrokersAlias, hedgeRoundOff, type InstrumentId, isoToXtsTradingSymbolData } from '../model';
+import type { LogContext } from '../gateway';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  hedgeRoundOff,
+  type InstrumentId,
+  isoToXtsTradingSymbolData,
+  setting,
+  userSettingsKey,
+} from '../model';
 import { getExchangeId } from '../model/page';
 import { createOrderPromises } from './createOrderPromises';
 import type { OrderTicket } from './records';

@@ -1,13 +1,14 @@
-import { setting } from '../app';
-import type { BrokerAccount, OrderRequest } from '../gateway';
+import type { OrderRequest } from '../gateway';
 import {
   accountLabel,
+  type BrokerAccount,
   BrokersAlias,
   InstrumentSegment,
   isOn,
   ORDER_TAG,
   PAPER_ACCOUNT_ID,
   priceRuleTag,
+  setting,
 } from '../model';
 import { copiesItsFills } from './copiesItsFills';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, userSettingsKey } from '../app';
-import type { BrokerAccount, LogContext } from '../gateway';
+import type { LogContext } from '../gateway';
+import { type BrokerAccount, setting, userSettingsKey } from '../model';
 import { getExchangeId } from '../model/page';
 import { createOrderPromises } from './createOrderPromises';
 import type { OrderExecutor, OrderLeg } from './records';

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { FaultKind, Sandbox } from '../../sandbox';
 import { seededRandom } from '../../sandbox/random';
 import { openSandbox } from '../../sandbox/testing/openSandbox';
-import { getOrderId } from '../model';
+import { getOrderId } from '../gateway';
 import { logError } from '../shell/logging/page';
 import { createOrderPromises } from './createOrderPromises';
 import type { OrderResult } from './records';

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../app';
+import { type UserSettings, userSettingsKey } from '../model';
 import { getExchangeId } from '../model/page';
 import { createOrderPromises } from './createOrderPromises';
 import { type CustomSell, type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';

@@ -4,8 +4,7 @@ import { act, renderHook } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { indexContractExpirationsKey } from '../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../orderupdates';
+import { indexContractExpirationsKey, type PositionsStoryRow, positionsStoryKey } from '../model';
 import {
   useAddAllPositions,
   useExitAddSelectedPosition,

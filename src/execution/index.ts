@@ -1,19 +1,23 @@
 export { copiesItsFills } from './copiesItsFills';
 export {
   accountSlTargetKey,
-  brokerAccountsKey,
+  balanceKey,
   customOrderMutationKey,
   exitMultiplePositionsMutationKey,
   failedBrokersKey,
   mtmHistoryAccountKey,
+  mtmKey,
   orderBookKey,
   reconcileIsResetKey,
   reconcileIsResetNowKey,
   reconcileMutationKey,
   stopOrderPlacementKey,
-  xtsMarketSessionKey,
+  tradeBookKey,
+  unrealizedMtmKey,
 } from './keys';
+export { isLeaving, noteExit, sizeAfterExits } from './leavingPositions';
 export type {
+  AccountFunds,
   AccountSlTarget,
   AutoMultiplierDetails,
   AutoMultipliers,
@@ -28,5 +32,4 @@ export type {
   OrderResult,
   OrderTicket,
   PaperOrderRow,
-  XtsMarketSession,
 } from './records';

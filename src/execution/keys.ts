@@ -1,15 +1,8 @@
-import type { BrokerAccount } from '../gateway';
 import { cacheKey } from '../model/cacheKey';
-import type { AccountSlTarget, FailedBrokerEntry, OrderBookReply, XtsMarketSession } from './records';
-
-/** The user's broker accounts; null while nobody is signed in. */
-export const brokerAccountsKey = cacheKey<{ data: BrokerAccount[] } | null>()('user', 'broker');
+import type { AccountFunds, AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
 
 export const accountSlTargetKey = (accountId: number) =>
   cacheKey<AccountSlTarget>()('broker', accountId, 'SLTarget');
-
-/** The session at the primary account's broker, as the XTS market data reads it. */
-export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', 'token');
 
 /** Account id to true while that account takes no new orders but exits. */
 export const stopOrderPlacementKey = cacheKey<Record<number, boolean>>()('stopOrderPlacement');
@@ -36,3 +29,16 @@ export const bulkActionMutationKey = (
   action: 'exitAll' | 'addAll' | 'exitAllOrSelected' | 'addAllOrSelected' | 'matchPositions',
 ) => ['xts', 'interactive', action] as const;
 export const reconcileMutationKey = ['reconcileEngine'] as const;
+
+/** MTM of one account in rupees; 0 while one of its open positions has no price. */
+export const mtmKey = (accountId: number) => cacheKey<{ data: number }>()('mtm', accountId);
+
+/** MTM of one open position, in rupees. */
+export const unrealizedMtmKey = (tradingSymbol: string, accountId: number) =>
+  cacheKey<number>()('positions', tradingSymbol, 'unrealizedMtm', accountId);
+
+export const balanceKey = (accountId: number) =>
+  cacheKey<AccountFunds>()('xts', 'interactive', 'balance', accountId);
+
+export const tradeBookKey = (accountId: number) =>
+  cacheKey<{ data: unknown }>()('xts', 'interactive', 'tradebook', accountId);

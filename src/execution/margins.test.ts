@@ -1,11 +1,8 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
-import type { BrokerAccount } from '../gateway';
 import { quoteKey } from '../marketdata';
-import type { BrokersAlias } from '../model';
-import { positionsStoryKey } from '../orderupdates';
-import { unrealizedMtmKey } from '../rules';
-import { balanceKey } from '../trading/keys';
+import { type BrokerAccount, type BrokersAlias, positionsStoryKey } from '../model';
+import { balanceKey, unrealizedMtmKey } from './keys';
 import { getBrokerWisePositions, getMargins } from './margins';
 
 it.each<[BrokersAlias, unknown, string[]]>([

@@ -1,10 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { BrokerAccount } from '../gateway';
 import { quoteKey } from '../marketdata';
-import { BrokersAlias } from '../model';
-import { positionsStoryKey } from '../orderupdates';
-import { mtmKey, unrealizedMtmKey } from '../rules';
-import { balanceKey } from '../trading/keys';
+import { type BrokerAccount, BrokersAlias, positionsStoryKey } from '../model';
+import { balanceKey, mtmKey, unrealizedMtmKey } from './keys';
 import type { BrokerMargins, BrokerWisePositions } from './records';
 
 type Funds = Record<string, unknown>;

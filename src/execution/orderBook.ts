@@ -1,7 +1,6 @@
 import { type QueryClient, useQuery } from '@tanstack/react-query';
-import type { BrokerAccount } from '../gateway';
-import { askBroker } from '../gateway/page';
-import { accountLabel, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../model';
+import { accountLabel, type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../model';
+import { askBroker } from '../shell/gateway/page';
 import { logError } from '../shell/logging/page';
 import { orderBookKey } from './keys';
 import type { OrderBookReply } from './records';

@@ -1,5 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import type { BrokerAccount, LogContext } from '../gateway';
+import type { LogContext } from '../gateway';
+import type { BrokerAccount } from '../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../model/page';
 import { type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
 import { exitMultiplePositions } from './exitMultiplePositions';

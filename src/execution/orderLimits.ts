@@ -1,5 +1,4 @@
-import { setting } from '../app';
-import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID } from '../model';
+import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID, setting } from '../model';
 import type { OrderTicket } from './records';
 import type { OrderSnapshot } from './snapshot';
 import { failureText, isStopLoss } from './ticket';

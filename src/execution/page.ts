@@ -15,6 +15,7 @@ export {
   loadBrokerAccounts,
   marketSessionOf,
 } from './brokerAccounts';
+export { markBrokerEnableTriggered } from './brokerEnablePulse';
 export {
   useAddAllPositions,
   useExitAddSelectedPosition,
@@ -22,7 +23,6 @@ export {
   useMatchPositions,
 } from './bulkActionHooks';
 export { createOrderPromises } from './createOrderPromises';
-export { getExchangeDataByExchangeId, getExchangeId } from './instrumentLookups';
 export { getBrokerWisePositions, getMargins } from './margins';
 export { notifyThrottled } from './notifyThrottled';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';

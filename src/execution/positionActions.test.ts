@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PositionsStoryRow } from '../orderupdates';
+import type { PositionsStoryRow } from '../model';
 import {
   openPositions,
   ordersFor,

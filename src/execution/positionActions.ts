@@ -1,5 +1,4 @@
-import { ExpiringInstrumentOptions, getExpiryFilterKey } from '../model';
-import type { PositionsStoryRow } from '../orderupdates';
+import { ExpiringInstrumentOptions, getExpiryFilterKey, type PositionsStoryRow } from '../model';
 
 /** Which underlyings and expiries the positions screen shows; what is not named is shown. */
 export interface PositionFilters {

@@ -1,6 +1,4 @@
-import type { UserSettings } from '../app';
-import { setting } from '../app';
-import { DEFAULT_TICK_SIZE } from '../model';
+import { DEFAULT_TICK_SIZE, setting, type UserSettings } from '../model';
 
 export interface OrderPrice {
   orderType: 'LIMIT' | 'MARKET';

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { BrokerAccount, LogContext, OrderRequest, TokenData } from '../gateway';
+import type { LogContext, OrderRequest } from '../gateway';
 import type { BrokersAlias, InstrumentId } from '../model';
-import type { PositionsStoryRow } from '../orderupdates';
+import type { BrokerAccount, PositionsStoryRow } from '../model/records';
 
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {
@@ -116,15 +116,6 @@ export interface AccountSlTarget {
   target?: number | null;
 }
 
-/** The primary account's session together with what names the user there. */
-export interface XtsMarketSession extends TokenData {
-  market_url?: string;
-  client_code?: string;
-  marketUserId?: string;
-  interactiveUserId?: string;
-  interactiveApiKey?: string;
-}
-
 /** New copy multipliers of one family account; null lets the base multiplier apply. */
 export interface BrokerMultiplierUpdate {
   id: number;
@@ -192,3 +183,6 @@ export interface CustomOrderLeg {
   strikeError?: string;
   limitError?: string;
 }
+
+/** XTS keeps the broker's limit record itself, every other kind its reply under `data`. */
+export type AccountFunds = Record<string, unknown>;

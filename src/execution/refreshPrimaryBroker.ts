@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import type { BrokerAccount } from '../gateway';
+import type { BrokerAccount } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { getPrimaryBrokerFromBrokerData } from './brokerAccounts';
 

@@ -1,5 +1,4 @@
-import type { ApiError } from '../gateway';
-import { catchErrors } from '../model';
+import { type ApiError, catchErrors } from '../gateway';
 import { pause } from './pause';
 
 export const ORDER_RETRY_ATTEMPTS = 3;

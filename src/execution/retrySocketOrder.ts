@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { BrokerAccount, LogContext } from '../gateway';
-import { BrokersAlias, now, primaryBrokerKey } from '../model';
+import type { LogContext } from '../gateway';
+import { type BrokerAccount, BrokersAlias, now, primaryBrokerKey } from '../model';
 import { getExchangeId } from '../model/page';
 import { createOrderPromises } from './createOrderPromises';
 import type { RetryOrder } from './records';

@@ -1,7 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it, vi } from 'vitest';
-import { userSettingsKey } from '../app';
-import { primaryBrokerKey } from '../model';
+import { primaryBrokerKey, userSettingsKey } from '../model';
 import { orderBookKey } from './keys';
 import type { OrderExecutor } from './records';
 import { runExecutors } from './runExecutors';

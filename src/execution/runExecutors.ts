@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { setting, userSettingsKey } from '../app';
-import { BrokersAlias, getOrderId } from '../model';
+import { getOrderId } from '../gateway';
+import { BrokersAlias, setting, userSettingsKey } from '../model';
 import { verifyOrder } from './orderBook';
 import type { OrderExecutor } from './records';
 

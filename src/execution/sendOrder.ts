@@ -1,6 +1,6 @@
-import type { ApiReply, BrokerAccount, LogContext, OrderRequest } from '../gateway';
-import { askBroker } from '../gateway/page';
-import { BrokersAlias, catchErrors, getOrderId, now } from '../model';
+import { type ApiReply, catchErrors, getOrderId, type LogContext, type OrderRequest } from '../gateway';
+import { type BrokerAccount, BrokersAlias, now } from '../model';
+import { askBroker } from '../shell/gateway/page';
 import type { OrderResult } from './records';
 
 /** Greek and the paper book answer without an order id, the others name the order that they have taken. */

@@ -1,19 +1,21 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { UserSettings } from '../app';
-import { userSettingsKey } from '../app';
-import type { BrokerAccount } from '../gateway';
 import { atmValuesKey, quoteKey } from '../marketdata';
 import {
+  type BrokerAccount,
   BrokersAlias,
+  brokerAccountsKey,
   type ContractExpirations,
   findNearestMultiple,
   type InstrumentId,
   indexContractExpirationsKey,
   isOn,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
 } from '../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../orderupdates';
-import { brokerAccountsKey, stopOrderPlacementKey } from './keys';
+import { stopOrderPlacementKey } from './keys';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {

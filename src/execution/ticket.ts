@@ -1,5 +1,4 @@
-import type { BrokerAccount } from '../gateway';
-import { InstrumentIntervals } from '../model';
+import { type BrokerAccount, InstrumentIntervals } from '../model';
 import type { OrderTicket } from './records';
 
 /** The option that an account trades for a copied order: as many strikes further out as it is set to. */

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { BrokerAccount } from '../gateway';
+import type { BrokerAccount } from '../model';
 import { useCacheEntry } from '../model/page';
 import { failedBrokersKey, stopOrderPlacementKey } from './keys';
 

@@ -1,6 +1,6 @@
+import type { BrokerAccount } from '../model/records';
 import type {
   ApiReply,
-  BrokerAccount,
   LogContext,
   LoginError,
   LoginResult,

@@ -1,3 +1,4 @@
+export { catchErrors, getOrderId } from './brokerReplies';
 export { brokerRequests } from './brokerRequests';
 export { authenticateInteractiveXts } from './brokers/xts';
 export type { GatewayRequests, XtsCancelAllBody } from './channels';
@@ -23,11 +24,8 @@ export type {
   ApiErrorData,
   ApiReply,
   ApiRequestOptions,
-  BrokerAccount,
   BrokerServer,
-  BrokerServerKey,
   GatewaySurroundings,
-  GreekExtraData,
   HttpClient,
   HttpMethod,
   HttpReply,
@@ -38,9 +36,8 @@ export type {
   ModifyOrderRequest,
   OrderId,
   OrderRequest,
-  ProxyConfig,
-  TokenData,
 } from './records';
 export { callAPI } from './requestCore';
 export { BrokerServerMapper } from './servers';
+export { remainingSubscriptionsEntry, subscriptionNoticeEntry } from './storedKeys';
 export { connectGateway } from './surroundings';

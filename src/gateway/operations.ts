@@ -1,3 +1,4 @@
+import type { BrokerAccount } from '../model';
 import { now } from '../model/clock';
 import { BrokersAlias } from '../model/records';
 import { apiErrorText, refusalText } from './apiError';
@@ -7,7 +8,6 @@ import type { XtsCancelAllBody } from './channels';
 import type {
   ApiReply,
   ApiRequestOptions,
-  BrokerAccount,
   LogContext,
   ModifyOrderRequest,
   OrderId,

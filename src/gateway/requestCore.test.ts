@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { catchErrors } from '../model/brokerReplies';
 import { followClock } from '../model/clock';
+import { catchErrors } from './brokerReplies';
 import { HttpFailure } from './httpFailure';
 import type { ApiRequestOptions, GatewaySurroundings, HttpReply, HttpRequest } from './records';
 import { callAPI } from './requestCore';

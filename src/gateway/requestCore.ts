@@ -1,16 +1,10 @@
+import type { BrokerAccount, ProxyConfig } from '../model';
 import { BrokersAlias } from '../model/records';
 import { type Call, reportFailure, reportFault, reportSuccess } from './callReport';
 import { FORM_TYPE, headersFor } from './headers';
 import { HttpFailure } from './httpFailure';
 import { maskSecrets } from './maskSecrets';
-import type {
-  ApiRequestOptions,
-  BrokerAccount,
-  HttpClient,
-  HttpReply,
-  HttpRequest,
-  ProxyConfig,
-} from './records';
+import type { ApiRequestOptions, HttpClient, HttpReply, HttpRequest } from './records';
 import { parseBody } from './replyBody';
 import { outside } from './surroundings';
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { BrokerAccount } from '../model';
 import { followClock } from '../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
 import { BrokersAlias } from '../model/records';
@@ -6,7 +7,7 @@ import { brokerRequests } from './brokerRequests';
 import { change, limitOrder } from './brokers/testing/wire';
 import { HttpFailure } from './httpFailure';
 import { oneTimeCode } from './oneTimeCode';
-import type { BrokerAccount, HttpReply } from './records';
+import type { HttpReply } from './records';
 import { BrokerServerMapper } from './servers';
 import { connectGateway } from './surroundings';
 

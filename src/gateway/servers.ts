@@ -1,6 +1,7 @@
+import type { BrokerServerKey } from '../model';
 import { deployment } from '../model/deployment';
 import { BrokersAlias } from '../model/records';
-import type { BrokerServer, BrokerServerKey } from './records';
+import type { BrokerServer } from './records';
 
 const behindTradingPath = (path: string): string => `${path === '/' ? '' : path}/socket.io`;
 const atRoot = (): string => '/socket.io';

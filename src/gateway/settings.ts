@@ -1,4 +1,4 @@
-import type { BrokerServerKey } from './records';
+import type { BrokerServerKey } from '../model/records';
 
 /** Where the brokers are reached. The account service's address is the account service's own setting. */
 export interface GatewaySettings {

@@ -26,4 +26,3 @@ export type {
   XtsInstrumentRef,
   XtsMarketLoginReply,
 } from './records';
-export { remainingSubscriptionsEntry, subscriptionNoticeEntry } from './storedKeys';

@@ -1,5 +1,5 @@
 import { BrokersAlias, brokerInstrumentMappings } from '../model';
-import { useContractQuote } from '../model/page';
+import { useContractQuote } from './priceHooks';
 import { useFetchedInstrumentQuote } from './xts/quotes';
 
 export interface IndexQuote {

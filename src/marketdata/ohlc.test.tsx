@@ -3,10 +3,15 @@ import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../sandbox';
-import { brokerAccountsKey } from '../execution';
-import { connectPageGateway } from '../gateway/page';
-import { applyDeploymentSettings, InstrumentIDs, VIXInstrumentIDs, ZerodhaInstrumentIDs } from '../model';
+import {
+  applyDeploymentSettings,
+  brokerAccountsKey,
+  InstrumentIDs,
+  VIXInstrumentIDs,
+  ZerodhaInstrumentIDs,
+} from '../model';
 import { createQueryCache, InstrumentStoreProvider } from '../model/page';
+import { connectPageGateway } from '../shell/gateway/page';
 import { ohlcKey } from './keys';
 import { useInstrumentOhlc, usePrefetchOhlc, useVixOhlc } from './ohlc';
 

@@ -5,6 +5,7 @@ export { PositionLtpRefresh } from './display/PositionLtpRefresh';
 export { SyntheticFutureBox } from './display/SyntheticFutureBox';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export { useInstrumentOhlc, usePrefetchOhlc, useVixOhlc } from './ohlc';
+export { useContractIEP, useContractOI, useContractQuote } from './priceHooks';
 export { useWebSocketContext, WebSocketProvider } from './serverFeed/WebSocketProvider';
 export { useSyntheticFuturesPrice } from './syntheticFuture';
 export { registerTickHandler, type TickHandler, useTickRoutine } from './ticks';

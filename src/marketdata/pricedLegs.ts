@@ -1,4 +1,4 @@
-import type { PositionsStoryRow } from '../orderupdates';
+import type { PositionsStoryRow } from '../model';
 import type { InstrumentId } from './records';
 
 /** An option that needs a price although the option chain may not show it. */

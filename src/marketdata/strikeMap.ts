@@ -7,9 +7,10 @@ import {
   isoToXtsTradingSymbolData,
   type OptionType,
 } from '../model';
-import { useContractQuote, useInstrumentStoreContext } from '../model/page';
+import { useInstrumentStoreContext } from '../model/page';
 import { useMultiBrokerInstrumentQuote } from './indexQuotes';
 import { nearestStrike } from './nearestStrike';
+import { useContractQuote } from './priceHooks';
 
 /** The options of every broker, as the instrument files give them. */
 export type BrokerInstruments = Omit<InstrumentData, 'indexContractExpirations'>;

@@ -1,4 +1,4 @@
-import type { BrokerAccount } from '../gateway/records';
+import type { BrokerAccount } from './records';
 
 type LabelFields = Partial<Pick<BrokerAccount, 'tag' | 'interactiveUserId' | 'marketUserId' | 'brokerName'>>;
 

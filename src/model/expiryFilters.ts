@@ -1,5 +1,5 @@
-import { storedExpiryFilters } from '../trading/storedKeys';
 import { getStoredValue, setLocalStorageData } from './storage';
+import { storedExpiryFilters } from './storedKeys';
 
 /** Which contracts the positions screens show, by `getExpiryFilterKey`; a missing one is shown. */
 export type ExpiryFilters = Record<string, boolean>;

@@ -1,16 +1,15 @@
 export { accountLabel, streamAccountLabel } from './accountLabel';
-export { catchErrors, getOrderId } from './brokerReplies';
 export { cacheKey } from './cacheKey';
+export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
 export { followClock, now, utcDay } from './clock';
-export type { NearestContract } from './contracts';
 export {
   defaultContractExpirations,
   filterExpiredContracts,
   getInstrumentDetails,
   getNearestExpiryKey,
+  type NearestContract,
 } from './contracts';
-export type { DeploymentSettings } from './deployment';
-export { applyDeploymentSettings, deployment } from './deployment';
+export { applyDeploymentSettings, type DeploymentSettings, deployment } from './deployment';
 export {
   formatIndianCurrency,
   formatIST,
@@ -37,56 +36,69 @@ export {
   allIndexMetricsHistoryKey,
   allMtmHistoryKey,
   backupMtmHistoryKey,
+  brokerAccountsKey,
   indexContractExpirationsKey,
   indexMetricsHistoryKey,
   mtmHistoryKey,
   navInsDataKey,
+  positionsStoryKey,
   primaryBrokerKey,
   upsertProfileMutationKey,
+  xtsMarketSessionKey,
 } from './keys';
+export { isWithinBlockedTime } from './marketWindow';
 export { noop } from './noop';
 export { extractBrokerFromMessage } from './noticeBroker';
-export type { OpenOption } from './openPositions';
-export { getOpenOptionPositions } from './openPositions';
-export type { OrderTag, PriceRuleCode, StopLossCode } from './orderTag';
+export { getOpenOptionPositions, type OpenOption } from './openPositions';
 export {
   nextRetryTag,
   ORDER_TAG,
+  type OrderTag,
+  type PriceRuleCode,
   priceRuleTag,
   readOrderTag,
+  type StopLossCode,
   shortenOrderTag,
   withStopLossTag,
 } from './orderTag';
 export { PAPER_ACCOUNT_ID, paperTradeAccount } from './paperAccount';
 export { findNearestMultiple } from './quantities';
-export type {
-  AngleOneInstrument,
-  ContractExpiration,
-  ContractExpirations,
-  ErrorNotification,
-  GreekInstrument,
-  IndexMetricsSample,
-  InstrumentData,
-  InstrumentId,
-  InstrumentList,
-  KambalaInstrument,
-  KotakInstrument,
-  MtmPoint,
-  MultiTradeInstrument,
-  NavInsData,
-  NoticeVariant,
-  OptionType,
-  PriceRuleRow,
-  TradingSymbol,
-  UpstoxInstrument,
-  XtsInstrument,
-  ZerodhaInstrument,
+export {
+  type AngleOneInstrument,
+  type BrokerAccount,
+  type BrokerServerKey,
+  BrokersAlias,
+  type ContractExpiration,
+  type ContractExpirations,
+  type ErrorNotification,
+  type GreekExtraData,
+  type GreekInstrument,
+  type IndexMetricsSample,
+  type InstrumentData,
+  type InstrumentId,
+  type InstrumentList,
+  type KambalaInstrument,
+  type KotakInstrument,
+  type MoveToStrike,
+  type MtmPoint,
+  type MultiTradeInstrument,
+  type NavInsData,
+  type NoticeVariant,
+  type OptionType,
+  type PositionsStoryRow,
+  type PriceRuleRow,
+  type ProxyConfig,
+  type TokenData,
+  type TradingSymbol,
+  type UpstoxInstrument,
+  type XtsInstrument,
+  type XtsMarketSession,
+  type ZerodhaInstrument,
 } from './records';
-export { BrokersAlias } from './records';
+export { buildRollingStrikeList, type ChainStrike } from './rollingStrikes';
 export { isOn, isValidValue } from './settingValues';
 export { StateList } from './states';
-export type { StoredKey } from './storedKey';
-export { encipheredEntry, plainEntry } from './storedKey';
+export { encipheredEntry, plainEntry, type StoredKey } from './storedKey';
 export {
   storedAccessToken,
   storedDefaultRule,
@@ -96,6 +108,7 @@ export {
   storedHedgeFlag,
   storedInstrumentExpiry,
   storedInstrumentName,
+  storedOiFlag,
   storedOrderQuantity,
   storedStrategyGroup,
 } from './storedKeys';
@@ -111,6 +124,7 @@ export {
   isoToXtsTradingSymbolData,
   parseExpiryDate,
 } from './symbols';
+export { ATM_TRACKED_SYMBOLS } from './trackedUnderlyings';
 export {
   DEFAULT_TICK_SIZE,
   defaultFilters,
@@ -124,3 +138,6 @@ export {
   originalInstrumentIntervals,
   stocks,
 } from './underlyings';
+export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './user/keys';
+export type { ThemeMode, UserProfile, UserSettings } from './user/records';
+export { setting, shownSettings } from './user/userSettings';

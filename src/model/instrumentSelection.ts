@@ -1,6 +1,5 @@
-import type { BrokerAccount } from '../gateway/records';
 import { PAPER_ACCOUNT_ID, paperTradeAccount } from './paperAccount';
-import { BrokersAlias, type ContractExpiration } from './records';
+import { type BrokerAccount, BrokersAlias, type ContractExpiration } from './records';
 
 /** A list that was taken over in paper mode holds the primary account under the id of the paper account. */
 const ownId = ({ id, masterId }: BrokerAccount): number | undefined =>

@@ -1,14 +1,23 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo } from 'react';
-import { userSettingsKey } from '../app/keys';
-import { brokerAccountsKey, xtsMarketSessionKey } from '../execution/keys';
-import type { BrokerAccount } from '../gateway/records';
 import { usePositionStories } from './cacheQueries';
 import { getInstrumentData } from './instrumentFiles';
 import { chooseExpiry, choosePrimaryBroker, followPrimaryBroker } from './instrumentSelection';
-import { indexContractExpirationsKey, navInsDataKey, primaryBrokerKey } from './keys';
+import {
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  navInsDataKey,
+  primaryBrokerKey,
+  xtsMarketSessionKey,
+} from './keys';
 import { getOpenOptionPositions } from './openPositions';
-import type { BrokersAlias, ContractExpirations, InstrumentId, TradingSymbol } from './records';
+import type {
+  BrokerAccount,
+  BrokersAlias,
+  ContractExpirations,
+  InstrumentId,
+  TradingSymbol,
+} from './records';
 import { isOn } from './settingValues';
 import { getLocalStorageData, getUserData } from './storage';
 import {
@@ -18,6 +27,7 @@ import {
   storedInstrumentName,
   storedStrategyGroup,
 } from './storedKeys';
+import { userSettingsKey } from './user/keys';
 import { type Setters, useStoreValues } from './useStoreValues';
 
 interface InstrumentStoreValues {

@@ -1,6 +1,13 @@
-import type { BrokerAccount } from '../gateway/records';
 import { cacheKey } from './cacheKey';
-import type { ContractExpirations, IndexMetricsSample, MtmPoint, NavInsData } from './records';
+import type {
+  BrokerAccount,
+  ContractExpirations,
+  IndexMetricsSample,
+  MtmPoint,
+  NavInsData,
+  PositionsStoryRow,
+  XtsMarketSession,
+} from './records';
 
 /** The account whose feed drives the market data; the paper-trade account has the id -1. */
 export const primaryBrokerKey = cacheKey<BrokerAccount>()('primaryBroker');
@@ -25,8 +32,14 @@ export const indexMetricsHistoryKey = (day: string, underlying: string) =>
 export const allMtmHistoryKey = ['mtm-history'] as const;
 export const allIndexMetricsHistoryKey = ['index-metrics-history'] as const;
 
-/** The beginnings of all entries that a reset of the rules removes, and of those that it blanks. */
-export const ruleFamilies = [['ATM'], ['Rules']] as const;
-export const slTargetFamilies = [['sl'], ['target']] as const;
-
 export const upsertProfileMutationKey = ['user', 'profile', 'upsert'] as const;
+
+/** The user's broker accounts; null while nobody is signed in. */
+export const brokerAccountsKey = cacheKey<{ data: BrokerAccount[] } | null>()('user', 'broker');
+
+/** The session at the primary account's broker, as the XTS market data reads it. */
+export const xtsMarketSessionKey = cacheKey<XtsMarketSession>()('auth', 'xts', 'token');
+
+/** Every reader of positions reads here. The paper-trade account has the id -1. */
+export const positionsStoryKey = (accountId: number) =>
+  cacheKey<{ data: PositionsStoryRow[] }>()('positionsStory', accountId);

@@ -1,5 +1,4 @@
-import type { InstrumentId } from '../marketdata';
-import type { PositionsStoryRow } from '../orderupdates';
+import type { InstrumentId, PositionsStoryRow } from './records';
 import { isoToXtsTradingSymbolData } from './symbols';
 
 export interface OpenOption {

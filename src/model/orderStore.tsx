@@ -1,9 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext } from 'react';
-import { setting } from '../app';
-import { userSettingsKey } from '../app/keys';
-import type { UserSettings } from '../app/records';
-import { storedOiFlag } from '../trading/storedKeys';
 import { initialPriceRule } from './blankRules';
 import { type ExpiryFilters, loadExpiryFilters } from './expiryFilters';
 import type { PriceRuleRow } from './records';
@@ -12,9 +8,13 @@ import {
   storedHedgeDistance,
   storedHedgeFlag,
   storedInstrumentName,
+  storedOiFlag,
   storedOrderQuantity,
 } from './storedKeys';
 import { defaultFilters, InstrumentIntervals, InstrumentLotSize } from './underlyings';
+import { userSettingsKey } from './user/keys';
+import type { UserSettings } from './user/records';
+import { setting } from './user/userSettings';
 import { type Setters, useStoreValues } from './useStoreValues';
 
 interface OrderStoreValues {

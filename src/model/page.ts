@@ -1,15 +1,6 @@
 export { type ChurningRuleRow, initialPriceRule, initialRule } from './blankRules';
-export {
-  useCacheEntry,
-  useContractIEP,
-  useContractOI,
-  useContractQuote,
-  useIsUpdateRolling,
-  usePositionStories,
-  usePriceDiffRules,
-  useRulesDesc,
-  useTimeRule,
-} from './cacheQueries';
+export { cacheFamily } from './cacheFamily';
+export { useCacheEntry, usePositionStories } from './cacheQueries';
 export {
   type ExpiryFilters,
   isLegacyExpiryFilterKey,
@@ -27,14 +18,10 @@ export {
   InstrumentStoreProvider,
   useInstrumentStoreContext,
 } from './instrumentStore';
-export { mergeStraddleRule, mergeStrangleRule } from './mergeRules';
 export { loadMtmHistory, saveMtmHistory } from './mtmHistory';
 export { loadErrorNotifications, NOTICE_STORED_EVENT, saveErrorNotification } from './noticeHistory';
 export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './orderStore';
-export { PriceDiffLabel } from './PriceDiffLabel';
-export { updateProfile, useUpsertProfile } from './profile';
 export { createQueryCache } from './queryCache';
-export { handleResetActiveRules, removeQueryData } from './resetRules';
 export {
   changeListEntry,
   clearAllLocalStorageData,
@@ -44,6 +31,7 @@ export {
   getStoredValue,
   getUserData,
   removeLocalStorageData,
+  removeLocalStorageKeysContaining,
   removeQueryLocalStorageData,
   setLocalStorageData,
   setQueryLocalStorageData,

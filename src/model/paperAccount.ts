@@ -1,5 +1,4 @@
-import type { BrokerAccount } from '../gateway/records';
-import { BrokersAlias } from './records';
+import { type BrokerAccount, BrokersAlias } from './records';
 
 export const PAPER_ACCOUNT_ID = -1;
 

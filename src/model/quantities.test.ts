@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
-import { userSettingsKey } from '../app/keys';
 import { findNearestMultiple } from './quantities';
+import { userSettingsKey } from './user/keys';
 
 it.each([
   { quantity: 0, lot: 65, down: 65, up: 65 },

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { userSettingsKey } from '../app/keys';
 import { isOn } from './settingValues';
+import { userSettingsKey } from './user/keys';
 
 /**
  * The quantity in whole lots, its sign dropped: up or down as the user has set it, but never below one lot.

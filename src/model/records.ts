@@ -228,3 +228,239 @@ export interface ErrorNotification {
   /** The account's label; only when known. */
   brokerId?: string;
 }
+
+/** The HTTP proxy of an account; without a host the account has none. */
+export interface ProxyConfig {
+  host: string;
+  port: number | string;
+  username: string;
+  password: string;
+}
+
+/** Session record of a Greek login. */
+export interface GreekExtraData {
+  sessionId?: string;
+  /** The Greek user id. */
+  gscid?: string;
+  /** The client's id, which orders and funds name. */
+  gcid?: string;
+  /** Port of the price stream. */
+  Apollo_Port?: number | string;
+  /** Port of the order stream. */
+  Iris_Port?: number | string;
+  cCategory?: string;
+}
+
+/** The session of one account at its broker. */
+export interface TokenData {
+  /** Base address of the trading API for this session. */
+  interactive_url?: string;
+  /** The credential of every trading call. */
+  interactive_token?: string;
+  /** The credential of the market-data feed. */
+  market_token?: string;
+  /**
+   * The second session value: XTS access token, AngelOne and Kambala refresh token, Kotak session id.
+   */
+  sid?: string;
+  /** Which order-update server serves a Kotak account. */
+  hsServerId?: string;
+  /** A record as the login gives it, JSON text as the account service keeps it. */
+  extra_data?: GreekExtraData | string;
+  /** The user's own token at the account service; paper trading only. */
+  access_token?: string;
+  serverId?: string;
+}
+
+/** A flag that the account service keeps as 0 or 1. */
+export type Flag = number | boolean | null;
+
+/** One account at a broker, as the account service keeps it. */
+export interface BrokerAccount {
+  /** -1 for paper trading. */
+  id: number;
+  /** Key of `BrokerServerMapper`. */
+  brokerServer: string;
+  brokerName: BrokersAlias;
+  /** "primary" on the primary account. */
+  role?: string;
+  /** The user's own name for the account. */
+  tag?: string | null;
+  /** The present session; absent without one. */
+  token?: TokenData | null;
+
+  interactiveUserId?: string;
+  /** Kotak: the mobile number. */
+  marketUserId?: string;
+  client_code?: string;
+  /** The client codes that `client_code` can be chosen from. */
+  client_code_list?: string[];
+
+  InteractiveUrl?: string;
+  InteractiveApiKey?: string;
+  InteractiveSecretKey?: string;
+  /** Kambala: the page on which the user allows the login. */
+  MarketUrl?: string;
+  MarketApiKey?: string;
+  MarketSecretKey?: string;
+  proxyConfig?: ProxyConfig | null;
+
+  isDealer?: Flag;
+  isClient?: Flag;
+  /** Direct market access: the broker knows the client by the session. */
+  isDealerClient?: Flag;
+  /** 0: modifying and cancelling have to name the client. */
+  isInvestorClient?: Flag;
+  /** The funds are asked for `client_code` instead of the user. */
+  isBalanceForClient?: Flag;
+  /** The price packets follow record layout 4. */
+  isBinaryV4?: Flag;
+  /** The price packets of the older layout carry 64-bit quantities. */
+  isBinaryUpdated?: Flag;
+
+  /** 1: a family account that is enabled. */
+  copyTradeStatus?: Flag;
+  /** The program's own orders are copied from the primary's trade updates, too. */
+  isDirectCopy?: Flag;
+  /** Copies whose quantity comes out below one lot are placed all the same. */
+  thirdPartyLowerCopy?: Flag;
+  /** How much of the primary's quantity is copied. */
+  multiplier?: number | null;
+  /** In place of `multiplier` for NIFTY; nothing or 0: `multiplier` holds. */
+  nifty_multiplier?: number | null;
+  /** In place of `multiplier` for SENSEX; nothing or 0: `multiplier` holds. */
+  sensex_multiplier?: number | null;
+  /** By how many strikes copied orders are shifted. */
+  copy_to?: number | null;
+  /** Most orders in one second; nothing or 0: no limit. */
+  rate_limit?: number | null;
+  /** Loss and profit, in rupees, at which the account leaves all positions. */
+  sl?: number | null;
+  target?: number | null;
+
+  isPaperTrade?: boolean;
+  /** "PaperTrade" while a real account stands in for paper trading. */
+  tempName?: string;
+  /** The account's own id, kept while `id` is that of paper trading. */
+  masterId?: number;
+
+  /** What only a login reads. */
+  password?: string;
+  /** The code that the user typed. */
+  totp?: string;
+  /** The secret from which codes are made. */
+  totp_secret?: string;
+  /** An XTS access token that a one-time code has earned. */
+  accessToken?: string;
+  /** AngelOne: the kept session is renewed, without password and code. */
+  is_preload?: boolean;
+  request_token?: string;
+  checksum?: string;
+  /** Kambala: what its login page came back with. */
+  payload?: { code: string; checksum: string };
+}
+
+export type BrokerServerKey =
+  | 'XTS-Morvel'
+  | 'XTS-JainamA'
+  | 'XTS-Jainam'
+  | 'XTS-JainamC'
+  | 'XTS-JainamD'
+  | 'XTS-Other'
+  | 'XTS-OtherTOTP'
+  | 'Multitrade-JainamC'
+  | 'XTS-AcAgarwal'
+  | 'XTS-JMFinance'
+  | 'XTS-NirmalBang'
+  | 'XTS-Ajmera'
+  | 'XTS-Investeria'
+  | 'XTS-Junomoneta'
+  | 'XTS-IBullsSecurities'
+  | 'XTS-ChoiceIndia'
+  | 'XTS-Parasmani'
+  | 'XTS-PureBroking'
+  | 'XTS-IIFL'
+  | 'XTS-ArhamShare'
+  | 'XTS-ShareIndia'
+  | 'Morvel-Greek'
+  | 'Greek-Other'
+  | 'Upstox'
+  | 'Kotak'
+  | 'AngleOne'
+  | 'Zerodha'
+  | 'Kambala';
+
+/** The primary account's session together with what names the user there. */
+export interface XtsMarketSession extends TokenData {
+  market_url?: string;
+  client_code?: string;
+  marketUserId?: string;
+  interactiveUserId?: string;
+  interactiveApiKey?: string;
+}
+
+/** A strike to which a position may be moved. */
+export interface MoveToStrike {
+  tradingSymbol: string;
+  instrumentId: InstrumentId;
+}
+
+/** One option position of one account, in the same words for every broker. */
+export interface PositionsStoryRow {
+  /** The underlying. */
+  instrument: string;
+  /** DDMONYYYY. */
+  expiry: string;
+  derivativeType: 'CE' | 'PE';
+  /** A whole number as text, and compared as text. */
+  strikePrice: string;
+  tradingSymbol: string;
+  /** At the account's own broker. */
+  instrumentId: InstrumentId;
+  /** At the primary account's broker, whose prices value the row; 0 or absent when that broker lacks it. */
+  marketFeedId?: InstrumentId;
+  /** Above 0 long, below 0 short, 0 flat. */
+  netQuantity: number;
+  /** All that was bought, carried in and today, whether closed again or not. */
+  closedBuyQuantity: number;
+  /** All that was sold, likewise. */
+  closedSellQuantity: number;
+  avgBuyPrice: number;
+  avgSellPrice: number;
+  /** The average price of the open side; 0 when flat. */
+  openTradePrice: number;
+  /** 0 while the position is open. */
+  realizedMtm: number;
+  /** The broker's own word for the exchange segment. */
+  exchangeSegment: string;
+  /** One strike further out of the money; empty when flat, as are the next fields. */
+  moveAwayTradingSymbol: string;
+  moveAwayInstrumentId: InstrumentId;
+  /** One strike nearer the money. */
+  closeAwayTradingSymbol: string;
+  closeAwayInstrumentId: InstrumentId;
+  moveToStrikes: MoveToStrike[];
+}
+
+/** One column of the accounts table in the broker positions window. */
+export interface BrokerColumnSetting {
+  field: string;
+  headerName: string;
+  /** Percentage of the table's width. */
+  width: string;
+  hide: boolean;
+}
+
+/** Which totals the summary bar of the broker positions window shows. */
+export interface BrokerSummarySettings {
+  showTotalMultiplier: boolean;
+  showNetQty: boolean;
+  showSell: boolean;
+  showBuy: boolean;
+  showTotalAvgVal: boolean;
+  showTurnOver: boolean;
+  showTotalPosValue: boolean;
+  showPosValueCE: boolean;
+  showPosValuePE: boolean;
+  showPosValueDiff: boolean;
+}

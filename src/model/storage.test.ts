@@ -1,16 +1,8 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { storedBrokerColumns } from '../dashboard/storedKeys';
-import {
-  atmEntryRulesKey,
-  slTargetKey,
-  spotWiseSlTargetKey,
-  storedSlTarget,
-  storedSpotWiseSlTarget,
-  storedTimeBasedEntryRules,
-  timeBasedEntryRulesKey,
-} from '../rules';
+import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
+import { atmEntryRulesKey, storedTimeBasedEntryRules, timeBasedEntryRulesKey } from '../rules';
 import { applyDeploymentSettings, type DeploymentSettings } from './deployment';
 import { SecureStorage } from './secureStorage';
 import {
@@ -24,7 +16,7 @@ import {
   setQueryLocalStorageData,
 } from './storage';
 import { encipheredEntry, plainEntry } from './storedKey';
-import { storedHedgeFlag, storedOrderQuantity } from './storedKeys';
+import { storedBrokerColumns, storedHedgeFlag, storedOrderQuantity } from './storedKeys';
 
 beforeEach(() => {
   applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);

@@ -1,9 +1,8 @@
 import type { DataTag, QueryClient } from '@tanstack/react-query';
-import { storedBrokerColumns, storedBrokerSummary } from '../dashboard/storedKeys';
 import { deployment } from './deployment';
 import { SecureStorage } from './secureStorage';
 import { encipheredEntry, type StoredKey } from './storedKey';
-import { storedAccessToken, storedEmail } from './storedKeys';
+import { storedAccessToken, storedBrokerColumns, storedBrokerSummary, storedEmail } from './storedKeys';
 
 /** What tells this browser from another one. The version numbers stay out: an update must not lose the store. */
 const browserFingerprint = (): string =>

@@ -1,3 +1,5 @@
+import { plainEntry } from '../model/storedKey';
+import type { BrokerColumnSetting, BrokerSummarySettings } from './records';
 import { encipheredEntry } from './storedKey';
 
 /** The signed-in user's token of the account service. */
@@ -20,3 +22,13 @@ export const storedDisplayRowMultiplier = encipheredEntry<number>('displayRowMul
 export const storedStrategyGroup = encipheredEntry<string>('strategy_group');
 /** The rules panel's tab. */
 export const storedDefaultRule = encipheredEntry<string>('rule');
+
+/** Whether the option chain shows its open-interest columns. */
+export const storedOiFlag = encipheredEntry<boolean>('oiFlag');
+
+/** Which expiries the positions screen shows: "UNDERLYING::DDMONYYYY" to shown or not. */
+export const storedExpiryFilters = plainEntry<Record<string, boolean>>('position_expiry_filters');
+
+export const storedBrokerColumns = plainEntry<BrokerColumnSetting[]>('brokerwise_positions_columns');
+
+export const storedBrokerSummary = plainEntry<BrokerSummarySettings>('brokerwise_summary_settings');

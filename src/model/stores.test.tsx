@@ -3,15 +3,13 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { userSettingsKey } from '../app/keys';
-import { brokerAccountsKey } from '../execution/keys';
-import type { BrokerAccount } from '../gateway/records';
 import { applyDeploymentSettings, type DeploymentSettings } from './deployment';
 import { getInstrumentData } from './instrumentFiles';
 import { choosePrimaryBroker } from './instrumentSelection';
 import { InstrumentStoreProvider, useInstrumentStoreContext } from './instrumentStore';
-import { indexContractExpirationsKey, navInsDataKey, primaryBrokerKey } from './keys';
+import { brokerAccountsKey, indexContractExpirationsKey, navInsDataKey, primaryBrokerKey } from './keys';
 import { OrderStoreProvider, useOrderStoreContext } from './orderStore';
+import type { BrokerAccount } from './records';
 import { clearAllLocalStorageData, setLocalStorageData } from './storage';
 import {
   storedAccessToken,
@@ -22,6 +20,7 @@ import {
 } from './storedKeys';
 import { TimeStoreProvider, useTimeStoreContext } from './timeStore';
 import { InstrumentIntervals } from './underlyings';
+import { userSettingsKey } from './user/keys';
 
 vi.mock('./instrumentFiles');
 

@@ -1,8 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { setting, userSettingsKey } from '../app';
-import { brokerAccountsKey } from '../execution';
-import type { BrokerAccount } from '../gateway';
-import { BrokersAlias, isOn } from '../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  isOn,
+  setting,
+  userSettingsKey,
+} from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { usePaperTradeInteractive } from './streams/paperTrade';
 import { useXtsInteractiveSubscription } from './streams/xts';

@@ -1,9 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
-import type { ApiReply, BrokerAccount } from '../gateway';
-import { askBroker } from '../gateway/page';
-import { BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../model';
-import { balanceKey, tradeBookKey } from '../trading/keys';
-import type { AccountFunds } from '../trading/records';
+import { type AccountFunds, balanceKey, tradeBookKey } from '../execution';
+import type { ApiReply } from '../gateway';
+import { type BrokerAccount, BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../model';
+import { askBroker } from '../shell/gateway/page';
 
 /** The day's trades of one account, as its broker answers them. */
 export const fetchTradeBook = (broker: BrokerAccount): Promise<ApiReply> =>

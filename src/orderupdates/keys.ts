@@ -1,9 +1,6 @@
+import type { InstrumentId } from '../model';
 import { cacheKey } from '../model/cacheKey';
-import type { CachedPositions, PositionsStoryRow } from './records';
-
-/** Every reader of positions reads here. The paper-trade account has the id -1. */
-export const positionsStoryKey = (accountId: number) =>
-  cacheKey<{ data: PositionsStoryRow[] }>()('positionsStory', accountId);
+import type { CachedPositions, NormalizedOrder, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
 /** The broker's own answer, from which the story is built. */
 export const positionsKey = (accountId: number) =>
@@ -21,3 +18,12 @@ export const modifyOrderMutationKey = (flag: boolean) =>
   ['xts', 'interactive', 'modifyLimitOrder', flag] as const;
 export const cancelOrderMutationKey = (flag: boolean) =>
   ['xts', 'interactive', 'cancelLimitOrder', flag] as const;
+
+export const slTargetKey = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+  cacheKey<{ data: SlTargetRecord }>()(kind, instrumentId);
+
+export const spotWiseSlTargetKey = cacheKey<{ data: SpotWiseSlTargetEntry[] }>()('spotWiseSlTarget');
+
+/** Open paper limit order per instrument; the rules fill it when the price crosses its limit. */
+export const limitOrderKey = (instrumentId: InstrumentId) =>
+  cacheKey<NormalizedOrder>()('LIMIT', String(instrumentId));

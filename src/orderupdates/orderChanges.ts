@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
-import type { BrokerAccount, ModifyOrderRequest, OrderId } from '../gateway';
-import { askBroker } from '../gateway/page';
+import type { ModifyOrderRequest, OrderId } from '../gateway';
+import type { BrokerAccount } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
+import { askBroker } from '../shell/gateway/page';
 import { cancelOrderMutationKey, modifyOrderMutationKey } from './keys';
 
 export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderRequest) =>

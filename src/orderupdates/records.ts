@@ -1,47 +1,5 @@
 import type { InstrumentId } from '../marketdata/records';
-
-/** A strike to which a position may be moved. */
-export interface MoveToStrike {
-  tradingSymbol: string;
-  instrumentId: InstrumentId;
-}
-
-/** One option position of one account, in the same words for every broker. */
-export interface PositionsStoryRow {
-  /** The underlying. */
-  instrument: string;
-  /** DDMONYYYY. */
-  expiry: string;
-  derivativeType: 'CE' | 'PE';
-  /** A whole number as text, and compared as text. */
-  strikePrice: string;
-  tradingSymbol: string;
-  /** At the account's own broker. */
-  instrumentId: InstrumentId;
-  /** At the primary account's broker, whose prices value the row; 0 or absent when that broker lacks it. */
-  marketFeedId?: InstrumentId;
-  /** Above 0 long, below 0 short, 0 flat. */
-  netQuantity: number;
-  /** All that was bought, carried in and today, whether closed again or not. */
-  closedBuyQuantity: number;
-  /** All that was sold, likewise. */
-  closedSellQuantity: number;
-  avgBuyPrice: number;
-  avgSellPrice: number;
-  /** The average price of the open side; 0 when flat. */
-  openTradePrice: number;
-  /** 0 while the position is open. */
-  realizedMtm: number;
-  /** The broker's own word for the exchange segment. */
-  exchangeSegment: string;
-  /** One strike further out of the money; empty when flat, as are the next fields. */
-  moveAwayTradingSymbol: string;
-  moveAwayInstrumentId: InstrumentId;
-  /** One strike nearer the money. */
-  closeAwayTradingSymbol: string;
-  closeAwayInstrumentId: InstrumentId;
-  moveToStrikes: MoveToStrike[];
-}
+import type { BrokersAlias } from '../model/records';
 
 /** An account's positions as its broker answered them; only the broker's own code reads the body. */
 export interface CachedPositions {
@@ -74,3 +32,91 @@ export interface XtsInteractiveSocketRequest {
 /** Which way a straddle or strangle rolls. */
 export const Direction = { UP: 'UP', DOWN: 'DOWN' } as const;
 export type Direction = keyof typeof Direction;
+
+/**
+ * What a hit stop-loss or target does: a fraction ("1", "9/10", "3/4", "1/2", "1/4", "M" for the default
+ * order quantity, or a number of units), a blank and an action ("E" exit, "A" add, "Away1" to "Away3" and
+ * "Close1" to "Close3" exit and re-enter that many strikes farther or nearer). "1 E" when absent.
+ */
+export type SlTargetQtyCode = string;
+
+/** Stop-loss or target of one position, a price of the option itself. */
+export interface SlTargetRecord {
+  /** Missing, null, empty or 0: not set. */
+  value?: string | number | null;
+  /** Stop-loss only. */
+  trailing?: boolean | null;
+  /** Set by the user or an engine: the cells no longer fill it from the settings. */
+  isManual?: boolean;
+  qty?: SlTargetQtyCode | null;
+  /** Price from which the next trailing step is measured. */
+  slAnchorPrice?: number;
+  /** Bought positions. */
+  highestPriceSeen?: number;
+  /** Sold positions. */
+  lowestPriceSeen?: number;
+}
+
+/**
+ * "1", "9/10", "3/4", "1/2", "1/4", "M", "away_1", "away_2", "close_1", "close_2" or a number of units,
+ * and " A" after it to add in place of exiting.
+ */
+export type SpotWiseQtyCode = string;
+
+/** Stop-loss or target of one position, a level of its underlying's synthetic futures price. */
+export interface SpotWiseSlTargetEntry {
+  value: string;
+  qty: SpotWiseQtyCode;
+  instrumentId: InstrumentId;
+  /** "SL" fires when the price rises above the level, "TARGET" when it falls below. */
+  type: 'SL' | 'TARGET';
+  /** The underlying. */
+  instrument: string;
+}
+
+/** The open strike to which a position was moved. */
+export interface MovedStrike {
+  instId: string | number;
+  strike: string | number;
+}
+
+/** A broker's own value, handed on unchanged: some send numbers as text. */
+export type BrokerValue = string | number;
+
+/** One order-book row of any broker kind. A field that the broker does not send is absent. */
+export interface NormalizedOrder {
+  /** Broker kind of the account whose book this is. */
+  Broker: BrokersAlias;
+  symbol?: BrokerValue;
+  ExchangeTransactTime?: BrokerValue;
+  /** "LIMIT", "MARKET", "SL", "SLM" or the broker's own code. */
+  OrderType?: BrokerValue;
+  OrderQuantity?: BrokerValue;
+  /** Quantity still open. */
+  LeavesQuantity?: BrokerValue;
+  /** Traded quantity; Greek and the paper account do not tell it. */
+  FilledQuantity?: BrokerValue;
+  /** "BUY", "SELL" or the broker's own code. */
+  OrderSide?: BrokerValue;
+  OrderAverageTradedPrice?: BrokerValue;
+  OrderStatus?: BrokerValue;
+  /** Greek: epoch seconds; paper account: a date-time text. */
+  OrderGeneratedDateTime?: BrokerValue;
+  AppOrderID?: BrokerValue;
+  CancelRejectReason?: BrokerValue;
+  ProductType?: BrokerValue;
+  OrderDisclosedQuantity?: BrokerValue;
+  TimeInForce?: BrokerValue;
+  /** The order's tag. */
+  orderUniqueIdentifier?: BrokerValue;
+  ClientID?: BrokerValue;
+  /** The order's limit price. */
+  OrderPrice?: BrokerValue;
+  instrument_token?: BrokerValue;
+  /** Instrument id of a paper order. */
+  instrumentId?: BrokerValue;
+  TradingSymbol?: BrokerValue;
+  exchangeSegment?: BrokerValue;
+  /** The same code as `exchangeSegment`, from Kambala only. */
+  ExchangeSegment?: BrokerValue;
+}

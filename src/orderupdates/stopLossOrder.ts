@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { createOrderPromises, runExecutors } from '../execution/page';
-import type { BrokerAccount, LogContext } from '../gateway';
-import { type BrokersAlias, withStopLossTag } from '../model';
+import type { LogContext } from '../gateway';
+import { type BrokerAccount, type BrokersAlias, withStopLossTag } from '../model';
 import { getExchangeId } from '../model/page';
 
 /** A stop-loss order that is to stand at the primary account's broker. */

@@ -6,10 +6,12 @@ import type {
   AutoDeltaRule,
   CalendarRule,
   ChurningRule,
+  InstrumentsValueSummary,
   MtmMultiplierRule,
   MtmSlTargetRecord,
   MultilegRule,
   PairRule,
+  PositionValueSummary,
   PriceActionRule,
   PriceCheckRule,
   PriceDiffRule,
@@ -17,17 +19,10 @@ import type {
   RatioRule,
   RollingRule,
   RuleDescription,
-  SlTargetRecord,
-  SpotWiseSlTargetEntry,
   StraddleRule,
   StrangleRule,
   TimeBasedEntryRule,
 } from './records';
-
-export const slTargetKey = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
-  cacheKey<{ data: SlTargetRecord }>()(kind, instrumentId);
-
-export const spotWiseSlTargetKey = cacheKey<{ data: SpotWiseSlTargetEntry[] }>()('spotWiseSlTarget');
 
 export const mtmSlTargetKey = (kind: 'SL' | 'Target') => cacheKey<MtmSlTargetRecord>()('MTM', kind);
 
@@ -82,9 +77,16 @@ export const isUpdatedRollingKey = cacheKey<boolean>()('Rules', 'isUpdatedRollin
 /** True for 100 ms while all rules are reset. */
 export const isResetRulesKey = cacheKey<boolean>()('isResetRules');
 
-/** MTM of one account in rupees; 0 while one of its open positions has no price. */
-export const mtmKey = (accountId: number) => cacheKey<{ data: number }>()('mtm', accountId);
+/** The beginnings of all entries that a reset of the rules removes, and of those that it blanks. */
+export const ruleFamilies = [['ATM'], ['Rules']] as const;
 
-/** MTM of one open position, in rupees. */
-export const unrealizedMtmKey = (tradingSymbol: string, accountId: number) =>
-  cacheKey<number>()('positions', tradingSymbol, 'unrealizedMtm', accountId);
+export const slTargetFamilies = [['sl'], ['target']] as const;
+
+export const positionValueKey = cacheKey<PositionValueSummary>()('positionValue');
+
+export const underlyingPositionValueKey = (underlying: string) =>
+  cacheKey<PositionValueSummary>()('positionValue', underlying);
+
+/** `ids` are the instrument ids joined by ",". */
+export const instrumentsPositionValueKey = (accountId: number, ids: string) =>
+  cacheKey<InstrumentsValueSummary>()('positionValue', accountId, ids);

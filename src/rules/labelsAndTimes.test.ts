@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { followClock } from '../model';
-import { isWithinBlockedTime } from './marketWindow';
+import { isWithinBlockedTime } from '../model/marketWindow';
 import { parseRangeCheckOffset, strikeFromOffsetLabel } from './strikeLabels';
 
 test.each([

@@ -5,7 +5,9 @@ export { unrealizedMtm } from './mtm/computeBrokerMtm';
 export { useMtm, useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
+export { usePositionValue, usePositionValueFromInstrument } from './positionValue/positionValue';
 export { RulesRunner } from './RulesRunner';
+export { handleResetActiveRules, removeQueryData } from './resetRules';
 export {
   useAllRollingRules,
   useAllStraddleRules,
@@ -23,12 +25,13 @@ export {
   usePriceCheckRule,
   useRatio,
   useRollingRule,
+  useRulesDesc,
   useSLTargetAtmData,
   useSLTargetMTMData,
   useSLTargetPositionData,
   useSpotSlTarget,
+  useTimeRule,
 } from './ruleEntries';
-export { writeSlTarget } from './slTargetRecords';
 export { useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';

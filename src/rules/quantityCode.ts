@@ -1,4 +1,4 @@
-import type { SlTargetQtyCode } from './records';
+import type { SlTargetQtyCode } from '../orderupdates';
 
 const shares: Record<string, number> = { '1': 1, '9/10': 0.9, '3/4': 0.75, '1/2': 0.5, '1/4': 0.25 };
 

@@ -33,47 +33,6 @@ export type StrikeKey = string;
 export type StrikeOffsetLabel = string;
 
 /**
- * What a hit stop-loss or target does: a fraction ("1", "9/10", "3/4", "1/2", "1/4", "M" for the default
- * order quantity, or a number of units), a blank and an action ("E" exit, "A" add, "Away1" to "Away3" and
- * "Close1" to "Close3" exit and re-enter that many strikes farther or nearer). "1 E" when absent.
- */
-export type SlTargetQtyCode = string;
-
-/** Stop-loss or target of one position, a price of the option itself. */
-export interface SlTargetRecord {
-  /** Missing, null, empty or 0: not set. */
-  value?: string | number | null;
-  /** Stop-loss only. */
-  trailing?: boolean | null;
-  /** Set by the user or an engine: the cells no longer fill it from the settings. */
-  isManual?: boolean;
-  qty?: SlTargetQtyCode | null;
-  /** Price from which the next trailing step is measured. */
-  slAnchorPrice?: number;
-  /** Bought positions. */
-  highestPriceSeen?: number;
-  /** Sold positions. */
-  lowestPriceSeen?: number;
-}
-
-/**
- * "1", "9/10", "3/4", "1/2", "1/4", "M", "away_1", "away_2", "close_1", "close_2" or a number of units,
- * and " A" after it to add in place of exiting.
- */
-export type SpotWiseQtyCode = string;
-
-/** Stop-loss or target of one position, a level of its underlying's synthetic futures price. */
-export interface SpotWiseSlTargetEntry {
-  value: string;
-  qty: SpotWiseQtyCode;
-  instrumentId: InstrumentId;
-  /** "SL" fires when the price rises above the level, "TARGET" when it falls below. */
-  type: 'SL' | 'TARGET';
-  /** The underlying. */
-  instrument: string;
-}
-
-/**
  * A fraction ("1", "0.75", "0.67", "0.5", "0.33", "0.25") to exit, the same and " A" to add, or "1 B",
  * "1 S", "1 L" to exit the bought, sold or losing positions.
  */
@@ -445,3 +404,23 @@ export interface RuleDescription {
   /** The rule's own key within its kind. */
   strike: string;
 }
+
+/** Sums over a positions story, in rupees. */
+export interface PositionValueSummary {
+  netValue: number;
+  netValueCE: number;
+  netValuePE: number;
+  turnOverValueSell: number;
+  turnOverValueBuy: number;
+  turnOverValue: number;
+  /** Booked value. */
+  avgPosValue: number;
+  avgPosValueCE: number;
+  avgPosValuePE: number;
+}
+
+/** The sums over chosen instruments carry no booked value. */
+export type InstrumentsValueSummary = Omit<
+  PositionValueSummary,
+  'avgPosValue' | 'avgPosValueCE' | 'avgPosValuePE'
+>;

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../model/page';
-import { slTargetKey } from './keys';
+import { slTargetKey, storedSlTarget } from '../orderupdates';
 import type { AtmEntryRule, RollingRule, StraddleRule } from './records';
 import {
   useAllRollingRules,
@@ -23,7 +23,6 @@ import {
   storedAtmEntryRules,
   storedMtmSlTarget,
   storedRollingRules,
-  storedSlTarget,
   storedStraddleRules,
 } from './storedKeys';
 

@@ -1,6 +1,7 @@
 import { type DataTag, useQueries } from '@tanstack/react-query';
 import { InstrumentIDs, type InstrumentId, mtmHistoryKey, noop, type StoredKey } from '../model';
 import { getStoredValue, useCacheEntry } from '../model/page';
+import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
 import {
   atmEntryRulesKey,
   atmSlTargetKey,
@@ -8,18 +9,20 @@ import {
   calendarRulesKey,
   churningRulesKey,
   isResetRulesKey,
+  isUpdatedRollingKey,
   mtmMultiplierRulesKey,
   mtmSlTargetKey,
   multilegRulesKey,
   pairRulesKey,
   priceActionRuleKey,
   priceCheckRuleKey,
+  priceDiffRulesKey,
   ratioRulesKey,
   rollingRulesKey,
-  slTargetKey,
-  spotWiseSlTargetKey,
+  ruleDescriptionsKey,
   straddleRulesKey,
   strangleRulesKey,
+  timeBasedEntryRulesKey,
 } from './keys';
 import { storedMtmRecord } from './mtm/mtmRecords';
 import {
@@ -33,10 +36,10 @@ import {
   storedPairRules,
   storedRatioRules,
   storedRollingRules,
-  storedSlTarget,
-  storedSpotWiseSlTarget,
+  storedRuleDescriptions,
   storedStraddleRules,
   storedStrangleRules,
+  storedTimeBasedEntryRules,
 } from './storedKeys';
 
 /** Each follows the records of one kind of rule; the first to ask puts what storage holds into the cache. */
@@ -127,3 +130,16 @@ export const useAllRollingRules = (indexIds: readonly InstrumentId[] = Object.va
 
 export const useRollingRule = (indexId: InstrumentId) =>
   useCacheEntry(rollingRulesKey(indexId), () => storedListOr(storedRollingRules(indexId), null));
+
+export const usePriceDiffRules = () => useCacheEntry(priceDiffRulesKey);
+
+export const useIsUpdateRolling = () => useCacheEntry(isUpdatedRollingKey);
+
+export const useRulesDesc = () =>
+  useCacheEntry(ruleDescriptionsKey, () => {
+    const stored = getStoredValue(storedRuleDescriptions);
+    return Array.isArray(stored) ? stored : [];
+  });
+
+export const useTimeRule = () =>
+  useCacheEntry(timeBasedEntryRulesKey, () => getStoredValue(storedTimeBasedEntryRules) ?? []);

@@ -12,17 +12,10 @@ import type {
   RatioRule,
   RollingRule,
   RuleDescription,
-  SlTargetRecord,
-  SpotWiseSlTargetEntry,
   StraddleRule,
   StrangleRule,
   TimeBasedEntryRule,
 } from './records';
-
-export const storedSlTarget = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
-  encipheredEntry<{ data: SlTargetRecord }>(`${kind}_${instrumentId}`);
-
-export const storedSpotWiseSlTarget = encipheredEntry<{ data: SpotWiseSlTargetEntry[] }>('spotWiseSlTarget');
 
 /** Holds the `MtmSlTargetRecord` as JSON text. */
 export const storedMtmSlTarget = (kind: 'SL' | 'Target') => encipheredEntry<string>(`MTM_${kind}`);

@@ -1,7 +1,6 @@
 export { MTMPrice } from './mtmCard/MTMPrice';
 export { PriceRulesContext, PriceRulesProvider } from './PriceRulesProvider';
 export { useResetSettings } from './resetSettings';
-export { SLTargetInput } from './slTargetCell/SLTargetInput';
 export {
   ActiveCalendar,
   ActiveChurning,
@@ -15,7 +14,6 @@ export {
   Pair,
   Ratio,
   RenderRulesCard,
-  SpotWiseSlTarget,
   TimeBasedEntry,
 } from './unbuilt';
 export { useInstrumentExpiry } from './useInstrumentExpiry';

@@ -1,5 +1,4 @@
 import type { CalendarRule, RatioRule } from '../rules';
-import type { PositionGridRow } from '../trading/records';
 
 /**
  * The rule screens that are still to be built. They stand in their places on the dashboard and show nothing; whoever
@@ -27,6 +26,3 @@ export const Calendar = (_: RuleInEdit<CalendarRule>) => null;
 export const ActiveCalendar = (_: Pick<RuleInEdit<CalendarRule>, 'setRule'>) => null;
 export const Ratio = (_: RuleInEdit<RatioRule>) => null;
 export const ActiveRatio = (_: Pick<RuleInEdit<RatioRule>, 'setRule'>) => null;
-
-/** The cell in which a position's stop loss and target on the level of its underlying are set. */
-export const SpotWiseSlTarget = (_: { data: PositionGridRow }) => null;

@@ -7,7 +7,7 @@ import type {
 } from '../orderupdates/channels';
 import type { AccountRequests } from './account/channels';
 import type { LoggingMessages, LoggingPushes } from './logging/channels';
-import type { ShellMessages, ShellPushes, ShellRequests } from './main/channels';
+import type { ShellMessages, ShellPushes, ShellRequests } from './shellChannels';
 
 /** A page asks, the main process answers: channel name to a function from the values to the answer. */
 export interface RequestChannels

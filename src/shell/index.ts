@@ -8,6 +8,7 @@ export type {
   IpcNotice,
   MtmChartWindowData,
   NoticeVariant,
+  PayoffLeg,
   PayoffWindowData,
   PayoffWindowLiveData,
   PositionWindowData,
@@ -19,7 +20,6 @@ export type {
   SpotWindowSymbol,
   SyncTimeResult,
   SystemPrivileges,
-  ThemeMode,
   UpdateCheckResult,
   UpdateStatus,
 } from './records';

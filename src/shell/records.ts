@@ -1,11 +1,7 @@
-import type { UserSettings } from '../app/records';
 import type { BrokerWisePositions } from '../execution/records';
-import type { BrokerAccount } from '../gateway/records';
 import type { AtmValues, OhlcRecord } from '../marketdata';
-import type { ContractExpiration, IndexMetricsSample, MtmPoint } from '../model/records';
-import type { PayoffLeg } from '../strategies/records';
-
-export type ThemeMode = 'dark' | 'light';
+import type { BrokerAccount, ContractExpiration, IndexMetricsSample, MtmPoint } from '../model/records';
+import type { ThemeMode, UserSettings } from '../model/user/records';
 
 /** Start data of the payoff window: the open legs, or the legs of a custom order. */
 export interface PayoffWindowData {
@@ -140,3 +136,15 @@ export interface SavedLoginEntry {
 /** Anything else than these is written to the file as it is. */
 export type SavedLoginCommand =
   { action: 'save'; email: string; data: string } | { action: 'delete'; email: string };
+
+/** One option leg of a payoff; the side comes from `action`, never from the quantity. */
+export interface PayoffLeg {
+  /** Price per unit paid or received, in rupees. */
+  premium: number;
+  strikePrice: number;
+  /** In units, not lots; positive. */
+  qty: number;
+  type: 'CE' | 'PE';
+  action: 'Buy' | 'Sell';
+  instrumentName: string;
+}

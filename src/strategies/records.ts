@@ -1,17 +1,5 @@
 import type { ReactElement, SVGProps } from 'react';
 
-/** One option leg of a payoff; the side comes from `action`, never from the quantity. */
-export interface PayoffLeg {
-  /** Price per unit paid or received, in rupees. */
-  premium: number;
-  strikePrice: number;
-  /** In units, not lots; positive. */
-  qty: number;
-  type: 'CE' | 'PE';
-  action: 'Buy' | 'Sell';
-  instrumentName: string;
-}
-
 export interface PayoffPoint {
   price: number;
   profit: number;

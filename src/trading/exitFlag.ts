@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
-import { setting, userSettingsKey } from '../app';
+import { setting, userSettingsKey } from '../model';
 import { useCacheEntry } from '../model/page';
 import { isExitTriggredKey } from './keys';
 

@@ -1,46 +1,5 @@
-import type { BrokersAlias } from '../model/records';
-import type { MoveToStrike } from '../orderupdates/records';
-
-/** A broker's own value, handed on unchanged: some send numbers as text. */
-export type BrokerValue = string | number;
-
-/** One order-book row of any broker kind. A field that the broker does not send is absent. */
-export interface NormalizedOrder {
-  /** Broker kind of the account whose book this is. */
-  Broker: BrokersAlias;
-  symbol?: BrokerValue;
-  ExchangeTransactTime?: BrokerValue;
-  /** "LIMIT", "MARKET", "SL", "SLM" or the broker's own code. */
-  OrderType?: BrokerValue;
-  OrderQuantity?: BrokerValue;
-  /** Quantity still open. */
-  LeavesQuantity?: BrokerValue;
-  /** Traded quantity; Greek and the paper account do not tell it. */
-  FilledQuantity?: BrokerValue;
-  /** "BUY", "SELL" or the broker's own code. */
-  OrderSide?: BrokerValue;
-  OrderAverageTradedPrice?: BrokerValue;
-  OrderStatus?: BrokerValue;
-  /** Greek: epoch seconds; paper account: a date-time text. */
-  OrderGeneratedDateTime?: BrokerValue;
-  AppOrderID?: BrokerValue;
-  CancelRejectReason?: BrokerValue;
-  ProductType?: BrokerValue;
-  OrderDisclosedQuantity?: BrokerValue;
-  TimeInForce?: BrokerValue;
-  /** The order's tag. */
-  orderUniqueIdentifier?: BrokerValue;
-  ClientID?: BrokerValue;
-  /** The order's limit price. */
-  OrderPrice?: BrokerValue;
-  instrument_token?: BrokerValue;
-  /** Instrument id of a paper order. */
-  instrumentId?: BrokerValue;
-  TradingSymbol?: BrokerValue;
-  exchangeSegment?: BrokerValue;
-  /** The same code as `exchangeSegment`, from Kambala only. */
-  ExchangeSegment?: BrokerValue;
-}
+import type { BrokersAlias, MoveToStrike } from '../model/records';
+import type { BrokerValue } from '../orderupdates/records';
 
 /** One trade-book row of any broker kind. */
 export interface NormalizedTrade {
@@ -117,33 +76,4 @@ export interface SavedColumnEntry {
   sort?: number | string | null;
   sortIndex?: number | null;
   pinned?: 'left' | 'right' | boolean | null;
-}
-
-/** Sums over a positions story, in rupees. */
-export interface PositionValueSummary {
-  netValue: number;
-  netValueCE: number;
-  netValuePE: number;
-  turnOverValueSell: number;
-  turnOverValueBuy: number;
-  turnOverValue: number;
-  /** Booked value. */
-  avgPosValue: number;
-  avgPosValueCE: number;
-  avgPosValuePE: number;
-}
-
-/** The sums over chosen instruments carry no booked value. */
-export type InstrumentsValueSummary = Omit<
-  PositionValueSummary,
-  'avgPosValue' | 'avgPosValueCE' | 'avgPosValuePE'
->;
-
-/** XTS keeps the broker's limit record itself, every other kind its reply under `data`. */
-export type AccountFunds = Record<string, unknown>;
-
-/** The open strike to which a position was moved. */
-export interface MovedStrike {
-  instId: string | number;
-  strike: string | number;
 }

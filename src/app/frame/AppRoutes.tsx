@@ -1,6 +1,6 @@
 import { type ReactNode, Suspense } from 'react';
 import { Navigate, Route, Routes } from 'react-router';
-import { NotFound } from '../pieces/NotFound';
+import { NotFound } from '../../ui/page';
 import { Login } from '../signin/Login';
 import { BrokerNotAllowed } from './footer/BrokerNotAllowed';
 import {

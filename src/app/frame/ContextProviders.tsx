@@ -3,9 +3,7 @@ import { OrderLatencyProvider } from '../../execution/page';
 import { InstrumentTokenStoreProvider, WebSocketProvider } from '../../marketdata/page';
 import { InstrumentStoreProvider, OrderStoreProvider, TimeStoreProvider } from '../../model/page';
 import { PriceRulesProvider } from '../../rulescreens/page';
-import { NoticeProvider } from '../notices/NoticeProvider';
-import { ThemeProviderWithContext } from '../theme/ThemeProviderWithContext';
-import { UtilityStoreProvider } from '../utilityStore';
+import { NoticeProvider, ThemeProviderWithContext, UtilityStoreProvider } from '../../ui/page';
 import { ErrorBoundary } from './guards/ErrorBoundary';
 
 interface ContextProvidersProps {

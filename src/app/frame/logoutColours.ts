@@ -1,5 +1,5 @@
 import type { Theme } from '@mui/material/styles';
-import { readable } from '../theme/colours';
+import { readable } from '../../ui/page';
 
 /** Signing out stands in red wherever it is offered. */
 export const logoutColours = ({ palette: { mode } }: Theme) => ({

@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { BrowserRouter, HashRouter } from 'react-router';
-import { connectPageGateway } from '../../gateway/page';
 import { inDesktop } from '../../shell/bridge/page';
+import { connectPageGateway } from '../../shell/gateway/page';
 import { App } from './App';
 
 export const mountApp = (): void => {

@@ -3,12 +3,17 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { demoUsers, type Sandbox } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
-import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { InstrumentIntervals, storedAccessToken } from '../../model';
+import { accountSlTargetKey } from '../../execution';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  InstrumentIntervals,
+  storedAccessToken,
+  xtsMarketSessionKey,
+} from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { userDataKey, userSettingsKey } from '../../model/user/keys';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
-import { userDataKey, userSettingsKey } from '../keys';
 import { seedSettings } from '../seedSettings';
 import { accountsToLogIn, loadAccount } from './startupLoad';
 

@@ -1,12 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { accountSlTargetKey, brokerAccountsKey, xtsMarketSessionKey } from '../../execution';
+import { accountSlTargetKey } from '../../execution';
 import { createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
-import { catchErrors, isOn } from '../../model';
+import { catchErrors } from '../../gateway';
+import { type BrokerAccount, brokerAccountsKey, isOn, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
+import { userDataKey } from '../../model/user/keys';
+import type { AccountBootstrapData } from '../../model/user/records';
 import { userPreloadData } from '../../shell/account/page';
-import { userDataKey } from '../keys';
-import type { AccountBootstrapData } from '../records';
 import { seedSettings } from '../seedSettings';
 
 /**

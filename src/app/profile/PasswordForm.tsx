@@ -4,7 +4,7 @@ import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useState } from 'react';
 import { useUpdatePassword } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { notifyFailure } from '../signin/notifyFailure';
+import { notifyFailure } from '../../ui/page';
 import { PasswordField } from '../signin/PasswordField';
 import { passwordComplaint } from '../signin/passwordRules';
 import { useBusy } from '../signin/useBusy';

@@ -2,7 +2,7 @@ import Button from '@mui/material/Button';
 import Card from '@mui/material/Card';
 import CardHeader from '@mui/material/CardHeader';
 import { useEffect, useState } from 'react';
-import type { UserProfile } from '../records';
+import type { UserProfile } from '../../model/user/records';
 import { PasswordForm } from './PasswordForm';
 import { ProfileForm } from './ProfileForm';
 import { useUserProfile } from './useUserProfile';

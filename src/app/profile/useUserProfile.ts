@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { getUserData } from '../../model/page';
+import { userDataKey } from '../../model/user/keys';
+import type { UserProfile } from '../../model/user/records';
 import { failureSaying } from '../../shell/account';
 import { askAccountService } from '../../shell/account/page';
-import { userDataKey } from '../keys';
-import type { UserProfile } from '../records';
 
 const HOUR_MS = 3_600_000;
 

@@ -6,8 +6,7 @@ import ListSubheader from '@mui/material/ListSubheader';
 import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import { useId } from 'react';
-import { InfoLabel } from '../pieces/InfoLabel';
-import { selectMenuProps } from '../pieces/layout';
+import { InfoLabel, selectMenuProps } from '../../ui/page';
 import type { Choice } from './choices';
 
 interface ChoiceFieldProps {

@@ -1,8 +1,8 @@
 import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
-import { gridConfig, gridSelectConfig } from '../pieces/layout';
+import { setting } from '../../model';
+import { gridConfig, gridSelectConfig } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { setting } from '../userSettings';
 import { NumberSetting, SwitchSetting } from './fields';
 import { AlignedFields, SettingSection } from './SettingSection';
 

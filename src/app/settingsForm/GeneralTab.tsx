@@ -1,10 +1,9 @@
 import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
-import { BrokersAlias } from '../../model';
+import { BrokersAlias, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { gridConfig, gridSwitchConfig } from '../pieces/layout';
+import { gridConfig, gridSwitchConfig } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { setting } from '../userSettings';
 import {
   hedgeRoundings,
   indexIntervals,

@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
-import { gridConfig } from '../pieces/layout';
+import { gridConfig } from '../../ui/page';
 import { limitUnits, strikeLimits } from './choices';
 import {
   ChoiceSetting,

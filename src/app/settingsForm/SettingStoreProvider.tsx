@@ -1,8 +1,8 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useMemo, useState } from 'react';
+import { mtmKey } from '../../execution';
 import { primaryBrokerKey } from '../../model';
-import { mtmKey } from '../../rules';
-import type { UserSettings } from '../records';
+import type { UserSettings } from '../../model/user/records';
 import { type SettingStore, SettingStoreContext } from '../settingStore';
 import { validateSettingsForm } from './validateSettingsForm';
 

@@ -3,23 +3,24 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
+import { mtmKey } from '../../execution';
 import {
   applyDeploymentSettings,
+  type BrokerAccount,
   type BrokersAlias,
+  brokerAccountsKey,
   type DeploymentSettings,
   storedAccessToken,
 } from '../../model';
 import { getInstrumentData } from '../../model/instrumentFiles';
 import { clearAllLocalStorageData, InstrumentStoreProvider, setLocalStorageData } from '../../model/page';
-import { mtmKey, mtmSlTargetKey } from '../../rules';
+import { userSettingsKey } from '../../model/user/keys';
+import type { UserSettings } from '../../model/user/records';
+import { mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
-import { userSettingsKey } from '../keys';
-import { NoticeProvider } from '../notices/NoticeProvider';
-import type { UserSettings } from '../records';
+import { NoticeProvider } from '../../ui/notices/NoticeProvider';
+import { ThemeProviderWithContext, useThemeContext } from '../../ui/theme/ThemeProviderWithContext';
 import { openDesktop } from '../testing/desktop';
-import { ThemeProviderWithContext, useThemeContext } from '../theme/ThemeProviderWithContext';
 import { SettingStoreProvider } from './SettingStoreProvider';
 import { SettingsForm } from './SettingsForm';
 

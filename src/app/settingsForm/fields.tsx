@@ -2,13 +2,16 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import InputAdornment from '@mui/material/InputAdornment';
 import TextField from '@mui/material/TextField';
 import { type MouseEvent, useId } from 'react';
-import { isOn } from '../../model';
+import { isOn, shownSettings } from '../../model';
+import type {
+  SettingNumber,
+  SettingQuantityCode,
+  SettingSwitch,
+  UserSettings,
+} from '../../model/user/records';
 import { readQtyCode } from '../../rules';
-import { HedgeSwitch } from '../pieces/HedgeSwitch';
-import { InfoInlineLabel, InfoLabel } from '../pieces/InfoLabel';
-import type { SettingNumber, SettingQuantityCode, SettingSwitch, UserSettings } from '../records';
+import { HedgeSwitch, InfoInlineLabel, InfoLabel } from '../../ui/page';
 import type { SettingsFormErrors } from '../settingStore';
-import { shownSettings } from '../userSettings';
 import { ChoiceField } from './ChoiceField';
 import { actions, type Choice, fractions, stopLossModes } from './choices';
 import { settingField } from './settingField';

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { setting } from '../../model';
+import type { UserSettings } from '../../model/user/records';
 import { type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord, clearMtmLimit, storedMtmRecord } from '../../rules/page';
-import type { UserSettings } from '../records';
-import { setting } from '../userSettings';
 
 type LimitKind = 'SL' | 'Target';
 

@@ -1,5 +1,5 @@
 import { type ComponentType, memo } from 'react';
-import type { UserSettings } from '../records';
+import type { UserSettings } from '../../model/user/records';
 import { type SettingStore, type SettingsFormErrors, useSettingStoreContext } from '../settingStore';
 
 interface FieldProps {

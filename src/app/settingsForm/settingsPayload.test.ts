@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { UserSettings } from '../records';
+import type { UserSettings } from '../../model/user/records';
 import { settingsPayload } from './settingsPayload';
 
 it.each<[UserSettings, UserSettings]>([

@@ -1,6 +1,5 @@
-import { isValidValue } from '../../model';
-import type { ThemeMode } from '../../shell/records';
-import type { UserSettings } from '../records';
+import { isValidValue, type ThemeMode } from '../../model';
+import type { UserSettings } from '../../model/user/records';
 
 type TypedKey =
   | 'predefined_sl'

@@ -1,17 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { setting } from '../../model';
+import { userSettingsKey } from '../../model/user/keys';
+import type { UserSettings } from '../../model/user/records';
 import { clearMtmLimit } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { userSettingsKey } from '../keys';
-import type { UserSettings } from '../records';
+import { notifyFailure, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { notifyFailure } from '../signin/notifyFailure';
 import { useBusy } from '../signin/useBusy';
-import { useThemeContext } from '../theme/ThemeProviderWithContext';
-import { setting } from '../userSettings';
 import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { UserSettings } from '../records';
+import type { UserSettings } from '../../model/user/records';
 import type { SettingsFormErrors } from '../settingStore';
 import { validateSettingsForm } from './validateSettingsForm';
 

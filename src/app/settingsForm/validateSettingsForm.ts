@@ -1,7 +1,6 @@
-import { isValidValue } from '../../model';
-import type { UserSettings } from '../records';
+import { isValidValue, setting } from '../../model';
+import type { UserSettings } from '../../model/user/records';
 import type { SettingsFormErrors } from '../settingStore';
-import { setting } from '../userSettings';
 
 /** What is wrong with the settings, given the MTM of the primary account in rupees; null when nothing is. */
 type Rule = (settings: UserSettings, mtm: number) => string | null;

@@ -2,8 +2,7 @@ import Box from '@mui/material/Box';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
-import { AccountCard, AccountScreen } from '../pieces/layout';
-import { brand } from '../theme/colours';
+import { AccountCard, AccountScreen, brand } from '../../ui/page';
 
 /** A quote that rises through a candle. */
 const Logo = () => (

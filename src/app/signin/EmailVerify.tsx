@@ -6,14 +6,13 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type SubmitEvent, useState } from 'react';
 import { useVerifyOtp } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
+import { notifyFailure, useEmailCode } from '../../ui/page';
 import { forgetUser } from '../frame/startupLoad';
 import { useUserProfile } from '../profile/useUserProfile';
 import { AccountFrame } from './AccountFrame';
 import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
-import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
-import { useEmailCode } from './useEmailCode';
 import { useLeave } from './useLeave';
 
 /** Asks a signed-in user for the code that went to the e-mail address. */

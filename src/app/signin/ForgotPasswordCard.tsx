@@ -8,14 +8,12 @@ import { Link as RouterLink, useNavigate } from 'react-router';
 import { deployment } from '../../model';
 import { useUpdatePassword, useVerifyOtp } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { InputComponent } from '../pieces/InputComponent';
+import { InputComponent, notifyFailure, useEmailCode } from '../../ui/page';
 import { AccountFrame } from './AccountFrame';
 import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
-import { notifyFailure } from './notifyFailure';
 import { PasswordField } from './PasswordField';
 import { useBusy } from './useBusy';
-import { useEmailCode } from './useEmailCode';
 
 type Step = 'email' | 'code' | 'password';
 

@@ -4,9 +4,14 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
 import { storedKambalaLogin, storedPendingLogin } from '../../brokers';
-import { brokerAccountsKey } from '../../execution';
-import { type BrokerAccount, fetchInteractiveLogin } from '../../gateway';
-import { primaryBrokerKey, storedAccessToken, storedEmail } from '../../model';
+import { fetchInteractiveLogin } from '../../gateway';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  primaryBrokerKey,
+  storedAccessToken,
+  storedEmail,
+} from '../../model';
 import { deleteMtmDatabase, getStoredValue, setLocalStorageData } from '../../model/page';
 import { storedMtmSlTarget } from '../../rules';
 import type { BrokerLoginRequest } from '../../shell';

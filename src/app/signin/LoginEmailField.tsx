@@ -2,7 +2,7 @@ import VpnKey from '@mui/icons-material/VpnKey';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import { type KeyboardEvent, useId, useState } from 'react';
-import { InputComponent } from '../pieces/InputComponent';
+import { InputComponent } from '../../ui/page';
 import { rowId, SavedLoginList } from './SavedLoginList';
 import { matchingLogins, type SavedLogin } from './savedLogins';
 

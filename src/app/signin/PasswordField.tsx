@@ -2,7 +2,7 @@ import Visibility from '@mui/icons-material/Visibility';
 import VisibilityOff from '@mui/icons-material/VisibilityOff';
 import IconButton from '@mui/material/IconButton';
 import { type ComponentProps, useState } from 'react';
-import { InputComponent } from '../pieces/InputComponent';
+import { InputComponent } from '../../ui/page';
 
 /** A password that the user can look at while typing it. */
 export const PasswordField = (props: Omit<ComponentProps<typeof InputComponent>, 'type' | 'InputProps'>) => {

@@ -5,7 +5,7 @@ import Stack from '@mui/material/Stack';
 import { type ChangeEvent, type SubmitEvent, useState } from 'react';
 import { Link as RouterLink } from 'react-router';
 import { deleteMtmDatabase } from '../../model/page';
-import { InputComponent } from '../pieces/InputComponent';
+import { InputComponent } from '../../ui/page';
 import { AccountFrame } from './AccountFrame';
 import { PasswordField } from './PasswordField';
 import {

@@ -8,7 +8,7 @@ import Paper from '@mui/material/Paper';
 import Popper from '@mui/material/Popper';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { brand } from '../theme/colours';
+import { brand } from '../../ui/page';
 import { isSameEmail, type SavedLogin } from './savedLogins';
 
 interface SavedLoginListProps {

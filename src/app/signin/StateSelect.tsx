@@ -5,7 +5,7 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import { useId } from 'react';
 import { StateList } from '../../model';
-import { selectMenuProps } from '../pieces/layout';
+import { selectMenuProps } from '../../ui/page';
 
 interface StateSelectProps {
   label: string;

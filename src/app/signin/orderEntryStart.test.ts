@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { followClock } from '../../model';
-import type { UserSettings } from '../records';
+import type { UserSettings } from '../../model/user/records';
 import { orderEntryStart } from './orderEntryStart';
 
 beforeEach(() => followClock({ time: Date.parse('2026-08-10T10:00:00'), at: 0, rate: 0 }));

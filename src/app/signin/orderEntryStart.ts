@@ -1,6 +1,5 @@
-import { type ContractExpirations, getNearestExpiryKey, InstrumentIntervals } from '../../model';
-import type { UserSettings } from '../records';
-import { setting } from '../userSettings';
+import { type ContractExpirations, getNearestExpiryKey, InstrumentIntervals, setting } from '../../model';
+import type { UserSettings } from '../../model/user/records';
 
 /** The quantity that a user wants for every order in an underlying, whatever its lot. */
 const ownQuantity: Partial<Record<string, 'nifty_default_qty' | 'sensex_default_qty'>> = {

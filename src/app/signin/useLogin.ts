@@ -1,15 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { deleteMtmDatabase } from '../../model/page';
+import type { AccountBootstrapData } from '../../model/user/records';
 import { type Credentials, failureSaying } from '../../shell/account';
 import { useUserLogin } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import type { AccountBootstrapData } from '../records';
+import { notifyFailure, useEmailCode } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 import { forgetMtmLimits } from './mtmLimits';
-import { notifyFailure } from './notifyFailure';
 import { useBusy } from './useBusy';
-import { useEmailCode } from './useEmailCode';
 import { useLeave } from './useLeave';
 import { usePrimaryBrokerTokenStep } from './usePrimaryBrokerTokenStep';
 import { useStartSession } from './useStartSession';

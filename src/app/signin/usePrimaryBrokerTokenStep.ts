@@ -1,11 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { brokerAccountsKey } from '../../execution';
 import {
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   useRefreshPrimaryBroker,
 } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
+import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { accountsToLogIn } from '../frame/startupLoad';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';

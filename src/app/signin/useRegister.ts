@@ -1,14 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { deleteMtmDatabase } from '../../model/page';
+import { userSettingsKey } from '../../model/user/keys';
+import type { AccountBootstrapData } from '../../model/user/records';
 import type { SignUpRequest } from '../../shell/account';
 import { useUserRegister } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { userSettingsKey } from '../keys';
-import type { AccountBootstrapData } from '../records';
-import { notifyFailure } from './notifyFailure';
+import { notifyFailure, useEmailCode } from '../../ui/page';
 import type { RegisterForm } from './registerForm';
 import { useBusy } from './useBusy';
-import { useEmailCode } from './useEmailCode';
 import { useLeave } from './useLeave';
 import { useStartSession } from './useStartSession';
 

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import {
   indexContractExpirationsKey,
   paperTradeAccount,
+  setting,
   storedAccessToken,
   storedEmail,
   storedHedgeDistance,
@@ -11,10 +12,9 @@ import {
   storedOrderQuantity,
 } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
-import { userDataKey } from '../keys';
-import type { AccountBootstrapData, UserSettings } from '../records';
-import { useThemeContext } from '../theme/ThemeProviderWithContext';
-import { setting } from '../userSettings';
+import { userDataKey } from '../../model/user/keys';
+import type { AccountBootstrapData, UserSettings } from '../../model/user/records';
+import { useThemeContext } from '../../ui/page';
 import { orderEntryStart } from './orderEntryStart';
 
 /** What a login and a sign-up do alike to turn the account service's answer into a session. */

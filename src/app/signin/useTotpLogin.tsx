@@ -3,7 +3,7 @@ import { lazy, Suspense, useState } from 'react';
 import { useRefreshPrimaryBroker } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
-import { notifyFailure } from './notifyFailure';
+import { notifyFailure } from '../../ui/page';
 import { useBusy } from './useBusy';
 
 const OtpDialog = lazy(async () => ({ default: (await import('./OtpDialog')).OtpDialog }));

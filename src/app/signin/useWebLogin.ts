@@ -1,15 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { storedKambalaLogin, storedPendingLogin } from '../../brokers';
-import { brokerAccountsKey } from '../../execution';
 import { useRefreshPrimaryBroker } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
-import { catchErrors } from '../../model';
+import { catchErrors } from '../../gateway';
+import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { getUserData, setLocalStorageData } from '../../model/page';
 import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
+import { notifyFailure } from '../../ui/page';
 import { forgetMtmLimits } from './mtmLimits';
-import { notifyFailure } from './notifyFailure';
 import { useWebLogins, type WebLogin } from './webLogins';
 
 /** Lets the user log in in a window of its own. Answers the code that the broker gives, if any. */

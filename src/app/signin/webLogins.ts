@@ -2,8 +2,8 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { UpstoxLoginState } from '../../brokers';
 import { useCreateBroker } from '../../execution/page';
-import type { BrokerAccount, LoginError } from '../../gateway';
-import { deployment } from '../../model';
+import type { LoginError } from '../../gateway';
+import { type BrokerAccount, deployment } from '../../model';
 import type { AccountListReply } from '../../shell/account';
 import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
 

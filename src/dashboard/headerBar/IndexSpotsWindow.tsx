@@ -1,9 +1,9 @@
 import { useTheme } from '@mui/material/styles';
-import { green, red } from '../../app/page';
 import { feedIndexIds } from '../../marketdata';
-import { useInstrumentOhlc } from '../../marketdata/page';
+import { useContractQuote, useInstrumentOhlc } from '../../marketdata/page';
 import { ExpiringInstrumentOptions, type InstrumentId, stocks } from '../../model';
-import { useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
+import { green, red } from '../../ui/page';
 import { ChildWindow } from '../ChildWindow';
 
 interface IndexSpotRowProps {

@@ -2,8 +2,8 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import ArrowDropUp from '@mui/icons-material/ArrowDropUp';
 import Box from '@mui/material/Box';
 import { feedVixId } from '../../marketdata';
-import { useVixOhlc } from '../../marketdata/page';
-import { useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { useContractQuote, useVixOhlc } from '../../marketdata/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { gainColour } from '../../rules/page';
 
 /** India VIX with its change since yesterday. */

@@ -1,9 +1,10 @@
-import { setting, type UserSettings } from '../../app';
 import {
   type ContractExpirations,
   getInstrumentDetails,
   InstrumentIntervals,
   isValidValue,
+  setting,
+  type UserSettings,
 } from '../../model';
 import type {
   AtmEntryRule,

@@ -7,13 +7,7 @@ import {
   storedInstrumentName,
   storedOrderQuantity,
 } from '../../model';
-import {
-  setLocalStorageData,
-  useInstrumentStoreContext,
-  useOrderStoreContext,
-  useRulesDesc,
-  useTimeRule,
-} from '../../model/page';
+import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import {
   atmEntryRulesKey,
   atmSlTargetKey,
@@ -28,7 +22,9 @@ import {
   useAutoDelta,
   useChurning,
   useMultilegRules,
+  useRulesDesc,
   useSLTargetAtmData,
+  useTimeRule,
 } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';

@@ -5,7 +5,6 @@ import Stack from '@mui/material/Stack';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import TextField from '@mui/material/TextField';
-import { selectMenuProps } from '../../app/page';
 import {
   InstrumentIntervals,
   storedDisplayRowMultiplier,
@@ -14,6 +13,7 @@ import {
   storedStrategyGroup,
 } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { selectMenuProps } from '../../ui/page';
 import { OrderQuantity } from './OrderQuantity';
 import { useServerFeedSubscription } from './useServerFeedSubscription';
 import { useWholeLots } from './useWholeLots';

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { setting } from '../../app';
-import { getInstrumentDetails, storedOrderQuantity } from '../../model';
+import { getInstrumentDetails, setting, storedOrderQuantity } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { QuantityField, useQuantityLimit } from '../../trading/page';

@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { UserSettings } from '../../app';
-import { storedOrderQuantity } from '../../model';
+import { storedOrderQuantity, type UserSettings } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
 import { openPage } from '../testing/openPage';
 import { DashboardSettingsBar } from './DashboardSettingsBar';

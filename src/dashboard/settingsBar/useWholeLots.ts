@@ -1,7 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
-import { setting, userSettingsKey } from '../../app';
-import { findNearestMultiple, getInstrumentDetails, storedOrderQuantity } from '../../model';
+import {
+  findNearestMultiple,
+  getInstrumentDetails,
+  setting,
+  storedOrderQuantity,
+  userSettingsKey,
+} from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 
 const PAUSE_MS = 1500;

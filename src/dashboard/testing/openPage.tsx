@@ -2,11 +2,16 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { act, render } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../../app';
 import { ContextProviders } from '../../app/frame/ContextProviders';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { applyDeploymentSettings, type DeploymentSettings, followClock } from '../../model';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type DeploymentSettings,
+  followClock,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import {
   createQueryCache,
   type InstrumentStore,

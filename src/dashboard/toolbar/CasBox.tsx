@@ -1,6 +1,7 @@
 import Typography from '@mui/material/Typography';
 import { useEffect, useState } from 'react';
-import { useContractIEP, useInstrumentStoreContext } from '../../model/page';
+import { useContractIEP } from '../../marketdata/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { untilToday } from '../untilToday';
 
 const SHOWN_SECONDS = 600;

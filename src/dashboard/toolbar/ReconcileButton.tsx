@@ -1,11 +1,9 @@
 import PlayArrow from '@mui/icons-material/PlayArrow';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { setting } from '../../app';
 import { useBrokerCredential, useManualReconcile } from '../../execution/page';
-import { isOn } from '../../model';
+import { isOn, isWithinBlockedTime, setting } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
-import { isWithinBlockedTime } from '../../rules';
 import { useUserSettings } from '../../shell/account/page';
 import { ToolbarButton } from './ToolbarButton';
 

@@ -2,10 +2,9 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openDesktop } from '../../app/testing/desktop';
-import type { BrokerAccount } from '../../gateway';
 import { equilibriumPriceKey } from '../../marketdata';
+import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import { PositionBrokerSelect } from '../PositionBrokerSelect';
 import { inUserOrder } from '../satelliteWindows';
 import { openPage } from '../testing/openPage';

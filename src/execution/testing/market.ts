@@ -1,7 +1,4 @@
-import type { UserSettings } from '../../app';
-import type { BrokerAccount } from '../../gateway';
-import type { InstrumentId } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } from '../../model';
 import type { ListOf } from '../buildRequest';
 import type { OrderTicket } from '../records';
 import { type OrderSnapshot, primaryOf } from '../snapshot';

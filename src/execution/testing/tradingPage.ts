@@ -1,14 +1,19 @@
 import { QueryClient } from '@tanstack/react-query';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
-import { type UserSettings, userSettingsKey } from '../../app';
-import type { BrokerAccount } from '../../gateway';
+import { registerIpcGroups } from '../../main/requests';
 import { quoteKey } from '../../marketdata';
-import { BrokersAlias, indexContractExpirationsKey, primaryBrokerKey } from '../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { getInstrumentData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { registerIpcGroups } from '../../shell/main/requests';
 import { FakePlatform } from '../../shell/platform/testing/fakePlatform';
-import { brokerAccountsKey } from '../keys';
 
 const liveBrokers = Object.values(BrokersAlias).filter((broker) => broker !== 'PaperTrade');
 

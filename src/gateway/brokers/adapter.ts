@@ -1,11 +1,5 @@
-import type {
-  ApiRequestOptions,
-  BrokerAccount,
-  ModifyOrderRequest,
-  OrderId,
-  OrderRequest,
-  TokenData,
-} from '../records';
+import type { BrokerAccount, TokenData } from '../../model';
+import type { ApiRequestOptions, ModifyOrderRequest, OrderId, OrderRequest } from '../records';
 
 /** One request to a broker, before its body is wrapped and the account's credential is added. */
 export interface BrokerCall

@@ -1,6 +1,5 @@
-import { deployment, shortenOrderTag } from '../../model';
+import { type BrokerAccount, deployment, shortenOrderTag } from '../../model';
 import { postLogin, type RefusedLogin } from '../loginCall';
-import type { BrokerAccount } from '../records';
 import { isSuccess, statusMessage } from '../requestCore';
 import { log, outside } from '../surroundings';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';

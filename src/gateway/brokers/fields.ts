@@ -1,4 +1,5 @@
-import type { BrokerAccount, ModifyOrderRequest } from '../records';
+import type { BrokerAccount } from '../../model';
+import type { ModifyOrderRequest } from '../records';
 
 /** Most brokers take every value as text. */
 export const text = (value: unknown, absent = ''): string => String(value ?? absent);

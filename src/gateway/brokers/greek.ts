@@ -1,7 +1,6 @@
-import { BrokersAlias, InstrumentLotSize, isOn } from '../../model';
+import { type BrokerAccount, BrokersAlias, type GreekExtraData, InstrumentLotSize, isOn } from '../../model';
 import { fromBase64, toBase64 } from '../base64';
 import { checkGreekLoginError } from '../loginChecks';
-import type { BrokerAccount, GreekExtraData } from '../records';
 import { parseBody } from '../replyBody';
 import { callAPI } from '../requestCore';
 import { log } from '../surroundings';

@@ -1,5 +1,4 @@
-import { deployment, now, shortenOrderTag } from '../../model';
-import type { BrokerAccount } from '../records';
+import { type BrokerAccount, deployment, now, shortenOrderTag } from '../../model';
 import type { BrokerAdapter } from './adapter';
 import { text } from './fields';
 

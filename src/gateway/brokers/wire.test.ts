@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { catchErrors } from '../../model/brokerReplies';
+import type { BrokerAccount } from '../../model';
 import { followClock } from '../../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../../model/deployment';
+import { catchErrors } from '../brokerReplies';
 import { brokerRequests } from '../brokerRequests';
 import { HttpFailure } from '../httpFailure';
-import type { BrokerAccount, HttpRequest } from '../records';
+import type { HttpRequest } from '../records';
 import { connectGateway } from '../surroundings';
 import { angelOne } from './testing/angelOne';
 import { greek } from './testing/greek';

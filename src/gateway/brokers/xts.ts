@@ -1,7 +1,6 @@
-import { deployment, isOn, shortenOrderTag } from '../../model';
+import { type BrokerAccount, deployment, isOn, shortenOrderTag } from '../../model';
 import type { GatewayRequests } from '../channels';
 import { maskSecrets } from '../maskSecrets';
-import type { BrokerAccount } from '../records';
 import { callAPI } from '../requestCore';
 import type { AccountToLogIn, BrokerAdapter, LoginReply } from './adapter';
 import { LOGIN_TIMEOUT, text, tradingAddress } from './fields';

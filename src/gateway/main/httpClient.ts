@@ -1,6 +1,7 @@
 import { type Dispatcher, EnvHttpProxyAgent, ProxyAgent } from 'undici';
+import type { ProxyConfig } from '../../model';
 import { HttpFailure, noAnswerWithin } from '../httpFailure';
-import type { HttpClient, HttpReply, HttpRequest, ProxyConfig } from '../records';
+import type { HttpClient, HttpReply, HttpRequest } from '../records';
 
 /**
  * Connections are kept for the next request, but for less time than the other side keeps them: an order must not

@@ -1,5 +1,4 @@
-import { InstrumentIntervals, type TradingSymbol } from '../../model';
-import { ATM_TRACKED_SYMBOLS } from '../../rules';
+import { ATM_TRACKED_SYMBOLS, InstrumentIntervals, type TradingSymbol } from '../../model';
 import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, AtmValuesEntry, InstrumentId } from '../records';
 

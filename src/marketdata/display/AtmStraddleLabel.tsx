@@ -1,5 +1,6 @@
 import Typography from '@mui/material/Typography';
-import { useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
+import { useContractQuote } from '../priceHooks';
 
 /** What the ATM straddle of the selected underlying costs, with its strike: "245.60 (24500)". */
 export const AtmStraddleLabel = () => {

@@ -1,6 +1,7 @@
 import RefreshIcon from '@mui/icons-material/Refresh';
 import type { TradingSymbol } from '../../model';
-import { useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
+import { useContractQuote } from '../priceHooks';
 import type { InstrumentId, InstrumentToSubscribe } from '../records';
 import { useSingleSubscribeInstrument } from '../xts/subscriptions';
 

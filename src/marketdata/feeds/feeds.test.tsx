@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
-import { isBrokerEnableTriggredKey } from '../../app';
-import { BrokersAlias, brokerInstrumentMappings } from '../../model';
+import { BrokersAlias, brokerInstrumentMappings, isBrokerEnableTriggredKey } from '../../model';
 import { atmValuesKey, quoteKey, syntheticFuturesPriceKey } from '../keys';
 import { openDesktop } from '../testing/desktop';
 import { openFeedPage } from '../testing/feedPage';

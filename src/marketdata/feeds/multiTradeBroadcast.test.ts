@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type WebSocket as ServerSocket, WebSocketServer } from 'ws';
-import type { PositionsStoryRow } from '../../orderupdates';
+import type { PositionsStoryRow } from '../../model';
 import {
   allRequests,
   type BroadcastRequest,

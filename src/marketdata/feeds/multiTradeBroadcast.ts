@@ -1,5 +1,4 @@
-import { MultiTradeInstrumentIDs, VIXInstrumentIDs } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import { MultiTradeInstrumentIDs, type PositionsStoryRow, VIXInstrumentIDs } from '../../model';
 import { legsOfCustomStrikes, legsOfPositions, type PricedLeg } from '../pricedLegs';
 import type { InstrumentId } from '../records';
 import type { StrikeMap } from '../strikeMap';

@@ -1,6 +1,6 @@
+import { registerIpcGroups } from '../../main/requests';
+import { wsXtsRegister } from '../../main/sockets/register';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { registerIpcGroups } from '../../shell/main/requests';
-import { wsXtsRegister } from '../../shell/main/sockets/register';
 import { FakePlatform } from '../../shell/platform/testing/fakePlatform';
 
 /** Puts the page of this test on a desktop whose main process has all its channels. Returns what ends it. */

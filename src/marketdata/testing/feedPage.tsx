@@ -3,10 +3,12 @@ import { render } from '@testing-library/react';
 import { SnackbarProvider } from 'notistack';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { Sandbox } from '../../../sandbox';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { connectPageGateway } from '../../gateway/page';
-import { applyDeploymentSettings, type InstrumentData } from '../../model';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type InstrumentData,
+} from '../../model';
 import {
   createQueryCache,
   getInstrumentData,
@@ -14,6 +16,7 @@ import {
   InstrumentStoreProvider,
   useInstrumentStoreContext,
 } from '../../model/page';
+import { connectPageGateway } from '../../shell/gateway/page';
 import { BrokerMarketSubscription } from '../BrokerMarketSubscription';
 import {
   type InstrumentTokenStore,

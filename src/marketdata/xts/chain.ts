@@ -1,6 +1,4 @@
-import type { XtsInstrument } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
-import type { ChainStrike } from '../../rules';
+import type { ChainStrike, PositionsStoryRow, XtsInstrument } from '../../model';
 import { legsOfCustomStrikes, legsOfPositions } from '../pricedLegs';
 import type { InstrumentId, XtsInstrumentRef } from '../records';
 import type { ListedOption, Reach, StrikeMap } from '../strikeMap';

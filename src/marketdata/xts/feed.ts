@@ -1,11 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
-import { isBrokerEnableTriggredKey } from '../../app';
-import type { BrokerAccount } from '../../gateway';
-import { accountLabel } from '../../model';
+import {
+  accountLabel,
+  type BrokerAccount,
+  chunkArray,
+  isBrokerEnableTriggredKey,
+  MAX_CHUNK_SIZE,
+} from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { chunkArray, MAX_CHUNK_SIZE } from '../../rules';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { SocketDisconnect } from '../channels';
 import { debounce } from '../debounce';

@@ -1,7 +1,12 @@
 import { useEffect, useMemo } from 'react';
-import { InstrumentIntervals, isoToXtsTradingSymbolData } from '../../model';
+import {
+  buildRollingStrikeList,
+  chunkArray,
+  InstrumentIntervals,
+  isoToXtsTradingSymbolData,
+  MAX_CHUNK_SIZE,
+} from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
-import { buildRollingStrikeList, chunkArray, MAX_CHUNK_SIZE } from '../../rules';
 import { useMultiBrokerInstrumentQuote } from '../indexQuotes';
 import { nearestStrike } from '../nearestStrike';
 import type { XtsInstrumentRef } from '../records';

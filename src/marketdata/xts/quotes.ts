@@ -1,9 +1,10 @@
 import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { getStoredValue, useContractQuote, useInstrumentStoreContext } from '../../model/page';
+import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gateway/storedKeys';
+import { getStoredValue, useInstrumentStoreContext } from '../../model/page';
 import { fetchedQuoteKey, quotesMutationKey, subscriptionLimitKey } from '../keys';
+import { useContractQuote } from '../priceHooks';
 import { writeQuote } from '../quotes';
 import type { XtsInstrumentRef, XtsQuotesReply } from '../records';
-import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../storedKeys';
 import { refOfInstrument } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';

@@ -1,7 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { xtsMarketSessionKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { BrokersAlias } from '../../model';
+import { type BrokerAccount, BrokersAlias, xtsMarketSessionKey } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { subscriptionLimitKey, xtsMarketLoginKey } from '../keys';
 import type { XtsMarketLoginReply } from '../records';

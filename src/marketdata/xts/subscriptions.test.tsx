@@ -3,11 +3,10 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
 import type { TradingAccount } from '../../../sandbox/exchange/tradingAccount';
-import { InstrumentIDs, VIXInstrumentIDs } from '../../model';
+import { subscriptionNoticeEntry } from '../../gateway/storedKeys';
+import { InstrumentIDs, type PositionsStoryRow, positionsStoryKey, VIXInstrumentIDs } from '../../model';
 import { getStoredValue } from '../../model/page';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import { atmValuesKey, xtsMarketLoginKey } from '../keys';
-import { subscriptionNoticeEntry } from '../storedKeys';
 import { openFeedPage } from '../testing/feedPage';
 import { TestWorker } from '../testing/workers';
 

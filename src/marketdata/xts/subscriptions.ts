@@ -1,8 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
-import { catchErrors } from '../../model';
+import { catchErrors } from '../../gateway';
+import { chunkArray, MAX_CHUNK_SIZE } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { chunkArray, MAX_CHUNK_SIZE } from '../../rules';
 import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey } from '../keys';
 import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { BrokerAccount, ModifyOrderRequest } from '../../gateway';
-import { streamAccountLabel } from '../../model';
+import type { ModifyOrderRequest } from '../../gateway';
+import { type BrokerAccount, streamAccountLabel } from '../../model';
 import { logError } from '../../shell/logging/page';
 import { cancelOrder, modifyOrder } from '../orderChanges';
 import type { ReportedOrder, StreamFormat } from './format';

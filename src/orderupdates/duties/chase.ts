@@ -1,6 +1,5 @@
-import { setting, userSettingsKey } from '../../app';
 import { quoteKey } from '../../marketdata';
-import { DEFAULT_TICK_SIZE, primaryBrokerKey, readOrderTag } from '../../model';
+import { DEFAULT_TICK_SIZE, primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { removeEntry } from '../cacheWrites';
 import { chaseCountKey } from '../keys';

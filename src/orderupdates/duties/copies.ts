@@ -1,6 +1,5 @@
 import { copiesItsFills } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { readOrderTag } from '../../model';
+import { type BrokerAccount, readOrderTag } from '../../model';
 import type { ReportedOrder } from './format';
 
 /**

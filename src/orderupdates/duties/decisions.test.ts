@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { BrokerAccount } from '../../gateway';
+import type { BrokerAccount } from '../../model';
 import { positionsFormats } from '../positions/table';
 import { xtsFormat } from '../streams/xtsFormat';
 import { chasePrice } from './chase';

@@ -1,6 +1,5 @@
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
-import { InstrumentIntervals, now, type OptionType, readOrderTag } from '../../model';
+import { type BrokerAccount, InstrumentIntervals, now, type OptionType, readOrderTag } from '../../model';
 import type { Fill } from './format';
 
 /** The order that a fill asks for by its tag. */

@@ -1,16 +1,18 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../../app';
-import { brokerAccountsKey, reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
+import { reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
 import { retrySocketOrder } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
 import { quoteKey } from '../../marketdata';
-import { primaryBrokerKey } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { setLocalStorageData } from '../../model/page';
-import { slTargetKey } from '../../rules';
-import { tradeBookKey } from '../../trading/keys';
-import { positionsKey } from '../keys';
+import { positionsKey, slTargetKey } from '../keys';
 import { xtsFormat } from '../streams/xtsFormat';
 import { OrderStream, type StreamPage } from './orderStream';
 

@@ -1,12 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, userSettingsKey } from '../../app';
-import {
-  brokerAccountsKey,
-  orderBookKey,
-  reconcileIsResetKey,
-  reconcileIsResetNowKey,
-} from '../../execution';
+import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
@@ -14,15 +8,21 @@ import {
   type OrderLatencyStore,
   retrySocketOrder,
 } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
-import { ORDER_TAG, primaryBrokerKey, readOrderTag, streamAccountLabel } from '../../model';
-import { slTargetKey } from '../../rules';
-import { writeSlTarget } from '../../rules/page';
-import { tradeBookKey } from '../../trading/keys';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  ORDER_TAG,
+  primaryBrokerKey,
+  readOrderTag,
+  setting,
+  streamAccountLabel,
+  userSettingsKey,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { overwrite } from '../cacheWrites';
-import { positionsKey } from '../keys';
+import { positionsKey, slTargetKey } from '../keys';
+import { writeSlTarget } from '../positions/slTargetRecords';
 import { positionsFormats } from '../positions/table';
 import { type OrderDesk, readOrders } from './changes';
 import { isForFamily } from './copies';

@@ -1,5 +1,4 @@
-import { setting, type UserSettings } from '../../app';
-import { nextRetryTag, readOrderTag } from '../../model';
+import { nextRetryTag, readOrderTag, setting, type UserSettings } from '../../model';
 import type { ReportedOrder } from './format';
 
 const REJECTION_PAUSE_MS = 1000;

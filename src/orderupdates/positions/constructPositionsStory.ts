@@ -1,14 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { setting, userSettingsKey } from '../../app';
 import { orderBookKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
 import {
+  type BrokerAccount,
   BrokersAlias,
   type InstrumentData,
   type InstrumentId,
   InstrumentIntervals,
+  type PositionsStoryRow,
+  setting,
   streamAccountLabel,
   type TradingSymbol,
+  userSettingsKey,
 } from '../../model';
 import {
   changeListEntry,
@@ -16,13 +18,11 @@ import {
   type InstrumentStore,
   removeLocalStorageData,
 } from '../../model/page';
-import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../../rules';
 import { logWarn } from '../../shell/logging/page';
-import { storedMovedStrike } from '../../trading/storedKeys';
 import type { BrokerRow } from '../brokerRows';
 import { removeEntry } from '../cacheWrites';
-import { positionsKey } from '../keys';
-import type { PositionsStoryRow } from '../records';
+import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
+import { storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 

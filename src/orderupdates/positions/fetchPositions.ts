@@ -1,6 +1,6 @@
-import type { ApiReply, BrokerAccount } from '../../gateway';
-import { askBroker } from '../../gateway/page';
-import type { BrokersAlias } from '../../model';
+import type { ApiReply } from '../../gateway';
+import type { BrokerAccount, BrokersAlias } from '../../model';
+import { askBroker } from '../../shell/gateway/page';
 import { positionsFormats } from './table';
 
 /** The answer without the rows that the program does not trade; everything else stays as the broker sent it. */

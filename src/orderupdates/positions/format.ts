@@ -1,6 +1,5 @@
-import { ExpiringInstrumentOptions, type InstrumentData } from '../../model';
+import { ExpiringInstrumentOptions, type InstrumentData, type PositionsStoryRow } from '../../model';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
-import type { PositionsStoryRow } from '../records';
 
 /** One option that an account holds or has held today, as its broker tells it. */
 export interface HeldOption

@@ -7,15 +7,21 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { setting, userSettingsKey } from '../../app';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
 import { debounce } from '../../marketdata';
-import { BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  isOn,
+  PAPER_ACCOUNT_ID,
+  positionsStoryKey,
+  setting,
+  userSettingsKey,
+} from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { logError } from '../../shell/logging/page';
 import { overwrite } from '../cacheWrites';
-import { positionsKey, positionsStoryKey } from '../keys';
+import { positionsKey } from '../keys';
 import { constructPositionsStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
 

@@ -5,7 +5,8 @@ import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { applyDeploymentSettings, storedAccessToken } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
-import { slTargetKey, spotWiseSlTargetKey, storedSlTarget } from '../../rules';
+import { slTargetKey, spotWiseSlTargetKey } from '../keys';
+import { storedSlTarget } from '../storedKeys';
 import { openStreamPage } from '../testing/streamPage';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));

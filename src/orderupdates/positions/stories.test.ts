@@ -1,9 +1,14 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
-import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals } from '../../model';
+import {
+  BrokersAlias,
+  InstrumentIntervals,
+  originalInstrumentIntervals,
+  type PositionsStoryRow,
+} from '../../model';
 import { getInstrumentData } from '../../model/page';
-import type { Direction, PositionsStoryRow } from '../records';
+import type { Direction } from '../records';
 import { buildStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
 import type { StoryMarket } from './storyRow';

@@ -3,10 +3,11 @@ import {
   type InstrumentData,
   type InstrumentId,
   InstrumentIntervals,
+  type MoveToStrike,
   originalInstrumentIntervals,
+  type PositionsStoryRow,
 } from '../../model';
 import { instrumentsOf } from '../../model/page';
-import type { MoveToStrike, PositionsStoryRow } from '../records';
 import type { HeldOption } from './format';
 
 /** All that the rows of one account's story are built with. */

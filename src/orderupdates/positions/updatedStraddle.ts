@@ -1,6 +1,11 @@
 import type { OrderLeg } from '../../execution';
-import { InstrumentIntervals, isoToXtsTradingSymbolData, type NavInsData } from '../../model';
-import { Direction, type PositionsStoryRow } from '../records';
+import {
+  InstrumentIntervals,
+  isoToXtsTradingSymbolData,
+  type NavInsData,
+  type PositionsStoryRow,
+} from '../../model';
+import { Direction } from '../records';
 
 /**
  * What rolls the open positions of one strike to the next one: for each the leg that closes it, then the one that

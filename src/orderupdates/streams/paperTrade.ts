@@ -1,6 +1,6 @@
 import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
+import type { BrokerAccount } from '../../model';
 import { usePositionsStory } from '../positions/hooks';
 
 /** The paper account has no broker that could report anything: its order book and its positions are kept. */

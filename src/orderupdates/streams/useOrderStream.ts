@@ -1,5 +1,5 @@
 import { type UseQueryResult, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   useBrokerSLTarget,
   useCustomBuy,
@@ -7,8 +7,7 @@ import {
   useOrderLatency,
   useXtsOrderBook,
 } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
-import { useSyncBrokerSlOrders } from '../../rules/page';
+import type { BrokerAccount } from '../../model';
 import { useXtsBalance, useXtsTradeBook } from '../accountBooks';
 import { chaseMarketLimitOrders } from '../duties/chase';
 import { useExecutionCooldowns } from '../duties/cooldowns';
@@ -16,6 +15,7 @@ import type { StreamFormat } from '../duties/format';
 import { OrderStream } from '../duties/orderStream';
 import { positionsKey } from '../keys';
 import { usePositionsStory, useXtsPositions } from '../positions/hooks';
+import { reportPrimaryFills } from '../primaryFills';
 
 /** The cache may still hold what the book was before the account was last switched off. */
 const isUpToDate = ({ isFetchedAfterMount, isEnabled }: UseQueryResult): boolean =>
@@ -29,7 +29,6 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   const cache = useQueryClient();
   const latency = useOrderLatency();
   const { triggerExecutionCooldown, triggerSLExecutionCooldown } = useExecutionCooldowns();
-  const syncStopOrders = useEffectEvent(useSyncBrokerSlOrders());
   const { mutate: sell } = useCustomSell(true);
   const { mutate: buy } = useCustomBuy(true);
   const orderBook = useXtsOrderBook(account);
@@ -51,7 +50,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
         sell,
         buy,
-        syncStopOrders: () => void syncStopOrders(),
+        syncStopOrders: reportPrimaryFills,
         refetch: {
           orderBook: orderBook.refetch,
           tradeBook: tradeBook.refetch,

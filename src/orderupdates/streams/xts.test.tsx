@@ -2,9 +2,8 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { isBrokerEnableTriggredKey } from '../../app';
-import { brokerAccountsKey } from '../../execution';
 import { openDesktop } from '../../marketdata/testing/desktop';
+import { brokerAccountsKey, isBrokerEnableTriggredKey } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { chasePrice } from '../duties/chase';
 import { InteractiveTestWorker, offerPort } from '../testing/port';

@@ -1,9 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
-import { isBrokerEnableTriggredKey } from '../../app';
-import type { BrokerAccount } from '../../gateway';
-import { streamAccountLabel } from '../../model';
+import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
 import { openInteractivePipe } from './interactivePipe';

@@ -1,4 +1,5 @@
-import { type BrokerAccount, BrokerServerMapper } from '../../gateway';
+import { BrokerServerMapper } from '../../gateway';
+import type { BrokerAccount } from '../../model';
 import { openEventSocket, type PushChannels } from '../../shell';
 import type { IpcBridge, PushListener } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';

@@ -1,10 +1,7 @@
 import { createRoot } from 'react-dom/client';
-import { userSettingsKey } from '../../app';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
+import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, userSettingsKey } from '../../model';
 import { createQueryCache } from '../../model/page';
 import { OrderStream } from '../duties/orderStream';
-import { positionsStoryKey } from '../keys';
 import { StreamProviders } from './StreamProviders';
 
 const cache = createQueryCache();

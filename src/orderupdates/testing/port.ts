@@ -1,5 +1,5 @@
+import { setInteractivePort } from '../../main/sockets/interactivePort';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { setInteractivePort } from '../../shell/main/sockets/interactivePort';
 import { createInteractiveWorker } from '../streams/relay';
 
 /** Lets the main process of the test's desktop answer the page's request for a port. */

@@ -1,13 +1,16 @@
 import { render } from '@testing-library/react';
 import type { Sandbox } from '../../../sandbox';
-import { type UserSettings, userSettingsKey } from '../../app';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
-import { connectPageGateway } from '../../gateway/page';
 import { quoteKey } from '../../marketdata';
-import { applyDeploymentSettings } from '../../model';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { createQueryCache, type InstrumentStore, useInstrumentStoreContext } from '../../model/page';
-import { positionsStoryKey } from '../keys';
+import { connectPageGateway } from '../../shell/gateway/page';
 import { StreamProviders } from './StreamProviders';
 
 interface StreamPageOptions {

@@ -1,5 +1,5 @@
 import type { Theme } from '@mui/material/styles';
-import { green, red } from '../../app/page';
+import { green, red } from '../../ui/page';
 
 /** The colour of money won or lost, for `sx`. */
 export const gainColour =

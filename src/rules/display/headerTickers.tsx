@@ -1,11 +1,12 @@
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
 import {
+  useContractIEP,
   useInstrumentOhlc,
   useMultiBrokerInstrumentQuote,
   useSyntheticFuturesPrice,
 } from '../../marketdata/page';
-import { useContractIEP, useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { gainColour } from './gainColour';
 
 const Figure = ({ label, children }: { label: string; children: ReactNode }) => (

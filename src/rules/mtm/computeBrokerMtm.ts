@@ -1,11 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
+import { mtmKey, unrealizedMtmKey } from '../../execution';
 import { readQuote } from '../../marketdata';
-import { backupMtmHistoryKey, mtmHistoryKey, now, primaryBrokerKey, utcDay } from '../../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
-import { cacheFamily } from '../cacheFamily';
-import { mtmKey, unrealizedMtmKey } from '../keys';
+import {
+  type BrokerAccount,
+  backupMtmHistoryKey,
+  brokerAccountsKey,
+  mtmHistoryKey,
+  now,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  primaryBrokerKey,
+  utcDay,
+} from '../../model';
+import { cacheFamily } from '../../model/page';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>

@@ -1,19 +1,20 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
+import { mtmKey, unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
 import {
   applyDeploymentSettings,
+  type BrokerAccount,
   backupMtmHistoryKey,
+  brokerAccountsKey,
   type DeploymentSettings,
   mtmHistoryKey,
+  positionsStoryKey,
   primaryBrokerKey,
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
-import { mtmKey, mtmSlTargetKey, unrealizedMtmKey } from '../keys';
+import { mtmSlTargetKey } from '../keys';
 import { storedMtmSlTarget } from '../storedKeys';
 import { positionOf } from '../testing/positions';
 import { computeBrokerMtm, refreshMtm } from './computeBrokerMtm';

@@ -1,9 +1,9 @@
 import { type QueryClient, useQueries, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
+import { mtmKey } from '../../execution';
 import { useBrokerCredential } from '../../execution/page';
 import { noop } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
-import { mtmKey } from '../keys';
 import { mtmAccounts, refreshMtm } from './computeBrokerMtm';
 
 const REFRESH_INTERVAL = 1000;

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { getStoredValue } from '../../model/page';
-import { keepStored } from '../keepStored';
+import { keepStored } from '../../orderupdates/page';
 import { mtmSlTargetKey } from '../keys';
 import { ENDED_MTM_LIMIT, type MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';

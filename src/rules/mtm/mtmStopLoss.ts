@@ -1,6 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { setting, type UserSettings } from '../../app';
-import { isValidValue, now } from '../../model';
+import { isValidValue, now, setting, type UserSettings } from '../../model';
 import { mtmSlTargetKey } from '../keys';
 import type { MtmSlTargetRecord } from '../records';
 import { wholeSteps } from '../trailingSteps';

@@ -1,6 +1,4 @@
-import { setting, type UserSettings } from '../../app';
-import type { BrokerAccount } from '../../gateway';
-import { BrokersAlias } from '../../model';
+import { type BrokerAccount, BrokersAlias, setting, type UserSettings } from '../../model';
 
 /** Live, the stop losses of an XTS primary may stand at its broker, which then closes the position itself. */
 export const areStopsAtBroker = (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { SlTargetRecord } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
-import type { SlTargetRecord } from '../records';
 import { positionOf } from '../testing/positions';
 import { planStopOrders } from './planStopOrders';
 

@@ -1,8 +1,7 @@
-import { DEFAULT_TICK_SIZE, type StopLossCode, withStopLossTag } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import { DEFAULT_TICK_SIZE, type PositionsStoryRow, type StopLossCode, withStopLossTag } from '../../model';
+import type { SlTargetRecord } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
-import type { SlTargetRecord } from '../records';
 
 /** What an order asks for. Its stop price is its limit, too. */
 export interface StopOrderTerms {

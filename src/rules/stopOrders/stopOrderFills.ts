@@ -1,16 +1,19 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
-import { userSettingsKey } from '../../app';
 import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
 import { quoteKey } from '../../marketdata';
-import { accountLabel, primaryBrokerKey, readOrderTag } from '../../model';
+import {
+  accountLabel,
+  type BrokerAccount,
+  positionsStoryKey,
+  primaryBrokerKey,
+  readOrderTag,
+  userSettingsKey,
+} from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
-import { type ReportedOrder, readOrders, xtsFormat } from '../../orderupdates/page';
-import { writeSlTarget } from '../slTargetRecords';
+import { type ReportedOrder, readOrders, writeSlTarget, xtsFormat } from '../../orderupdates/page';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
 

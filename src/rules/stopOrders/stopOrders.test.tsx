@@ -2,11 +2,10 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import type { UserSettings } from '../../app';
-import { positionsStoryKey } from '../../orderupdates';
+import { positionsStoryKey, type UserSettings } from '../../model';
+import { slTargetKey } from '../../orderupdates';
+import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
-import { slTargetKey } from '../keys';
-import { writeSlTarget } from '../slTargetRecords';
 import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
 

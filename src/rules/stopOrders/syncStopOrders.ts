@@ -1,29 +1,30 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { userSettingsKey } from '../../app';
 import { orderBookKey } from '../../execution';
 import { loadOrderBook } from '../../execution/page';
-import type { BrokerAccount } from '../../gateway';
 import {
   accountLabel,
+  type BrokerAccount,
   findNearestMultiple,
   getInstrumentDetails,
   type InstrumentId,
   indexContractExpirationsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
+  userSettingsKey,
   utcDay,
 } from '../../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
 import {
   changeOrder,
   placeStopLossOrder,
   type ReportedOrder,
   readOrders,
+  readSlTarget,
   withdrawOrder,
   xtsFormat,
 } from '../../orderupdates/page';
 import { logError } from '../../shell/logging/page';
-import { readSlTarget } from '../slTargetRecords';
 import { areStopsAtBroker } from './areStopsAtBroker';
 import { planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
 import { answerStopFills } from './stopOrderFills';

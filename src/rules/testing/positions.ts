@@ -1,4 +1,4 @@
-import type { PositionsStoryRow } from '../../orderupdates';
+import type { PositionsStoryRow } from '../../model';
 
 /** A position of an account whose broker is the feed's own. */
 export const positionOf = (

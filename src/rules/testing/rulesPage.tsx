@@ -2,14 +2,17 @@ import { render } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
-import { type UserSettings, userSettingsKey } from '../../app';
-import { brokerAccountsKey } from '../../execution';
-import { connectPageGateway } from '../../gateway/page';
 import { InstrumentTokenStoreProvider, useTickRoutine } from '../../marketdata/page';
-import { applyDeploymentSettings } from '../../model';
+import {
+  applyDeploymentSettings,
+  brokerAccountsKey,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { createQueryCache } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
 import { StreamProviders } from '../../orderupdates/testing/StreamProviders';
+import { connectPageGateway } from '../../shell/gateway/page';
 import { TickRules } from '../ticks/TickRules';
 
 interface RulesPageOptions {

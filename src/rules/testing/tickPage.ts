@@ -1,10 +1,7 @@
 import { notifyManager, QueryClient } from '@tanstack/react-query';
-import { brokerAccountsKey } from '../../execution';
-import type { BrokerAccount } from '../../gateway';
 import { type MarketTick, writeQuote } from '../../marketdata';
-import { primaryBrokerKey } from '../../model';
-import { positionsStoryKey } from '../../orderupdates';
-import { writeSlTarget } from '../slTargetRecords';
+import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
+import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { followPrices, refreshFigures } from '../ticks/followPrices';
 import { positionOf } from './positions';
 

@@ -1,12 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { userSettingsKey } from '../../app';
 import { useCustomBuy, useCustomSell } from '../../execution/page';
 import type { MarketTick } from '../../marketdata';
 import { registerTickHandler } from '../../marketdata/page';
+import { userSettingsKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { registerPrimaryFillHandler } from '../../orderupdates/page';
 import { useMtm } from '../mtm/mtmHooks';
 import { useStopOrderFills } from '../stopOrders/stopOrderFills';
+import { useSyncBrokerSlOrders } from '../stopOrders/stopOrderHooks';
 import { followPrices } from './followPrices';
 import { usePredefinedLevels } from './predefinedLevels';
 
@@ -27,5 +29,8 @@ export const TickRules = () => {
     protectPositions();
   });
   useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
+
+  const syncStopOrders = useEffectEvent(useSyncBrokerSlOrders());
+  useEffect(() => registerPrimaryFillHandler(() => void syncStopOrders()), []);
   return null;
 };

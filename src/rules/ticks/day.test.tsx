@@ -2,8 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox } from '../../../sandbox';
 import { customOrderMutationKey } from '../../execution';
+import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
-import { writeSlTarget } from '../slTargetRecords';
 import { openRulesPage } from '../testing/rulesPage';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));

@@ -1,27 +1,29 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, type UserSettings } from '../../app';
+import { isLeaving, noteExit } from '../../execution';
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
-import type { BrokerAccount, LogContext } from '../../gateway';
+import type { LogContext } from '../../gateway';
 import {
   accountLabel,
+  type BrokerAccount,
   findNearestMultiple,
   getInstrumentDetails,
   indexContractExpirationsKey,
   isValidValue,
   now,
+  type PositionsStoryRow,
+  setting,
+  type UserSettings,
 } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
-import { isLeaving, noteExit } from '../leavingPositions';
-import { readQtyCode } from '../quantityCode';
-import type { SlTargetRecord } from '../records';
+import type { SlTargetRecord } from '../../orderupdates';
 import {
   moveStopLoss,
   readSlTarget,
   removeSlTargets,
   type SlTargetKind,
   writeSlTarget,
-} from '../slTargetRecords';
+} from '../../orderupdates/page';
+import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
 

@@ -2,7 +2,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../../app';
 import { ohlcKey, quoteKey } from '../../marketdata';
 import {
   applyDeploymentSettings,
@@ -11,13 +10,13 @@ import {
   InstrumentIDs,
   type InstrumentId,
   indexContractExpirationsKey,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
 } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
+import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
 import type { IpcBridge } from '../../shell/bridge/page';
-import { limitOrderKey } from '../../trading/keys';
-import { slTargetKey } from '../keys';
-import { storedSlTarget } from '../storedKeys';
 import { positionOf } from '../testing/positions';
 import { followPrices } from './followPrices';
 

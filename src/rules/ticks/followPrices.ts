@@ -1,10 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
-import { BrokersAlias, type InstrumentId } from '../../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { BrokersAlias, type InstrumentId, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { logError } from '../../shell/logging/page';
-import { refreshPositionValues } from '../../trading';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
+import { refreshPositionValues } from '../positionValue/computePositionValue';
 import { widenDay } from './dayRange';
 import { followPosition, type TickPage } from './followPositions';
 import { handleLimitOrders } from './paperLimitOrders';

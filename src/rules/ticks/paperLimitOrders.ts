@@ -1,6 +1,6 @@
 import { type InstrumentId, now, type OptionType } from '../../model';
-import { limitOrderKey } from '../../trading/keys';
-import { cacheFamily } from '../cacheFamily';
+import { cacheFamily } from '../../model/page';
+import { limitOrderKey } from '../../orderupdates';
 import type { TickPage } from './followPositions';
 
 const watches = cacheFamily(limitOrderKey);

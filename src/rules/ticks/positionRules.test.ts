@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { UserSettings } from '../../app';
-import type { SlTargetRecord } from '../records';
+import type { UserSettings } from '../../model';
+import type { SlTargetRecord } from '../../orderupdates';
 import { positionOf } from '../testing/positions';
 import { decideLevel, reachedLevel, trailStopLoss } from './positionRules';
 

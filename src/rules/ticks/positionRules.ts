@@ -1,9 +1,13 @@
-import { setting, type UserSettings } from '../../app';
-import { InstrumentIntervals, isValidValue } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import {
+  InstrumentIntervals,
+  isValidValue,
+  type PositionsStoryRow,
+  setting,
+  type UserSettings,
+} from '../../model';
+import type { SlTargetQtyCode, SlTargetRecord } from '../../orderupdates';
+import { blankSlTarget, type SlTargetKind } from '../../orderupdates/page';
 import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
-import type { SlTargetQtyCode, SlTargetRecord } from '../records';
-import { blankSlTarget, type SlTargetKind } from '../slTargetRecords';
 import { wholeSteps } from '../trailingSteps';
 
 const isSold = ({ netQuantity }: PositionsStoryRow): boolean => netQuantity < 0;

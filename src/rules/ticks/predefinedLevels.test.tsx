@@ -4,9 +4,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { quoteKey } from '../../marketdata';
 import { useTickRoutine } from '../../marketdata/page';
+import { positionsStoryKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
-import { slTargetKey } from '../keys';
+import { slTargetKey } from '../../orderupdates';
 import { positionOf } from '../testing/positions';
 import { TickRules } from './TickRules';
 

@@ -1,11 +1,16 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { setting, type UserSettings, userSettingsKey } from '../../app';
 import { quoteKey } from '../../marketdata';
+import {
+  type PositionsStoryRow,
+  positionsStoryKey,
+  setting,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { useUserSettings } from '../../shell/account/page';
-import { readSlTarget, writeSlTarget } from '../slTargetRecords';
 import { useSyncBrokerSlOrders } from '../stopOrders/stopOrderHooks';
 import { rearmedRecord } from './positionRules';
 

@@ -1,9 +1,14 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { atmValuesKey, feedIndexIds, ohlcKey, quoteKey } from '../../marketdata';
-import { type BrokersAlias, type InstrumentId, indexMetricsHistoryKey, utcDay } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import {
+  type BrokersAlias,
+  type InstrumentId,
+  indexMetricsHistoryKey,
+  type PositionsStoryRow,
+  utcDay,
+} from '../../model';
+import type { PayoffLeg } from '../../shell';
 import { ipcBridge } from '../../shell/bridge/page';
-import type { PayoffLeg } from '../../strategies/records';
 
 /** The open positions as the payoff window draws them. */
 export const payoffLegs = (rows: readonly PositionsStoryRow[]): PayoffLeg[] =>

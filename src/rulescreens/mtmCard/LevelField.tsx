@@ -6,9 +6,9 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import TextField from '@mui/material/TextField';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { readable, selectMenuProps } from '../../app/page';
 import type { MtmQtyCode } from '../../rules';
 import { useSLTargetMTMData } from '../../rules/page';
+import { readable, selectMenuProps } from '../../ui/page';
 import { type MtmCodeOption, type MtmLimitKind, mtmCodeGroups } from './mtmLimits';
 import type { useMtmLimits } from './useMtmLimits';
 

@@ -1,16 +1,22 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { type UserSettings, userSettingsKey } from '../../app';
+import { isLeaving, mtmKey } from '../../execution';
 import { useAddAllPositions, useExitAddSelectedPosition, useExitAllPositions } from '../../execution/page';
-import type { LogContext } from '../../gateway';
-import { catchErrors, isValidValue, now } from '../../model';
-import { handleResetActiveRules } from '../../model/page';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
-import { isLeaving, type MtmQtyCode, mtmKey, mtmSlTargetKey } from '../../rules';
+import { catchErrors, type LogContext } from '../../gateway';
+import {
+  isValidValue,
+  now,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
+import { type MtmQtyCode, mtmSlTargetKey } from '../../rules';
 import {
   changeMtmRecord,
   clearMtmLimit,
+  handleResetActiveRules,
   updateMTMPredefine,
   updateMtmTrailingStopLoss,
   useMtmData,

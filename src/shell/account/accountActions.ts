@@ -1,5 +1,5 @@
-import type { UserSettings } from '../../app/records';
 import { getUserData } from '../../model/page';
+import type { UserSettings } from '../../model/user/records';
 import { ipcBridge } from '../bridge/page';
 import { accountService } from './accountService';
 import type { AccountRequests } from './channels';

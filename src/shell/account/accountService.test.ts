@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
-import { connectGateway, type HttpReply, type HttpRequest } from '../../gateway';
-import { applyDeploymentSettings, catchErrors, type DeploymentSettings } from '../../model';
+import { catchErrors, connectGateway, type HttpReply, type HttpRequest } from '../../gateway';
+import { applyDeploymentSettings, type DeploymentSettings } from '../../model';
 import { accountService } from './accountService';
 
 type Name = keyof typeof accountService;

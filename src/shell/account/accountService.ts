@@ -1,6 +1,6 @@
-import type { UserSettings } from '../../app/records';
 import { type ApiReply, callAPI, type HttpMethod } from '../../gateway';
 import { deployment } from '../../model';
+import type { UserSettings } from '../../model/user/records';
 import type { AccountRequests } from './channels';
 import { failureSaying } from './failureSaying';
 import { exchangeUpstoxCode } from './upstoxCode';

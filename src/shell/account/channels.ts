@@ -1,6 +1,7 @@
-import type { AccountBootstrapData, UserProfile, UserSettings } from '../../app/records';
 import type { BrokerMultiplierUpdate } from '../../execution/records';
-import type { ApiReply, BrokerAccount, LoginResult } from '../../gateway/records';
+import type { ApiReply, LoginResult } from '../../gateway/records';
+import type { BrokerAccount } from '../../model/records';
+import type { AccountBootstrapData, UserProfile, UserSettings } from '../../model/user/records';
 import type {
   AccountChange,
   AccountListReply,

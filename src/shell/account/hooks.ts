@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { userSettingsKey } from '../../app/keys';
+import { userSettingsKey } from '../../model/user/keys';
 import {
   askAccountService,
   deleteBrokerCredentials,

@@ -16,3 +16,4 @@ export {
   useVerifyOtp,
   useZerodhaToken,
 } from './hooks';
+export { useUpsertProfile } from './profile';

@@ -1,4 +1,5 @@
-import type { BrokerAccount, LoginResult, ProxyConfig } from '../../gateway/records';
+import type { LoginResult } from '../../gateway/records';
+import type { BrokerAccount, ProxyConfig } from '../../model/records';
 
 export interface Credentials {
   email: string;

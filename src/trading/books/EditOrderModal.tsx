@@ -12,9 +12,9 @@ import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId } from 'react';
 import type { ModifyOrderRequest } from '../../gateway';
 import { DEFAULT_TICK_SIZE } from '../../model';
+import type { NormalizedOrder } from '../../orderupdates';
 import { logInfo } from '../../shell/logging/page';
 import { ignoreWheel } from '../quantity/QuantityField';
-import type { NormalizedOrder } from '../records';
 import { faultIn, modifyRequestOf } from './orderActions';
 
 export const BoxStyled = styled(Box)(({ theme }) => ({

@@ -3,7 +3,7 @@ import Edit from '@mui/icons-material/Edit';
 import Refresh from '@mui/icons-material/Refresh';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import type { NormalizedOrder } from '../records';
+import type { NormalizedOrder } from '../../orderupdates';
 import { canCancel, canModify, canRetry, retryQuantity } from './orderActions';
 
 export interface OrderActions {

@@ -2,7 +2,7 @@ import { useTheme } from '@mui/material/styles';
 import { useMemo, useState } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
-import type { NormalizedOrder } from '../records';
+import type { NormalizedOrder } from '../../orderupdates';
 import { BookGrid } from './BookGrid';
 import { EditOrderModal } from './EditOrderModal';
 import { rowsOf } from './normalizeRows';

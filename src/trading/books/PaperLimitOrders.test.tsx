@@ -3,8 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { orderBookKey } from '../../execution';
-import { limitOrderKey } from '../keys';
-import type { NormalizedOrder } from '../records';
+import { limitOrderKey, type NormalizedOrder } from '../../orderupdates';
 import { PaperLimitOrders, waitingOrders } from './PaperLimitOrders';
 
 const store = vi.hoisted(() => ({ positionBroker: { id: -1, brokerName: 'PaperTrade' } }));

@@ -3,8 +3,7 @@ import { useEffect } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { BrokersAlias } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { limitOrderKey } from '../keys';
-import type { NormalizedOrder } from '../records';
+import { limitOrderKey, type NormalizedOrder } from '../../orderupdates';
 import { rowsOf } from './normalizeRows';
 import { transformOrderData } from './orderFields';
 

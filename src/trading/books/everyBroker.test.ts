@@ -2,13 +2,12 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { Sandbox } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
 import {
-  type BrokerAccount,
   fetchXtsCancelOrder,
   fetchXtsModifyOrder,
   fetchXtsOrderBook,
   fetchXtsTradeBook,
 } from '../../gateway';
-import { BrokersAlias } from '../../model';
+import { type BrokerAccount, BrokersAlias } from '../../model';
 import { rowsOf } from './normalizeRows';
 import { canCancel, canModify, canRetry, legOf, modifyRequestOf } from './orderActions';
 import { transformOrderData } from './orderFields';

@@ -1,7 +1,8 @@
 import type { GridApi } from 'ag-grid-community';
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { NormalizedOrder } from '../../orderupdates';
 import { downloadSheet } from '../export/downloadSheet';
-import type { NormalizedOrder, NormalizedTrade } from '../records';
+import type { NormalizedTrade } from '../records';
 import { exportOrders, exportTrades } from './exportRows';
 
 vi.mock('../export/downloadSheet', () => ({ downloadSheet: vi.fn() }));

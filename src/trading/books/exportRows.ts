@@ -1,8 +1,9 @@
 import type { GridApi } from 'ag-grid-community';
 import dayjs from 'dayjs';
 import { now } from '../../model';
+import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
 import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downloadSheet';
-import type { BrokerValue, NormalizedOrder, NormalizedTrade } from '../records';
+import type { NormalizedTrade } from '../records';
 
 /** Header to what stands below it, from the left. */
 type Columns<Row> = Record<string, (row: Row) => Cell>;

@@ -1,5 +1,5 @@
 import { BrokersAlias } from '../../model';
-import type { BrokerValue } from '../records';
+import type { BrokerValue } from '../../orderupdates';
 
 /** One row of a broker's answer, in the broker's own words. */
 export type BrokerRow = Record<string, unknown>;

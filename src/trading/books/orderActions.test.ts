@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { NormalizedOrder } from '../records';
+import type { NormalizedOrder } from '../../orderupdates';
 import {
   canCancel,
   canModify,

@@ -1,7 +1,7 @@
 import type { OrderLeg } from '../../execution';
 import type { ModifyOrderRequest, OrderId } from '../../gateway';
 import type { OptionType, TradingSymbol } from '../../model';
-import type { BrokerValue, NormalizedOrder } from '../records';
+import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
 
 /** What can be done with an order, by the words of all brokers for its state. */
 const changeable = [

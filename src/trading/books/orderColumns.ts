@@ -1,8 +1,7 @@
 import type { ColDef } from 'ag-grid-community';
-import { readable } from '../../app/page';
-import { BrokersAlias } from '../../model';
-import type { ThemeMode } from '../../shell/records';
-import type { BrokerValue, NormalizedOrder } from '../records';
+import { BrokersAlias, type ThemeMode } from '../../model';
+import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
+import { readable } from '../../ui/page';
 import { numberColumn, textColumn, timeColumn } from './bookColumns';
 import { withExport } from './ExportHeader';
 import { exportOrders } from './exportRows';

@@ -1,5 +1,5 @@
 import { BrokersAlias } from '../../model';
-import type { NormalizedOrder } from '../records';
+import type { NormalizedOrder } from '../../orderupdates';
 import { type BrokerRow, type FieldNames, normalizeRows } from './normalizeRows';
 
 type OrderField = Exclude<keyof NormalizedOrder, 'Broker'>;

@@ -1,5 +1,5 @@
 import { BrokersAlias } from '../../model';
-import type { BrokerValue, NormalizedOrder } from '../records';
+import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
 
 const indianTime = new Intl.DateTimeFormat('en-IN', {
   timeZone: 'Asia/Kolkata',

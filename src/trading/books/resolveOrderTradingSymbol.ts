@@ -6,7 +6,7 @@ import {
   type TradingSymbol,
 } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
-import type { NormalizedOrder } from '../records';
+import type { NormalizedOrder } from '../../orderupdates';
 
 /** The option's name in the broker's own instrument list. */
 const listedSymbol = async ({ Broker, instrument_token }: NormalizedOrder) => {

@@ -9,12 +9,12 @@ import {
   useExitMultiplePositions,
   verifyOrder,
 } from '../../execution/page';
-import type { ModifyOrderRequest } from '../../gateway';
-import { BrokersAlias, catchErrors, now } from '../../model';
+import { catchErrors, type ModifyOrderRequest } from '../../gateway';
+import { BrokersAlias, now } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
+import type { NormalizedOrder } from '../../orderupdates';
 import { useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
-import type { NormalizedOrder } from '../records';
 import { legOf } from './orderActions';
 import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
 

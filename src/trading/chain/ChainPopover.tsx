@@ -1,10 +1,10 @@
 import { useTheme } from '@mui/material/styles';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { green, red } from '../../app/page';
 import { PositionLtp } from '../../execution/page';
 import { findNearestMultiple, getInstrumentDetails, type InstrumentId, type OptionType } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { green, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import type { ChainCellSelection } from './selection';

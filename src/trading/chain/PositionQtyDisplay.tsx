@@ -1,7 +1,7 @@
 import { useTheme } from '@mui/material/styles';
-import { green, red } from '../../app/page';
 import type { InstrumentId } from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { green, red } from '../../ui/page';
 
 /** "75", "10K", "12.3K". */
 export const shortQuantity = (quantity: number): string => {

@@ -1,8 +1,7 @@
 import { useTheme } from '@mui/material/styles';
 import { useQueryClient } from '@tanstack/react-query';
-import { setting } from '../../app';
 import { quoteKey } from '../../marketdata';
-import { type InstrumentId, now, type OptionType } from '../../model';
+import { type InstrumentId, now, type OptionType, setting } from '../../model';
 import { useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { useBuyOrder, useSellOrder } from './chainOrderHooks';

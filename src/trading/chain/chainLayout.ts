@@ -1,5 +1,5 @@
 import { alpha, styled } from '@mui/material/styles';
-import { brand, gray, green, red } from '../../app/page';
+import { brand, gray, green, red } from '../../ui/page';
 import type { ChainKind } from './singleLegOrders';
 
 export const ROW_HEIGHT = 29;

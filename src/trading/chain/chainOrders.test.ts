@@ -1,10 +1,9 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../../app';
 import { createOrderPromises } from '../../execution/createOrderPromises';
 import type { OrderTicket } from '../../execution/records';
-import type { BrokerAccount } from '../../gateway';
+import { type BrokerAccount, type UserSettings, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
 

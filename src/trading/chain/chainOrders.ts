@@ -1,10 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { setting, userSettingsKey } from '../../app';
 import type { OrderExecutor } from '../../execution';
 import { createOrderPromises, type OrderLatencyStore, runExecutors } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { hedgeRoundOff, type InstrumentId, isoToXtsTradingSymbolData, type OptionType } from '../../model';
+import {
+  hedgeRoundOff,
+  type InstrumentId,
+  isoToXtsTradingSymbolData,
+  type OptionType,
+  setting,
+  userSettingsKey,
+} from '../../model';
 import { getExchangeId, type InstrumentStore, type OrderStore } from '../../model/page';
 
 /** What the two-leg orders take from the page, as it is when the button is pressed. */

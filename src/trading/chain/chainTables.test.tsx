@@ -2,9 +2,8 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
-import type { BrokerAccount } from '../../gateway';
 import { quoteKey } from '../../marketdata';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
+import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { StraddleTable } from './StraddleTable';
 import { StrangleTable } from './StrangleTable';
 

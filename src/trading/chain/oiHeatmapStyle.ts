@@ -1,7 +1,6 @@
 import type { Theme } from '@mui/material/styles';
 import type { CSSProperties } from 'react';
-import type { OptionType } from '../../model';
-import type { ThemeMode } from '../../shell/records';
+import type { OptionType, ThemeMode } from '../../model';
 import type { OIRank } from './openInterest';
 
 interface Tone {

@@ -1,5 +1,5 @@
+import { useContractOI, useContractQuote } from '../../marketdata/page';
 import type { InstrumentId, TradingSymbol } from '../../model';
-import { useContractOI, useContractQuote } from '../../model/page';
 import { formatOI } from './openInterest';
 
 /** How many digits a price lacks to two decimals; the chain leaves their room, so that all prices stand in line. */

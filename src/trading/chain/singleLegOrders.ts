@@ -1,6 +1,5 @@
-import { setting } from '../../app';
 import { useCustomBuy, useCustomSell } from '../../execution/page';
-import { now, type OptionType } from '../../model';
+import { now, type OptionType, setting } from '../../model';
 import { useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 

@@ -10,8 +10,8 @@ import Typography from '@mui/material/Typography';
 import type { GridApi } from 'ag-grid-community';
 import type { AgGridReact } from 'ag-grid-react';
 import { type RefObject, useEffect, useState } from 'react';
-import { gray } from '../../app/page';
-import type { ThemeMode } from '../../shell/records';
+import type { ThemeMode } from '../../model';
+import { gray } from '../../ui/page';
 
 export const PAGE_SIZES = [10, 20, 50, 100];
 

@@ -1,7 +1,7 @@
 import { alpha } from '@mui/material/styles';
 import { colorSchemeDark, colorSchemeLight, themeQuartz } from 'ag-grid-community';
-import { brand, gray } from '../../app/page';
-import type { ThemeMode } from '../../shell/records';
+import type { ThemeMode } from '../../model';
+import { brand, gray } from '../../ui/page';
 
 const common = {
   spacing: 7,

@@ -11,7 +11,7 @@ import { getMargins } from '../../execution/page';
 import { BrokersAlias, formatIndianCurrency, indianCurrencyFormatter } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useXtsBalance } from '../../orderupdates/page';
-import { usePositionValue } from './positionValue';
+import { usePositionValue } from '../../rules/page';
 import {
   callPutDifference,
   computePositionValueFigures,

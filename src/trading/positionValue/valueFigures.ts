@@ -1,5 +1,5 @@
 import type { BrokerMargins } from '../../execution';
-import type { PositionValueSummary } from '../records';
+import type { PositionValueSummary } from '../../rules';
 
 export type PositionValueType = 'margin' | 'positionValue' | 'turnoverValue' | 'avgNetValue';
 

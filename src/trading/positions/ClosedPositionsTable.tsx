@@ -1,13 +1,10 @@
 import { useTheme } from '@mui/material/styles';
 import type { ColDef, GridApi } from 'ag-grid-community';
 import { useMemo, useRef, useState } from 'react';
-import { setting } from '../../app';
-import { green, red, derivativeType as typeColours } from '../../app/page';
-import { formatExpiryDate } from '../../model';
+import { formatExpiryDate, type PositionsStoryRow, setting, type ThemeMode } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import type { PositionsStoryRow } from '../../orderupdates';
 import { useUserSettings } from '../../shell/account/page';
-import type { ThemeMode } from '../../shell/records';
+import { green, red, derivativeType as typeColours } from '../../ui/page';
 import { DataGrid } from '../grid/DataGrid';
 import { useTradingKeys } from '../tradingKeys';
 import { NoPositions } from './NoPositions';

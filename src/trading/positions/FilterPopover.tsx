@@ -7,8 +7,7 @@ import IconButton from '@mui/material/IconButton';
 import Popover from '@mui/material/Popover';
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
-import { userSettingsKey } from '../../app';
-import { defaultFilters } from '../../model';
+import { defaultFilters, userSettingsKey } from '../../model';
 import { saveExpiryFilters, useOrderStoreContext } from '../../model/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import {

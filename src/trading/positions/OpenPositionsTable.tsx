@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import type { GridApi } from 'ag-grid-community';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { setting } from '../../app';
+import { setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { DataGrid } from '../grid/DataGrid';

@@ -1,9 +1,9 @@
 import { useTheme } from '@mui/material/styles';
 import { useState } from 'react';
-import { brand, green, orange, red } from '../../app/page';
 import { PositionLtp } from '../../execution/page';
 import type { InstrumentId, TradingSymbol } from '../../model';
 import { useOrderStoreContext } from '../../model/page';
+import { brand, green, orange, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
 import { optionOf } from './positionLegs';
 import { useContractDetails } from './useContractDetails';

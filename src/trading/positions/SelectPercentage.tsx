@@ -11,14 +11,14 @@ import {
   useExitAddSelectedPosition,
   useExitAllPositions,
 } from '../../execution/page';
+import { positionsStoryKey } from '../../model';
 import {
   getLocalStorageData,
-  handleResetActiveRules,
   setLocalStorageData,
   useInstrumentStoreContext,
   useOrderStoreContext,
 } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
+import { handleResetActiveRules } from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useIsExitTriggred, useRaiseExitFlag } from '../exitFlag';
 import { QuantityField } from '../quantity/QuantityField';

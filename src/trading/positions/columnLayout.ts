@@ -1,6 +1,6 @@
 import type { ColumnState } from 'ag-grid-community';
 import { useEffect, useState } from 'react';
-import type { UserSettings } from '../../app';
+import type { UserSettings } from '../../model';
 import type { SavedColumnEntry } from '../records';
 import { type GridColumn, type PositionColumn, selectionCol } from './columns';
 

@@ -1,13 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ColDef, SelectionColumnDef } from 'ag-grid-community';
 import type { ComponentType } from 'react';
-import { setting, userSettingsKey } from '../../app';
-import { derivativeType } from '../../app/page';
+import { unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
-import { parseExpiryDate } from '../../model';
-import { slTargetKey, unrealizedMtmKey } from '../../rules';
-import { SLTargetInput, SpotWiseSlTarget } from '../../rulescreens/page';
-import type { ThemeMode } from '../../shell/records';
+import { parseExpiryDate, setting, type ThemeMode, userSettingsKey } from '../../model';
+import { slTargetKey } from '../../orderupdates';
+import { derivativeType } from '../../ui/page';
 import type { PositionGridRow, SavedColumnEntry } from '../records';
 import { AddActions } from './cells/AddActions';
 import { MoveToCustomStrike } from './cells/MoveToCustomStrike';
@@ -15,6 +13,8 @@ import { PositionActions } from './cells/PositionActions';
 import { LastPrice, PositionalPos, PositionPnl } from './cells/priceCells';
 import { MoveAway, MoveClose, MoveTwoAway, MoveTwoClose } from './cells/shiftCells';
 import { type PositionCellProps, whenSeen } from './cells/whenSeen';
+import { SLTargetInput } from './slTargetCell/SLTargetInput';
+import { SpotWiseSlTarget } from './slTargetCell/SpotWiseSlTarget';
 
 export type GridColumn = ColDef<PositionGridRow>;
 

@@ -1,8 +1,8 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
+import { mtmKey, unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
-import { positionsStoryKey } from '../../orderupdates';
-import { mtmKey, unrealizedMtmKey } from '../../rules';
+import { positionsStoryKey } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
 import { positionsSheet } from './exportPositions';
 

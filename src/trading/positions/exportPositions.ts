@@ -1,10 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import dayjs from 'dayjs';
-import type { BrokerAccount } from '../../gateway';
+import { mtmKey, unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
-import { now } from '../../model';
-import { type PositionsStoryRow, positionsStoryKey } from '../../orderupdates';
-import { mtmKey, unrealizedMtmKey } from '../../rules';
+import { type BrokerAccount, now, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { downloadSheet, type SheetData } from '../export/downloadSheet';
 
 /** Rupees or units with at most two decimals. */

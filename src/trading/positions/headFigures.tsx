@@ -3,11 +3,9 @@ import Typography from '@mui/material/Typography';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { quoteKey } from '../../marketdata';
-import { indianCurrencyFormatter } from '../../model';
+import { indianCurrencyFormatter, type PositionsStoryRow } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import type { PositionsStoryRow } from '../../orderupdates';
-import { gainColour, unrealizedMtm, useMtmData } from '../../rules/page';
-import { usePositionValueFromInstrument } from '../positionValue/positionValue';
+import { gainColour, unrealizedMtm, useMtmData, usePositionValueFromInstrument } from '../../rules/page';
 import type { TableType } from '../records';
 import { useShownPositions } from './useShownPositions';
 

@@ -1,6 +1,5 @@
-import { defaultFilters, getExpiryFilterKey } from '../../model';
+import { defaultFilters, getExpiryFilterKey, type PositionsStoryRow } from '../../model';
 import { type ExpiryFilters, isLegacyExpiryFilterKey } from '../../model/page';
-import type { PositionsStoryRow } from '../../orderupdates';
 
 /** Which positions the screen shows. What is not named is shown. */
 export interface ShownPositions {

@@ -2,10 +2,9 @@
 import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { UserSettings } from '../../app';
 import { openPage } from '../../dashboard/testing/openPage';
-import { positionsStoryKey } from '../../orderupdates';
-import { isLeaving } from '../../rules';
+import { isLeaving } from '../../execution';
+import { positionsStoryKey, type UserSettings } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
 import { PositionActions } from './cells/PositionActions';
 import { MoveAway, MoveClose } from './cells/shiftCells';

@@ -1,5 +1,4 @@
-import { formatExpiryDate } from '../../model';
-import type { PositionsStoryRow } from '../../orderupdates';
+import { formatExpiryDate, type PositionsStoryRow } from '../../model';
 import type { PositionGridRow, SavedColumnEntry } from '../records';
 
 const built = new WeakMap<PositionsStoryRow, PositionGridRow>();

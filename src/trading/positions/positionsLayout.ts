@@ -1,6 +1,5 @@
-import type { SxProps, Theme } from '@mui/material/styles';
-import { alpha, styled } from '@mui/material/styles';
-import { brand, derivativeFont, green, orange, red } from '../../app/page';
+import { alpha, type SxProps, styled, type Theme } from '@mui/material/styles';
+import { brand, derivativeFont, green, orange, red } from '../../ui/page';
 
 /** A button of the order cells: quiet until the pointer is on it. Sixty rows have nearly a thousand of them. */
 const orderButton = (colour: string) => ({

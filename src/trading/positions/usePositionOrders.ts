@@ -1,11 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
+import { noteExit, sizeAfterExits } from '../../execution';
 import { useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { findNearestMultiple, now, type TradingSymbol } from '../../model';
+import { findNearestMultiple, now, positionsStoryKey, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
-import { positionsStoryKey } from '../../orderupdates';
-import { noteExit, sizeAfterExits } from '../../rules';
 import { isExitTriggredKey } from '../keys';
 import type { PositionActions } from '../records';
 import { optionOf, type ShiftDirection, shiftLegs } from './positionLegs';

@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
-import { setting } from '../../app';
+import { setting } from '../../model';
 import { useUserSettings } from '../../shell/account/page';
 
 /**

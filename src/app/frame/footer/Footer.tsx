@@ -7,8 +7,8 @@ import { useLocation } from 'react-router';
 import { useXtsSubscribeLimit } from '../../../marketdata/page';
 import { deployment } from '../../../model';
 import { inDesktop } from '../../../shell/bridge/page';
+import { FooterContainer, FooterContent } from '../../../ui/page';
 import { packageJson } from '../../packageJson';
-import { FooterContainer, FooterContent } from '../../pieces/layout';
 import { DownloadBox } from './DownloadBox';
 import { SupportDialog } from './SupportDialog';
 

@@ -2,8 +2,8 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
-import { userDataKey } from '../../keys';
 import { ErrorBoundary } from './ErrorBoundary';
 
 vi.mock('../../../shell/logging/page', () => ({ logError: vi.fn() }));

@@ -2,8 +2,8 @@ import Button from '@mui/material/Button';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { Component, type ReactNode } from 'react';
 import { maskSecrets } from '../../../gateway';
+import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
-import { userDataKey } from '../../keys';
 import { FullPageMessage } from './FullPageMessage';
 
 const refreshButton = (

@@ -2,7 +2,7 @@ import CssBaseline from '@mui/material/CssBaseline';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
-import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
+import { ThemeProviderWithContext } from '../../../ui/page';
 
 interface FullPageMessageProps {
   mark: ReactNode;

@@ -3,10 +3,11 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { brokerAccountsKey, stopOrderPlacementKey } from '../../../execution';
-import type { BrokerAccount } from '../../../gateway';
+import { stopOrderPlacementKey } from '../../../execution';
 import {
   applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
   type DeploymentSettings,
   storedAccessToken,
   storedEmail,
@@ -18,8 +19,8 @@ import {
   InstrumentStoreProvider,
   setLocalStorageData,
 } from '../../../model/page';
+import { isBrokerEnableTriggredKey } from '../../../model/user/keys';
 import { storedAtmEntryRules } from '../../../rules';
-import { isBrokerEnableTriggredKey } from '../../keys';
 import { openDesktop } from '../../testing/desktop';
 import { DownloadProgressModal } from './DownloadProgressModal';
 import { keepEarlyLink } from './earlyLink';

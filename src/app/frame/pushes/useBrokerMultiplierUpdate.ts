@@ -1,14 +1,15 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type BrokerMultiplierUpdate, brokerAccountsKey } from '../../../execution';
+import type { BrokerMultiplierUpdate } from '../../../execution';
 import {
+  markBrokerEnableTriggered,
   useBrokerCredential,
   useRefreshPrimaryBroker,
   useUpdateBroker,
   useUpdateMultipleBroker,
 } from '../../../execution/page';
+import { brokerAccountsKey } from '../../../model';
 import type { PushChannels } from '../../../shell';
 import { logInfo } from '../../../shell/logging/page';
-import { markBrokerEnableTriggered } from '../../brokerEnablePulse';
 
 const FIELDS = ['multiplier', 'nifty_multiplier', 'sensex_multiplier'] as const;
 

@@ -2,9 +2,9 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { storedAccessToken, storedEmail } from '../../../model';
 import { getStoredEmail, getUserData, setLocalStorageData } from '../../../model/page';
+import { userDataKey } from '../../../model/user/keys';
 import { askAccountService } from '../../../shell/account/page';
-import { userDataKey } from '../../keys';
-import { CommonDialog } from '../../pieces/CommonDialog';
+import { CommonDialog } from '../../../ui/page';
 import { forgetUser } from '../startupLoad';
 
 interface LinkedUser {

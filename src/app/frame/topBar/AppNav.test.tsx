@@ -4,16 +4,20 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { MemoryRouter, useLocation, useNavigate } from 'react-router';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { brokerAccountsKey } from '../../../execution';
-import type { BrokerAccount } from '../../../gateway';
-import { applyDeploymentSettings, type DeploymentSettings, storedAccessToken } from '../../../model';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type DeploymentSettings,
+  storedAccessToken,
+} from '../../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
+import { userSettingsKey } from '../../../model/user/keys';
 import { storedTimeBasedEntryRules } from '../../../rules';
-import { userSettingsKey } from '../../keys';
-import { NoticeProvider } from '../../notices/NoticeProvider';
+import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
+import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
+import { UtilityStoreProvider } from '../../../ui/utilityStore';
 import { openDesktop } from '../../testing/desktop';
-import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
-import { UtilityStoreProvider } from '../../utilityStore';
 import { AppNav } from './AppNav';
 
 const panel = vi.hoisted(() => ({ mounted: 0 }));

@@ -1,6 +1,6 @@
 import Card from '@mui/material/Card';
 import Typography from '@mui/material/Typography';
-import { SupportContact } from '../../pieces/SupportContact';
+import { SupportContact } from '../../../ui/page';
 
 export const ContactSupport = () => (
   <Card sx={{ maxWidth: 480, m: 'auto', mt: 4 }}>

@@ -3,13 +3,11 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import { keyframes } from '@mui/material/styles';
 import { enqueueSnackbar } from 'notistack';
 import { useBrokerCredential } from '../../../execution/page';
-import { removeQueryData } from '../../../model/page';
+import { setting } from '../../../model';
+import { removeQueryData } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
-import { HedgeSwitch } from '../../pieces/HedgeSwitch';
-import { green } from '../../theme/colours';
-import { setting } from '../../userSettings';
-import { settingTabs, useUtilityStoreContext } from '../../utilityStore';
+import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
 
 const blink = keyframes({ '50%': { opacity: 0.4 } });
 

@@ -11,8 +11,8 @@ import {
   InstrumentStoreProvider,
   OrderStoreProvider,
 } from '../../../model/page';
-import { NoticeProvider } from '../../notices/NoticeProvider';
-import { ThemeProviderWithContext } from '../../theme/ThemeProviderWithContext';
+import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
+import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
 
 /** The services behind the screens, for all tests of a file. */
 export const sandbox = await openSandbox();

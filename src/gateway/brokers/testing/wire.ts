@@ -1,5 +1,6 @@
+import type { BrokerAccount } from '../../../model';
 import type { GatewayRequests } from '../../channels';
-import type { ApiError, BrokerAccount, ModifyOrderRequest, OrderId, OrderRequest } from '../../records';
+import type { ApiError, ModifyOrderRequest, OrderId, OrderRequest } from '../../records';
 
 /** What each call to one broker must look like on the wire. A new case is a few lines of data. */
 export interface WireData {

@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { setting } from '../../../app';
-import { findNearestMultiple } from '../../../model';
+import { findNearestMultiple, setting } from '../../../model';
 import { useIsExitTriggred } from '../../exitFlag';
 import { usePositionOrders } from '../usePositionOrders';
 import { QuantityButtons } from './QuantityButtons';

@@ -1,19 +1,18 @@
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useState } from 'react';
-import { setting } from '../../../app';
 import { PositionLtp } from '../../../execution/page';
 import { useSubscribeInstrumentMultiple, useXtsAuth } from '../../../marketdata/page';
-import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals } from '../../../model';
+import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals, setting } from '../../../model';
 import {
   getExchangeId,
   getStoredValue,
   setLocalStorageData,
   useInstrumentStoreContext,
 } from '../../../model/page';
+import { type MovedStrike, storedMovedStrike } from '../../../orderupdates';
 import { useUserSettings } from '../../../shell/account/page';
 import { useIsExitTriggred } from '../../exitFlag';
-import type { MovedStrike, PositionActions } from '../../records';
-import { storedMovedStrike } from '../../storedKeys';
+import type { PositionActions } from '../../records';
 import { directionOf, optionAt } from '../positionLegs';
 import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';
 import { usePause } from '../usePause';

@@ -1,4 +1,4 @@
-import { setting } from '../../../app';
+import { setting } from '../../../model';
 import { useUserSettings } from '../../../shell/account/page';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';

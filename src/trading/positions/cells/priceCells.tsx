@@ -1,11 +1,10 @@
 import { useTheme } from '@mui/material/styles';
-import { setting } from '../../../app';
-import { green, red } from '../../../app/page';
-import { PositionLtpRefresh } from '../../../marketdata/page';
-import { indianCurrencyFormatter } from '../../../model';
-import { useCacheEntry, useContractQuote, useInstrumentStoreContext } from '../../../model/page';
-import { unrealizedMtmKey } from '../../../rules';
+import { unrealizedMtmKey } from '../../../execution';
+import { PositionLtpRefresh, useContractQuote } from '../../../marketdata/page';
+import { indianCurrencyFormatter, setting } from '../../../model';
+import { useCacheEntry, useInstrumentStoreContext } from '../../../model/page';
 import { useUserSettings } from '../../../shell/account/page';
+import { green, red } from '../../../ui/page';
 import type { PositionLtpValue } from '../../records';
 import type { PositionCellProps } from './whenSeen';
 

@@ -1,6 +1,5 @@
-import { setting } from '../../../app';
 import { PositionLtp } from '../../../execution/page';
-import { type InstrumentId, InstrumentIntervals, type TradingSymbol } from '../../../model';
+import { type InstrumentId, InstrumentIntervals, setting, type TradingSymbol } from '../../../model';
 import { useUserSettings } from '../../../shell/account/page';
 import { useIsExitTriggred } from '../../exitFlag';
 import type { PositionActions } from '../../records';

@@ -1,4 +1,4 @@
-import { setting } from '../../../app';
+import { setting } from '../../../model';
 import { useOrderStoreContext } from '../../../model/page';
 import { useUserSettings } from '../../../shell/account/page';
 import type { PositionActions } from '../../records';

@@ -1,1 +1,0 @@
-export { getExchangeDataByExchangeId, getExchangeId } from '../model/page';

@@ -1,0 +1,37 @@
+import type { ApiError } from '../gateway/records';
+import { BrokersAlias } from '../model/records';
+
+/** Where each broker's answer to a placed order holds the order's id; Greek and paper orders have none there. */
+const orderIdPaths: Partial<Record<string, string[]>> = {
+  [BrokersAlias.XTS]: ['result', 'AppOrderID'],
+  [BrokersAlias.KOTAK]: ['nOrdNo'],
+  [BrokersAlias.UPSTOX]: ['data', 'order_id'],
+  [BrokersAlias.Zerodha]: ['data', 'order_id'],
+  [BrokersAlias.MULTITRADE]: ['data', 'orderid'],
+  [BrokersAlias.ANGLEONE]: ['data', 'orderid'],
+  [BrokersAlias.KAMBALA]: ['norenordno'],
+};
+
+const fieldOf = (record: unknown, field: string): unknown =>
+  (record as Record<string, unknown> | null | undefined)?.[field];
+
+/** The broker's id of a placed order; empty when the answer holds none. */
+export const getOrderId = (reply: { data: unknown } | null | undefined, brokerName: BrokersAlias): string => {
+  const path = orderIdPaths[brokerName];
+  return path ? String(path.reduce(fieldOf, reply?.data) || '') : '';
+};
+
+/**
+ * The record that the failure of a broker or account-service call carries. A failure that crossed a channel has
+ * a prefix before it. Any other failure gives the error of reading it, so there always is a `message`.
+ */
+export const catchErrors = (failure: unknown): Partial<ApiError> => {
+  const text = String(failure instanceof Error ? failure.message : failure);
+  try {
+    const record: unknown = JSON.parse(text.slice(Math.max(text.indexOf('{'), 0)));
+    if (record && typeof record === 'object') return record;
+    throw new SyntaxError(`Not an error record: ${text}`);
+  } catch (unreadable) {
+    return unreadable as Error;
+  }
+};

@@ -1,0 +1,30 @@
+import type { Platform } from '../shell/platform';
+import { connectMainGateway } from './gateway';
+import { createMainWindow, receiveLink } from './mainWindow';
+import { getMainWindowHolder, setMainWindowHolder } from './mainWindowHolder';
+import { registerInteractivePort } from './sockets/interactivePort';
+import { registerWindowChannels } from './windows';
+
+const LINK_SCHEME = 'pavona';
+
+/** The program from its start to its end, on whatever desktop it is given. */
+export const runProgram = async (platform: Platform): Promise<void> => {
+  const mainWindow = () => getMainWindowHolder().getMainWindow();
+  connectMainGateway(mainWindow);
+  registerWindowChannels(platform, mainWindow);
+
+  platform.onOpenAddress(receiveLink);
+  platform.onActivate(() => {
+    if (!mainWindow()) createMainWindow(platform);
+  });
+  platform.onAllWindowsClosed(() => {
+    setMainWindowHolder();
+    if (process.platform !== 'darwin') platform.quit();
+  });
+
+  await platform.whenReady();
+  platform.registerLinkScheme(LINK_SCHEME);
+  registerInteractivePort(platform);
+  createMainWindow(platform);
+  platform.onSuspend(platform.blockSuspension);
+};

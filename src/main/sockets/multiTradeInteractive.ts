@@ -1,0 +1,62 @@
+import { WebSocket } from 'ws';
+import type { Push } from '../../shell/channels';
+
+const RECONNECT_DELAY = 5000;
+const LARGEST_FRAME = 65_536;
+
+interface MultiTradeSocket {
+  ws: WebSocket;
+  url: string;
+  /** Set once the program itself closes the socket: no reconnect follows. */
+  isManualClose: boolean;
+  reconnectTimer?: NodeJS.Timeout;
+}
+
+/** One order-update socket per MultiTrade account. */
+const multiTradeInteractiveSockets = new Map<number, MultiTradeSocket>();
+
+export const connectMultiTradeInteractiveSocket = (accountId: number, address: string, push: Push): void => {
+  disconnectMultiTradeInteractiveSocket(accountId);
+  open(accountId, address, push);
+};
+
+const open = (accountId: number, url: string, push: Push): void => {
+  console.log(`Attempting connection for Broker: ${accountId} to ${url}`);
+  const ws = new WebSocket(url, { maxPayload: LARGEST_FRAME });
+  const entry: MultiTradeSocket = { ws, url, isManualClose: false };
+  multiTradeInteractiveSockets.set(accountId, entry);
+
+  ws.on('open', () => {
+    console.log(`WebSocket connected for Broker: ${accountId}`);
+    push(`onopen-interactive-${accountId}`);
+  });
+  ws.on('message', (frame) => push(`onmessage-interactive-${accountId}`, frame.toString()));
+  ws.on('error', ({ message }) => {
+    console.error(`WebSocket Error [Broker ${accountId}]:`, message);
+    push(`onerror-interactive-${accountId}`, message);
+  });
+  ws.on('close', () => {
+    if (entry.isManualClose) {
+      console.log(`WebSocket closed intentionally for Broker: ${accountId}`);
+      return;
+    }
+    console.log(`WebSocket lost for Broker: ${accountId}. Reconnecting in 5s...`);
+    push(`onClose-interactive-${accountId}`, { wasClean: false });
+    entry.reconnectTimer = setTimeout(() => open(accountId, url, push), RECONNECT_DELAY);
+  });
+};
+
+export const disconnectMultiTradeInteractiveSocket = (accountId: number): void => {
+  const entry = multiTradeInteractiveSockets.get(accountId);
+  if (!entry) return;
+  entry.isManualClose = true;
+  clearTimeout(entry.reconnectTimer);
+  entry.ws.close();
+  multiTradeInteractiveSockets.delete(accountId);
+};
+
+export const sendMultiTradeInteractiveMessage = (accountId: number, text: string): void => {
+  const ws = multiTradeInteractiveSockets.get(accountId)?.ws;
+  if (ws?.readyState === WebSocket.OPEN) ws.send(text);
+  else console.warn(`Cannot send message. Broker ${accountId} socket state: ${ws?.readyState}`);
+};

@@ -1,0 +1,153 @@
+import type { AppWindow, Platform } from '../shell/platform';
+import type { PositionWindowData, SpotWindowData } from '../shell/records';
+
+/** Everything that passes between the main page and the windows beside it goes through here. */
+export const registerWindowChannels = (platform: Platform, mainWindow: () => AppWindow | undefined): void => {
+  registerPayoffWindow(platform);
+  registerSpotWindow(platform);
+  const positionWindow = registerPositionWindow(platform);
+  registerMtmWindow(platform);
+  relayActions(platform, mainWindow);
+  mirrorNotices(platform, () => [positionWindow(), mainWindow()]);
+  platform.handle('open-win', (_, hash) => void platform.openWindow({ page: 'index', hash }));
+};
+
+/** After every load of the window's page: its start data, then the end of its loading overlay. */
+const greet = (window: AppWindow, pushStartData: () => void) =>
+  window.onLoaded(() => {
+    pushStartData();
+    window.push('removeLoading');
+  });
+
+const registerPayoffWindow = (platform: Platform) => {
+  let window: AppWindow | undefined;
+
+  platform.listen('open-window-b', (_, data) => {
+    if (window?.isOpen()) return window.bringToFront();
+    const opened = platform.openWindow({
+      page: 'secondWindow',
+      size: { width: 700, height: 600 },
+      alwaysOnTop: true,
+    });
+    greet(opened, () => opened.push('winB_theme', data));
+    window = opened;
+  });
+  platform.listen('window-b-positions', (_, data) => window?.push('receive-in-window-b', data));
+};
+
+const registerSpotWindow = (platform: Platform) => {
+  let window: AppWindow | undefined;
+  let kept: SpotWindowData | undefined;
+
+  const pushStartData = () => {
+    if (kept) window?.push('spotWindow_theme', { initialTab: 0, selectedSymbol: 'NIFTY', ...kept });
+  };
+
+  platform.listen('open-spot-window', (_, data) => {
+    kept = data;
+    if (window?.isOpen()) {
+      window.bringToFront();
+      return pushStartData();
+    }
+    window = platform.openWindow({
+      page: 'spotWindow',
+      query: {
+        initialTab: String(data.initialTab ?? 0),
+        selectedSymbol: data.selectedSymbol ?? 'NIFTY',
+      },
+      size: { width: 1050, height: 720 },
+      minimumSize: { width: 620, height: 380 },
+      alwaysOnTop: data.alwaysOnTop !== false,
+    });
+    greet(window, pushStartData);
+    window.onClosed(() => {
+      kept = undefined;
+    });
+  });
+
+  platform.listen('spot-window-ready', pushStartData);
+  platform.handle('get-spot-window-data', () => kept ?? null);
+  platform.handle('is-spot-window-open', () => window?.isOpen() ?? false);
+  platform.listen('spot-window-data', (_, data) => window?.push('receive-in-spot-window', data));
+};
+
+const registerPositionWindow = (platform: Platform) => {
+  let window: AppWindow | undefined;
+  let kept: PositionWindowData | undefined;
+
+  const pushStartData = () => {
+    if (!kept) return;
+    const { theme, brokerData, indexContractExpirations, userSettings } = kept;
+    window?.push('positionWindow', { theme, brokerData, indexContractExpirations, userSettings });
+  };
+
+  platform.listen('open-position-window', (_, data) => {
+    kept = data;
+    if (window?.isOpen()) {
+      if (data.alwaysOnTop !== undefined) window.setAlwaysOnTop(data.alwaysOnTop);
+      window.bringToFront();
+      return pushStartData();
+    }
+    window = platform.openWindow({
+      page: 'brokerPositions',
+      size: platform.screenSize(),
+      maximized: true,
+      alwaysOnTop: data.alwaysOnTop !== false,
+      developerTools: platform.developmentServer !== undefined,
+    });
+    greet(window, pushStartData);
+    window.onClosed(() => {
+      kept = undefined;
+    });
+  });
+
+  platform.listen('position-window-ready', pushStartData);
+  platform.handle('get-position-window-data', () => kept ?? null);
+  platform.handle('is-position-window-open', () => window?.isOpen() ?? false);
+  platform.listen('position-window-data', (_, data) => {
+    if (kept) kept = { ...kept, ...presentFields(data) };
+    window?.push('receive-in-position-window', data);
+  });
+
+  return () => window;
+};
+
+const presentFields = <Data extends object>(data: Data) =>
+  Object.fromEntries(Object.entries(data).filter(([, value]) => value !== undefined)) as Data;
+
+const registerMtmWindow = (platform: Platform) => {
+  let window: AppWindow | undefined;
+
+  platform.listen('open-mtmhistory-window', (_, data) => {
+    if (window?.isOpen()) return window.bringToFront();
+    const opened = platform.openWindow({
+      page: 'mtmChartWindow',
+      size: { width: 700, height: 500 },
+      alwaysOnTop: true,
+      developerTools: platform.developmentServer !== undefined,
+    });
+    greet(opened, () => opened.push('mtmChartWindow_data', data));
+    window = opened;
+  });
+  platform.handle('is-mtmhistory-window-open', () => window?.isOpen() ?? false);
+  platform.listen('mtmhistory-window-data', (_, data) => window?.push('receive-in-mtmhistory-window', data));
+};
+
+/** What the user does in a window beside the main one is carried out by the main page. */
+const relayActions = (platform: Platform, mainWindow: () => AppWindow | undefined) => {
+  platform.listen('auto-reconcile-clicked', () => mainWindow()?.push('auto-reconcile'));
+  platform.listen('refresh-page-clicked', () => mainWindow()?.push('refresh-page'));
+  platform.listen('execute-exit-clicked', (_, account) => mainWindow()?.push('execute-exit', account));
+  platform.listen('update-broker-multiplier', (_, change) => mainWindow()?.push('broker-multiplier', change));
+  platform.listen('mtmhistory-window-selectedBroker', (_, accountId) =>
+    mainWindow()?.push('mtmhistory-selected-broker', accountId),
+  );
+};
+
+/** A notice shown in one window appears in the others that show notices, never again in its own. */
+const mirrorNotices = (platform: Platform, windows: () => (AppWindow | undefined)[]) => {
+  for (const channel of ['enqueue-snackbar', 'show-snackbar'] as const)
+    platform.listen(channel, (from, notice) => {
+      for (const window of windows()) if (window !== from) window?.push('enqueue-snackbar', notice);
+    });
+};

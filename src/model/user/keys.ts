@@ -1,0 +1,10 @@
+import { cacheKey } from '../cacheKey';
+import type { UserProfile, UserSettings } from './records';
+
+/** Null when nobody is signed in. */
+export const userSettingsKey = cacheKey<UserSettings | null>()('user', 'settings');
+
+export const userDataKey = cacheKey<{ data: UserProfile } | null>()('user', 'userData');
+
+/** True for a few seconds after broker accounts were switched on or changed; feeds and streams then connect again. */
+export const isBrokerEnableTriggredKey = cacheKey<boolean>()('isBrokerEnableTriggred');

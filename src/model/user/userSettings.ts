@@ -1,0 +1,117 @@
+import { isOn, isValidValue } from '../settingValues';
+import type { ThemeMode, UserSettings } from './records';
+
+const onOff = (value: unknown): boolean => isOn(value);
+
+const text = (missing: string) => (value: unknown) => (isValidValue(value) ? String(value) : missing);
+
+/** 0 is "nothing set". */
+const number =
+  <Missing extends number | null>(missing: Missing) =>
+  (value: unknown): number | Missing =>
+    Number(value) || missing;
+
+/** 0 is a choice of its own. */
+const numberOrZero =
+  <Missing extends number | null>(missing: Missing) =>
+  (value: unknown): number | Missing =>
+    value === 0 || value === '0' ? 0 : number(missing)(value);
+
+/** Null stands for no limit, no default or nothing chosen. */
+const readers = {
+  isNetWise: onOff,
+  time_in_force: text('Day'),
+  open_order_type: text('Market'),
+  limit_price: number(null),
+  market_limit_modify_count: number(5),
+  /** On: up to whole lots. */
+  quantity_mode: onOff,
+  retryOrder: numberOrZero(2),
+  retrySelfTradeOrder: numberOrZero(5),
+  order_action_cooldown: number(0),
+  exit_all_cooldown: number(0),
+  hedge_interval: number(5),
+  initial_move_to: number(3),
+  lot_multiplier: number(1),
+  nifty_default_qty: number(null),
+  sensex_default_qty: number(null),
+  nifty_hedge_roundoff: number(0),
+  sensex_hedge_roundoff: number(0),
+  nifty_interval: number(null),
+  sensex_interval: number(null),
+  bankNifty_interval: number(null),
+  is_hedge: onOff,
+  hedge_on_position_add: onOff,
+  isLotWisePositions: onOff,
+  isLotWiseAdd: onOff,
+  moveToOrginalInterval: onOff,
+  isSellFirst: onOff,
+  isPositionWindowBelow: onOff,
+  cepeDiff: onOff,
+  is_auto_refresh_strangle: onOff,
+  auto_refresh_strangle_seconds: (value: unknown) => Math.max(number(5)(value), 5),
+
+  /** Null is no limit, 0 the ATM strike. */
+  max_strike: numberOrZero(null),
+  order_slice_lot: number(null),
+  max_quantity: number(null),
+  max_nifty_qty: number(null),
+  max_sensex_qty: number(null),
+  max_common_qty: number(null),
+  sell_multiplier: number(1),
+  buy_multiplier: number(1),
+  sl_broker: onOff,
+  hide_pnl: onOff,
+  predefined_sl: number(null),
+  is_trailing: onOff,
+  sl_type: text('Points'),
+  sl_quantity: text('1 E'),
+  predefined_target: number(null),
+  target_type: text('Points'),
+  target_quantity: text('1 E'),
+  trail_sl_start_point: number(1),
+  trail_sl_amount: number(1),
+  predefined_mtm_sl: number(null),
+  predefined_mtm_target: number(null),
+  trail_mtm_start_point: number(1),
+  trail_mtm_amount: number(1),
+
+  autoReconcile: onOff,
+  reconcileAfter: number(30),
+  autoPendingReconcile: onOff,
+  disable_primary: onOff,
+  systemNotifications: onOff,
+
+  theme_mode: (value: unknown): ThemeMode => (value === 'dark' ? 'dark' : 'light'),
+  isPaperMode: onOff,
+  copyDelay: number(0),
+  isFullTableScroll: onOff,
+} satisfies Partial<Record<keyof UserSettings, (value: unknown) => unknown>>;
+
+/**
+ * One of the user's settings as the program acts on it: with the value that stands in when the user has set
+ * none, whatever form the account service gave it.
+ *
+ *     setting(settings, 'hedge_interval')  // 5 when nothing is set
+ */
+export const setting = <Key extends keyof typeof readers>(
+  settings: UserSettings | null | undefined,
+  key: Key,
+): ReturnType<(typeof readers)[Key]> => readers[key](settings?.[key]) as ReturnType<(typeof readers)[Key]>;
+
+/** What the settings form shows for a setting that is not set. It differs from what the program assumes. */
+export const shownSettings = {
+  isNetWise: '1',
+  time_in_force: 'Day',
+  open_order_type: 'Market',
+  quantity_mode: '1',
+  initial_move_to: 1,
+  nifty_hedge_roundoff: 0,
+  sensex_hedge_roundoff: 0,
+  nifty_interval: 0,
+  sensex_interval: 0,
+  bankNifty_interval: 0,
+  max_strike: '',
+  sl_type: 'Points',
+  target_type: 'Points',
+} satisfies UserSettings;

@@ -1,0 +1,83 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { InstrumentId } from '../../model';
+import { cacheFamily, getStoredValue, removeLocalStorageData } from '../../model/page';
+import { keepStored } from '../keepStored';
+import { slTargetKey } from '../keys';
+import type { SlTargetRecord } from '../records';
+import { storedSlTarget } from '../storedKeys';
+
+export type SlTargetKind = 'sl' | 'target';
+
+const records = {
+  sl: cacheFamily((instrumentId: InstrumentId) => slTargetKey('sl', instrumentId)),
+  target: cacheFamily((instrumentId: InstrumentId) => slTargetKey('target', instrumentId)),
+};
+
+/** A position without a stop loss or target, which the settings no longer fill in. */
+export const blankSlTarget: SlTargetRecord = { value: null, trailing: false, isManual: true, qty: null };
+
+/** Stop loss or target of a position. After a new start of the page it holds before any screen has shown it. */
+export const readSlTarget = (
+  cache: QueryClient,
+  kind: SlTargetKind,
+  instrumentId: InstrumentId,
+): SlTargetRecord | undefined => {
+  const held = records[kind].read(cache, instrumentId);
+  if (held) return held.data;
+  const stored = getStoredValue(storedSlTarget(kind, instrumentId));
+  if (stored) records[kind].write(cache, instrumentId, stored);
+  return stored?.data;
+};
+
+export const writeSlTarget = (
+  cache: QueryClient,
+  kind: SlTargetKind,
+  instrumentId: InstrumentId,
+  record: SlTargetRecord,
+): void => {
+  const value = { data: record };
+  records[kind].write(cache, instrumentId, value);
+  keepStored(storedSlTarget(kind, instrumentId), value);
+};
+
+const STORING_PAUSE = 5000;
+
+/** Trailing stop losses that storage has not got yet, by page. */
+const unstored = new WeakMap<QueryClient, Set<InstrumentId>>();
+
+/**
+ * Moves a trailing stop loss. That may happen with every price of every position, and storage is slow: it gets the
+ * records every few seconds, and when the page goes.
+ */
+export const moveStopLoss = (
+  cache: QueryClient,
+  instrumentId: InstrumentId,
+  record: SlTargetRecord,
+): void => {
+  records.sl.write(cache, instrumentId, { data: record });
+  const waiting = unstored.get(cache);
+  if (waiting) {
+    waiting.add(instrumentId);
+    return;
+  }
+  const moved = new Set([instrumentId]);
+  unstored.set(cache, moved);
+  const storeAll = () => {
+    clearTimeout(timer);
+    removeEventListener('pagehide', storeAll);
+    unstored.delete(cache);
+    for (const id of moved) {
+      const value = records.sl.read(cache, id);
+      if (value) keepStored(storedSlTarget('sl', id), value);
+    }
+  };
+  const timer = setTimeout(storeAll, STORING_PAUSE);
+  addEventListener('pagehide', storeAll);
+};
+
+export const removeSlTargets = (cache: QueryClient, instrumentId: InstrumentId): void => {
+  for (const kind of ['sl', 'target'] as const) {
+    cache.removeQueries({ queryKey: slTargetKey(kind, instrumentId), exact: true });
+    removeLocalStorageData(storedSlTarget(kind, instrumentId));
+  }
+};

@@ -1,0 +1,11 @@
+import type { InstrumentId } from '../model';
+import { encipheredEntry } from '../model/storedKey';
+import type { MovedStrike, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
+
+export const storedSlTarget = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+  encipheredEntry<{ data: SlTargetRecord }>(`${kind}_${instrumentId}`);
+
+export const storedSpotWiseSlTarget = encipheredEntry<{ data: SpotWiseSlTargetEntry[] }>('spotWiseSlTarget');
+
+export const storedMovedStrike = (tradingSymbol: string) =>
+  encipheredEntry<MovedStrike>(`moveTo_${tradingSymbol}`);

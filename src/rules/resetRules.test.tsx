@@ -1,0 +1,111 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
+import { clearAllLocalStorageData, getStoredValue, getUserData, setLocalStorageData } from '../model/storage';
+import { storedAccessToken } from '../model/storedKeys';
+import { userSettingsKey } from '../model/user/keys';
+import { slTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
+import {
+  isResetRulesKey,
+  mtmSlTargetKey,
+  storedChurningRules,
+  storedMtmSlTarget,
+  storedRollingRules,
+  storedTimeBasedEntryRules,
+  timeBasedEntryRulesKey,
+} from '../rules';
+import { handleResetActiveRules } from './resetRules';
+import { useTimeRule } from './ruleEntries';
+
+const rule = { id: '1' } as never;
+const slRecord = { data: { value: '150.00', isManual: true } };
+let cache: QueryClient;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
+  cache = new QueryClient();
+  setLocalStorageData(storedAccessToken, 'app-token');
+  setLocalStorageData(storedTimeBasedEntryRules, [rule]);
+  setLocalStorageData(storedChurningRules, [rule]);
+  setLocalStorageData(storedRollingRules(26000), [rule]);
+  setLocalStorageData(storedSlTarget('sl', 42), slRecord);
+  setLocalStorageData(storedSpotWiseSlTarget, { data: [rule] });
+  cache.setQueryData(slTargetKey('sl', 42), slRecord);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  clearAllLocalStorageData();
+});
+
+it('ends all rules but keeps the stop losses of the positions', async () => {
+  await handleResetActiveRules(cache, true, vi.fn(), false);
+  expect(cache.getQueryData(isResetRulesKey)).toBe(true);
+  vi.advanceTimersByTime(100);
+  expect(cache.getQueryData(isResetRulesKey)).toBe(false);
+
+  expect(getStoredValue(storedTimeBasedEntryRules)).toBeNull();
+  expect(getStoredValue(storedChurningRules)).toBeNull();
+  expect(getStoredValue(storedRollingRules(26000))).toBeNull();
+  expect(getStoredValue(storedSlTarget('sl', 42))).toEqual(slRecord);
+  expect(getStoredValue(storedSpotWiseSlTarget)).toEqual({ data: [rule] });
+  expect(cache.getQueryData(slTargetKey('sl', 42))).toEqual(slRecord);
+  expect(getUserData().access_token).toBe('app-token');
+});
+
+it('clears the stop losses, too, after a full exit', async () => {
+  const key = mtmSlTargetKey('SL');
+  cache.setQueryData(key, { value: '-5000', qty: '1 E' as never, trailing: true, slAnchorMtm: 10 });
+  await handleResetActiveRules(cache, true, vi.fn(), true);
+  expect(getStoredValue(storedSlTarget('sl', 42))).toBeNull();
+  expect(cache.getQueryData(slTargetKey('sl', 42))?.data.value).toBeNull();
+  expect(cache.getQueryData(key)).toMatchObject({
+    value: null,
+    qty: '1 E',
+    trailing: false,
+    slAnchorMtm: null,
+  });
+  expect(JSON.parse(getStoredValue(storedMtmSlTarget('SL')) ?? '')).toEqual(cache.getQueryData(key));
+});
+
+it('tells the screens that show a rule', async () => {
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <QueryClientProvider client={cache}>{children}</QueryClientProvider>
+  );
+  const { result } = renderHook(useTimeRule, { wrapper });
+  expect(result.current.data).toEqual([rule]);
+  await act(async () => {
+    await handleResetActiveRules(cache, true, vi.fn(), false);
+    vi.advanceTimersByTime(1);
+  });
+  expect(result.current.data).toEqual([]);
+  act(() => {
+    cache.setQueryData(timeBasedEntryRulesKey, [rule, rule]);
+    vi.advanceTimersByTime(1);
+  });
+  expect(result.current.data).toHaveLength(2);
+});
+
+it('takes the MTM limits back at the account service, unless the caller is saving settings itself', async () => {
+  cache.setQueryData(userSettingsKey, { predefined_mtm_sl: '-5000', predefined_mtm_target: 0 });
+  const saved = { predefined_mtm_sl: null, predefined_mtm_target: null };
+  const updateSettings = vi.fn().mockResolvedValue(saved);
+  await handleResetActiveRules(cache, true, updateSettings, false);
+  expect(updateSettings).not.toHaveBeenCalled();
+  await handleResetActiveRules(cache, false, updateSettings, false);
+  expect(updateSettings).toHaveBeenCalledWith(saved);
+  expect(cache.getQueryData(userSettingsKey)).toEqual(saved);
+  await handleResetActiveRules(cache, false, updateSettings, false);
+  expect(updateSettings).toHaveBeenCalledTimes(1);
+});
+
+it('says on the console when it cannot finish', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  cache.setQueryData(userSettingsKey, { predefined_mtm_sl: 1 });
+  const failure = new Error('offline');
+  await handleResetActiveRules(cache, false, vi.fn().mockRejectedValue(failure), false);
+  expect(log).toHaveBeenCalledWith('Error resetting active rules:', failure);
+});

@@ -1,0 +1,110 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { isValidValue } from '../model';
+import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from '../model/page';
+import { userSettingsKey } from '../model/user/keys';
+import type { UserSettings } from '../model/user/records';
+import { storedSlTarget } from '../orderupdates';
+import { autoDeltaRuleKey, isResetRulesKey, mtmSlTargetKey, ruleFamilies, slTargetFamilies } from './keys';
+import { ENDED_MTM_LIMIT } from './records';
+import {
+  storedAtmEntryRules,
+  storedAtmSlTarget,
+  storedAutoDeltaRule,
+  storedCalendarRules,
+  storedChurningRules,
+  storedMtmMultiplierRules,
+  storedMtmSlTarget,
+  storedMultilegRules,
+  storedPairRules,
+  storedRatioRules,
+  storedRollingRules,
+  storedRuleDescriptions,
+  storedStraddleRules,
+  storedStrangleRules,
+  storedTimeBasedEntryRules,
+} from './storedKeys';
+
+const storedRuleLists = [
+  storedAtmEntryRules,
+  storedMtmMultiplierRules,
+  storedMultilegRules,
+  storedTimeBasedEntryRules,
+  storedRuleDescriptions,
+  storedPairRules,
+  storedChurningRules,
+  storedCalendarRules,
+  storedRatioRules,
+];
+
+/** These have one entry per instrument; their names all begin alike. */
+const beginningOf = (entry: (id: string) => { name: string }) => entry('').name;
+const storedPerIndex = [storedRollingRules, storedStraddleRules, storedStrangleRules].map(beginningOf);
+const storedPerPosition = (['target', 'sl'] as const).map((kind) =>
+  beginningOf((id) => storedSlTarget(kind, id)),
+);
+
+/** Deletes the stored rules, and the stop losses and targets of the positions where asked to. */
+export const removeQueryData = (withSlTarget: boolean): void => {
+  if (withSlTarget) storedPerPosition.forEach(removeLocalStorageKeysContaining);
+  storedRuleLists.forEach(removeLocalStorageData);
+  storedPerIndex.forEach(removeLocalStorageKeysContaining);
+};
+
+/**
+ * Removes all entries that begin so. Whoever shows one is told first: a reader that is on the screen would go on
+ * showing what it read last.
+ */
+const removeFamily = (cache: QueryClient, queryKey: readonly [string]): void => {
+  const queries = cache.getQueryCache();
+  for (const query of queries.findAll({ queryKey })) {
+    query.setState({ data: undefined, status: 'pending' });
+    queries.remove(query);
+  }
+};
+
+/** Rule forms and engines drop their own state while the flag is up. */
+const RESET_FLAG_MS = 100;
+
+/**
+ * Ends every active rule. `skipServer` is true while the caller's own change of the settings is under way:
+ * then the limits that the account service keeps stay as they are.
+ */
+export const handleResetActiveRules = async (
+  cache: QueryClient,
+  skipServer: boolean,
+  updateSettings: (changes: UserSettings) => Promise<UserSettings>,
+  withSlTarget: boolean,
+): Promise<void> => {
+  try {
+    removeQueryData(withSlTarget);
+    for (const kind of ['SL', 'Target'] as const) removeLocalStorageData(storedAtmSlTarget(kind));
+
+    cache.setQueryData(isResetRulesKey, true);
+    setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
+
+    for (const family of ruleFamilies) removeFamily(cache, family);
+    if (withSlTarget) {
+      const blank = { data: { value: null, trailing: null, isManual: true, qty: null } };
+      for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, blank);
+    }
+
+    cache.setQueryData(autoDeltaRuleKey, null);
+    removeLocalStorageData(storedAutoDeltaRule);
+
+    for (const kind of ['SL', 'Target'] as const) {
+      const key = mtmSlTargetKey(kind);
+      const record = { ...cache.getQueryData(key), ...ENDED_MTM_LIMIT };
+      cache.setQueryData(key, record);
+      setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
+    }
+
+    const settings = cache.getQueryData(userSettingsKey);
+    const hasLimits =
+      isValidValue(settings?.predefined_mtm_sl) || isValidValue(settings?.predefined_mtm_target);
+    if (skipServer || !hasLimits) return;
+    const saved = await updateSettings({ predefined_mtm_sl: null, predefined_mtm_target: null });
+    cache.setQueryData(userSettingsKey, saved);
+  } catch (error) {
+    console.error('Error resetting active rules:', error);
+  }
+};

@@ -1,0 +1,35 @@
+import {
+  brokerRequests,
+  connectGateway,
+  fetchClient,
+  remainingSubscriptionsEntry,
+  subscriptionNoticeEntry,
+} from '../../gateway';
+import type { GatewayRequests } from '../../gateway/channels';
+import { getStoredValue, setLocalStorageData } from '../../model/page';
+import { ipcBridge } from '../bridge/page';
+import { logError, logInfo } from '../logging/page';
+
+/** Gives a page's gateway its own way to the outside. */
+export const connectPageGateway = (): void =>
+  connectGateway({
+    http: fetchClient,
+    log: (level, message, data) => (level === 'error' ? logError : logInfo)(message, data),
+    reportSubscriptionLimit: noteSubscriptionLimit,
+  });
+
+/** Raises the notice of a scarce XTS subscription limit, unless the user has put it away for good. */
+export const noteSubscriptionLimit = (remaining: number): void => {
+  if (getStoredValue(subscriptionNoticeEntry) === false) return;
+  setLocalStorageData(subscriptionNoticeEntry, true);
+  setLocalStorageData(remainingSubscriptionsEntry, remaining);
+};
+
+/** Asks a broker: in the desktop program through the main process, else from the page itself. */
+export const askBroker = async <Name extends keyof GatewayRequests>(
+  name: Name,
+  ...values: Parameters<GatewayRequests[Name]>
+): Promise<ReturnType<GatewayRequests[Name]>> => {
+  const bridge = ipcBridge();
+  return bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
+};

@@ -1,1 +1,0 @@
-export { refreshPositionValues } from './positionValue/computePositionValue';

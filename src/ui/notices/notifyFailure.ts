@@ -1,0 +1,15 @@
+import { enqueueSnackbar } from 'notistack';
+import { catchErrors } from '../../gateway';
+
+/** What the account service says of a failed request; empty when it answered without a word. */
+const reasonOf = (failure: unknown): string => {
+  const { isError, statusCode, errorData } = catchErrors(failure);
+  if (errorData?.message) return String(errorData.message);
+  return isError && !statusCode ? 'The account service cannot be reached.' : '';
+};
+
+/** Shows why a request to the account service has failed, behind the words that say what has failed. */
+export const notifyFailure = (failure: unknown, what = ''): void => {
+  const text = what + reasonOf(failure) || 'The account service has failed. Please try again.';
+  enqueueSnackbar(text, { variant: 'error' });
+};

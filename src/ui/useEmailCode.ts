@@ -1,0 +1,24 @@
+import { enqueueSnackbar } from 'notistack';
+import { useSendOtp } from '../shell/account/page';
+import { notifyFailure } from './notices/notifyFailure';
+
+/** Gives the function that has a code sent to an e-mail address. A failed request is shown and thrown. */
+export const useEmailCode = () => {
+  const { mutateAsync: sendOtp } = useSendOtp();
+
+  const sendCode = async (email: string, { saysSuccess = true } = {}): Promise<void> => {
+    let message: string;
+    try {
+      message = (await sendOtp({ email }))?.message || 'OTP sent successfully';
+    } catch (failure) {
+      notifyFailure(failure, 'Send Email OTP failed. ');
+      throw failure;
+    }
+    // The account service answers so, with the status of a success, when the mail could not go out.
+    const hasFailed = message.includes('Failed to send OTP');
+    if (hasFailed || saysSuccess) {
+      enqueueSnackbar(message, { variant: hasFailed ? 'error' : 'success' });
+    }
+  };
+  return { sendCode };
+};
