@@ -1,9 +1,9 @@
 import { request } from 'undici';
 import { openSandbox } from '../sandbox/testing/openSandbox';
-import { createOrderPromises } from '../src/execution/createOrderPromises';
-import { decideOrders } from '../src/execution/decideOrders';
+import { createOrderPromises } from '../src/execution/placement/createOrderPromises';
+import { decideOrders } from '../src/execution/placement/decideOrders';
+import { takeSnapshot } from '../src/execution/placement/snapshot';
 import type { OrderTicket } from '../src/execution/records';
-import { takeSnapshot } from '../src/execution/snapshot';
 import { fillCache, openTraders } from '../src/execution/testing/tradingPage';
 import { connectGateway, type HttpRequest } from '../src/gateway';
 import { nodeHttpClient } from '../src/gateway/main';

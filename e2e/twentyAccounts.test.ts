@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../sandbox';
-import { placeCustomSell } from '../src/execution/customOrders';
+import { placeCustomSell } from '../src/execution/flows/customOrders';
 import { fillCache, openTraders } from '../src/execution/testing/tradingPage';
 import { applyDeploymentSettings } from '../src/model';
 import type { IpcBridge } from '../src/shell/bridge/page';

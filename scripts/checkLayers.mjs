@@ -5,7 +5,12 @@ import { root } from './prepare.mjs';
 
 /** What other folders may import of one: its doors, its contracts, and the ground that all contracts stand on. */
 const doors = ['index', 'page', 'main', 'records', 'keys', 'storedKeys', 'channels', 'settings'];
-const ground = ['src/model/cacheKey', 'src/model/storedKey', 'src/model/clock', 'src/model/deployment'];
+const ground = [
+  'src/model/cache/cacheKey',
+  'src/model/storage/storedKey',
+  'src/model/clock',
+  'src/model/deployment',
+];
 
 /** From the ground up. A file imports only from its own folder and from lower floors. */
 const floors = [

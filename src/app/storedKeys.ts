@@ -1,4 +1,4 @@
-import { plainEntry } from '../model/storedKey';
+import { plainEntry } from '../model/storage/storedKey';
 
 /** Referral code of the address through which the user came; sent with a sign-up. */
 export const storedReferralCode = plainEntry<string>('pavona_ref');

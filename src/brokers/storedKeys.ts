@@ -1,4 +1,4 @@
-import { encipheredEntry } from '../model/storedKey';
+import { encipheredEntry } from '../model/storage/storedKey';
 import type { KambalaPendingLogin, PendingLogin } from './records';
 
 /** Of the last sign-in at Upstox or Zerodha that began in a browser. */

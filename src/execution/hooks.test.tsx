@@ -10,15 +10,15 @@ import {
   useExitAddSelectedPosition,
   useExitAllPositions,
   useMatchPositions,
-} from './bulkActionHooks';
-import { createOrderPromises } from './createOrderPromises';
-import { useCustomBuy, useCustomSell, useExitMultiplePositions } from './orderFlowHooks';
-import { OrderLatencyProvider, useOrderLatency } from './orderLatency';
+} from './bulk/bulkActionHooks';
+import { useCustomBuy, useCustomSell, useExitMultiplePositions } from './flows/orderFlowHooks';
+import { OrderLatencyProvider, useOrderLatency } from './flows/orderLatency';
+import { createOrderPromises } from './placement/createOrderPromises';
 import type { OrderTicket } from './records';
 import { accountOf, CALL, marketOf, primaryAccount } from './testing/market';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
-vi.mock('./createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
+vi.mock('./placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
 vi.mock('../model/page', () => ({
   getExchangeId: async () => 7,
   useInstrumentStoreContext: () => ({

@@ -1,4 +1,4 @@
-export { copiesItsFills } from './copiesItsFills';
+export { isLeaving, noteExit, sizeAfterExits } from './bulk/leavingPositions';
 export {
   accountSlTargetKey,
   balanceKey,
@@ -15,7 +15,7 @@ export {
   tradeBookKey,
   unrealizedMtmKey,
 } from './keys';
-export { isLeaving, noteExit, sizeAfterExits } from './leavingPositions';
+export { copiesItsFills } from './placement/copiesItsFills';
 export type {
   AccountFunds,
   AccountSlTarget,

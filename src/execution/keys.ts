@@ -1,4 +1,4 @@
-import { cacheKey } from '../model/cacheKey';
+import { cacheKey } from '../model/cache/cacheKey';
 import type { AccountFunds, AccountSlTarget, FailedBrokerEntry, OrderBookReply } from './records';
 
 export const accountSlTargetKey = (accountId: number) =>

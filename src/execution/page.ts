@@ -1,4 +1,4 @@
-export { getAutoMultipliers } from './autoMultipliers';
+export { getAutoMultipliers } from './accounts/autoMultipliers';
 export {
   useBrokerCredential,
   useBrokerSLTarget,
@@ -8,37 +8,34 @@ export {
   useUpdateBrokerRole,
   useUpdateMultipleBroker,
   useUpsertBroker,
-} from './brokerAccountHooks';
+} from './accounts/brokerAccountHooks';
 export {
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
   marketSessionOf,
-} from './brokerAccounts';
-export { markBrokerEnableTriggered } from './brokerEnablePulse';
+} from './accounts/brokerAccounts';
+export { markBrokerEnableTriggered } from './accounts/brokerEnablePulse';
+export { getBrokerWisePositions, getMargins } from './accounts/margins';
+export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export {
   useAddAllPositions,
   useExitAddSelectedPosition,
   useExitAllPositions,
   useMatchPositions,
-} from './bulkActionHooks';
-export { createOrderPromises } from './createOrderPromises';
-export { getBrokerWisePositions, getMargins } from './margins';
-export { notifyThrottled } from './notifyThrottled';
-export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
+} from './bulk/bulkActionHooks';
+export { type PositionFilters, passesFilters } from './bulk/positionActions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
   useCustomBuy,
   useCustomSell,
   useExitMultiplePositions,
-} from './orderFlowHooks';
-export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from './orderLatency';
+} from './flows/orderFlowHooks';
+export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from './flows/orderLatency';
+export { type BrokerOrderRow, retrySocketOrder } from './flows/retrySocketOrder';
+export { runExecutors } from './flows/runExecutors';
+export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
-export { type PositionFilters, passesFilters } from './positionActions';
-export { useRefreshPrimaryBroker } from './refreshPrimaryBroker';
-export { type BrokerOrderRow, retrySocketOrder } from './retrySocketOrder';
-export { runExecutors } from './runExecutors';
-export { useManualReconcile } from './useManualReconcile';
-export { useReconcileEngine } from './useReconcileEngine';
-export { useSafeExit } from './useSafeExit';
+export { createOrderPromises } from './placement/createOrderPromises';
+export { notifyThrottled } from './placement/notifyThrottled';

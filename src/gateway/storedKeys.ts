@@ -1,4 +1,4 @@
-import { plainEntry } from '../model/storedKey';
+import { plainEntry } from '../model/storage/storedKey';
 
 /** Whether a scarce XTS subscription limit is to be reported; false once the user has closed the notice. */
 export const subscriptionNoticeEntry = plainEntry<boolean>('xts-subscription-notify');

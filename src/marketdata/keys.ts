@@ -1,4 +1,4 @@
-import { cacheKey } from '../model/cacheKey';
+import { cacheKey } from '../model/cache/cacheKey';
 import type {
   AtmValues,
   EquilibriumPriceRecord,

@@ -1,14 +1,20 @@
-export { accountLabel, streamAccountLabel } from './accountLabel';
-export { cacheKey } from './cacheKey';
+export { accountLabel, streamAccountLabel } from './accounts/accountLabel';
+export {
+  nextRetryTag,
+  ORDER_TAG,
+  type OrderTag,
+  type PriceRuleCode,
+  priceRuleTag,
+  readOrderTag,
+  type StopLossCode,
+  shortenOrderTag,
+  withStopLossTag,
+} from './accounts/orderTag';
+export { PAPER_ACCOUNT_ID, paperTradeAccount } from './accounts/paperAccount';
+export { cacheKey } from './cache/cacheKey';
+export { noop } from './cache/noop';
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
 export { followClock, now, utcDay } from './clock';
-export {
-  defaultContractExpirations,
-  filterExpiredContracts,
-  getInstrumentDetails,
-  getNearestExpiryKey,
-  type NearestContract,
-} from './contracts';
 export { applyDeploymentSettings, type DeploymentSettings, deployment } from './deployment';
 export {
   formatIndianCurrency,
@@ -19,6 +25,14 @@ export {
   toEpochSeconds,
   toTitleCase,
 } from './formats';
+export { extractBrokerFromMessage } from './history/noticeBroker';
+export {
+  defaultContractExpirations,
+  filterExpiredContracts,
+  getInstrumentDetails,
+  getNearestExpiryKey,
+  type NearestContract,
+} from './instruments/contracts';
 export {
   AngleOneInstrumentIDs,
   brokerInstrumentMappings,
@@ -30,8 +44,35 @@ export {
   UpstoxInstrumentIDs,
   VIXInstrumentIDs,
   ZerodhaInstrumentIDs,
-} from './indexIds';
-export { choosePrimaryBroker } from './instrumentSelection';
+} from './instruments/indexIds';
+export { findNearestMultiple } from './instruments/quantities';
+export { buildRollingStrikeList, type ChainStrike } from './instruments/rollingStrikes';
+export { generateAtmOptionsCallPut, generateStrikePriceList, hedgeRoundOff } from './instruments/strikes';
+export {
+  convertTradingSymbol,
+  formatAngleOneSymbol,
+  formatDate,
+  formatExpiryDate,
+  formatKotakToXts,
+  formatTradingSymbol,
+  getExpiryFilterKey,
+  isoToXtsTradingSymbolData,
+  parseExpiryDate,
+} from './instruments/symbols';
+export { ATM_TRACKED_SYMBOLS } from './instruments/trackedUnderlyings';
+export {
+  DEFAULT_TICK_SIZE,
+  defaultFilters,
+  ExpiringInstrumentOptions,
+  InstrumentFreezeQty,
+  InstrumentIntervals,
+  InstrumentLotSize,
+  InstrumentSegment,
+  instrumentKeyMap,
+  OptionInstrumentSegment,
+  originalInstrumentIntervals,
+  stocks,
+} from './instruments/underlyings';
 export {
   allIndexMetricsHistoryKey,
   allMtmHistoryKey,
@@ -47,22 +88,6 @@ export {
   xtsMarketSessionKey,
 } from './keys';
 export { isWithinBlockedTime } from './marketWindow';
-export { noop } from './noop';
-export { extractBrokerFromMessage } from './noticeBroker';
-export { getOpenOptionPositions, type OpenOption } from './openPositions';
-export {
-  nextRetryTag,
-  ORDER_TAG,
-  type OrderTag,
-  type PriceRuleCode,
-  priceRuleTag,
-  readOrderTag,
-  type StopLossCode,
-  shortenOrderTag,
-  withStopLossTag,
-} from './orderTag';
-export { PAPER_ACCOUNT_ID, paperTradeAccount } from './paperAccount';
-export { findNearestMultiple } from './quantities';
 export {
   type AngleOneInstrument,
   type BrokerAccount,
@@ -95,10 +120,7 @@ export {
   type XtsMarketSession,
   type ZerodhaInstrument,
 } from './records';
-export { buildRollingStrikeList, type ChainStrike } from './rollingStrikes';
-export { isOn, isValidValue } from './settingValues';
-export { StateList } from './states';
-export { encipheredEntry, plainEntry, type StoredKey } from './storedKey';
+export { encipheredEntry, plainEntry, type StoredKey } from './storage/storedKey';
 export {
   storedAccessToken,
   storedDefaultRule,
@@ -112,32 +134,10 @@ export {
   storedOrderQuantity,
   storedStrategyGroup,
 } from './storedKeys';
-export { generateAtmOptionsCallPut, generateStrikePriceList, hedgeRoundOff } from './strikes';
-export {
-  convertTradingSymbol,
-  formatAngleOneSymbol,
-  formatDate,
-  formatExpiryDate,
-  formatKotakToXts,
-  formatTradingSymbol,
-  getExpiryFilterKey,
-  isoToXtsTradingSymbolData,
-  parseExpiryDate,
-} from './symbols';
-export { ATM_TRACKED_SYMBOLS } from './trackedUnderlyings';
-export {
-  DEFAULT_TICK_SIZE,
-  defaultFilters,
-  ExpiringInstrumentOptions,
-  InstrumentFreezeQty,
-  InstrumentIntervals,
-  InstrumentLotSize,
-  InstrumentSegment,
-  instrumentKeyMap,
-  OptionInstrumentSegment,
-  originalInstrumentIntervals,
-  stocks,
-} from './underlyings';
+export { choosePrimaryBroker } from './stores/instrumentSelection';
+export { getOpenOptionPositions, type OpenOption } from './stores/openPositions';
 export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './user/keys';
 export type { ThemeMode, UserProfile, UserSettings } from './user/records';
+export { isOn, isValidValue } from './user/settingValues';
+export { StateList } from './user/states';
 export { setting, shownSettings } from './user/userSettings';

@@ -1,27 +1,19 @@
-export { type ChurningRuleRow, initialPriceRule, initialRule } from './blankRules';
-export { cacheFamily } from './cacheFamily';
-export { useCacheEntry, usePositionStories } from './cacheQueries';
+export { cacheFamily } from './cache/cacheFamily';
+export { useCacheEntry, usePositionStories } from './cache/cacheQueries';
+export { createQueryCache } from './cache/queryCache';
+export { deleteMtmDatabase } from './history/historyDatabase';
+export { setupIndexMetricsPersistenceInterval, setupMtmPersistenceInterval } from './history/historyFlush';
+export { loadIndexMetricsHistory, saveIndexMetricsHistory } from './history/indexMetricsHistory';
+export { loadMtmHistory, saveMtmHistory } from './history/mtmHistory';
+export { loadErrorNotifications, NOTICE_STORED_EVENT, saveErrorNotification } from './history/noticeHistory';
+export { getInstrumentData } from './instruments/instrumentFiles';
+export { getExchangeDataByExchangeId, getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
 export {
   type ExpiryFilters,
   isLegacyExpiryFilterKey,
   loadExpiryFilters,
   saveExpiryFilters,
-} from './expiryFilters';
-export { deleteMtmDatabase } from './historyDatabase';
-export { setupIndexMetricsPersistenceInterval, setupMtmPersistenceInterval } from './historyFlush';
-export { loadIndexMetricsHistory, saveIndexMetricsHistory } from './indexMetricsHistory';
-export { getInstrumentData } from './instrumentFiles';
-export { getExchangeDataByExchangeId, getExchangeId, instrumentsOf } from './instrumentLookups';
-export {
-  getOpenStrangle,
-  type InstrumentStore,
-  InstrumentStoreProvider,
-  useInstrumentStoreContext,
-} from './instrumentStore';
-export { loadMtmHistory, saveMtmHistory } from './mtmHistory';
-export { loadErrorNotifications, NOTICE_STORED_EVENT, saveErrorNotification } from './noticeHistory';
-export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './orderStore';
-export { createQueryCache } from './queryCache';
+} from './storage/expiryFilters';
 export {
   changeListEntry,
   clearAllLocalStorageData,
@@ -35,7 +27,15 @@ export {
   removeQueryLocalStorageData,
   setLocalStorageData,
   setQueryLocalStorageData,
-} from './storage';
+} from './storage/storage';
+export { type ChurningRuleRow, initialPriceRule, initialRule } from './stores/blankRules';
+export {
+  getOpenStrangle,
+  type InstrumentStore,
+  InstrumentStoreProvider,
+  useInstrumentStoreContext,
+} from './stores/instrumentStore';
+export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './stores/orderStore';
+export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './stores/timeStore';
+export { type Setters, useStoreValues } from './stores/useStoreValues';
 export { nextTask } from './timeSlices';
-export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './timeStore';
-export { type Setters, useStoreValues } from './useStoreValues';

@@ -1,6 +1,5 @@
-import { plainEntry } from '../model/storedKey';
 import type { BrokerColumnSetting, BrokerSummarySettings } from './records';
-import { encipheredEntry } from './storedKey';
+import { encipheredEntry, plainEntry } from './storage/storedKey';
 
 /** The signed-in user's token of the account service. */
 export const storedAccessToken = encipheredEntry<string>('access_token');

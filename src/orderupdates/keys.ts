@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { cacheKey } from '../model/cacheKey';
+import { cacheKey } from '../model/cache/cacheKey';
 import type { CachedPositions, NormalizedOrder, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
 /** The broker's own answer, from which the story is built. */

@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { encipheredEntry } from '../model/storedKey';
+import { encipheredEntry } from '../model/storage/storedKey';
 import type { MovedStrike, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
 export const storedSlTarget = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>

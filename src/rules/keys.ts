@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { cacheKey } from '../model/cacheKey';
+import { cacheKey } from '../model/cache/cacheKey';
 import type {
   AtmEntryRule,
   AtmSlTargetRecord,

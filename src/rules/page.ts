@@ -7,6 +7,8 @@ export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecord
 export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
 export { usePositionValue, usePositionValueFromInstrument } from './positionValue/positionValue';
 export { RulesRunner } from './RulesRunner';
+export { useManualReconcile } from './reconcile/useManualReconcile';
+export { useSafeExit } from './reconcile/useSafeExit';
 export { handleResetActiveRules, removeQueryData } from './resetRules';
 export {
   useAllRollingRules,

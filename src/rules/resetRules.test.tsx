@@ -4,7 +4,12 @@ import { act, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
-import { clearAllLocalStorageData, getStoredValue, getUserData, setLocalStorageData } from '../model/storage';
+import {
+  clearAllLocalStorageData,
+  getStoredValue,
+  getUserData,
+  setLocalStorageData,
+} from '../model/storage/storage';
 import { storedAccessToken } from '../model/storedKeys';
 import { userSettingsKey } from '../model/user/keys';
 import { slTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';

@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { encipheredEntry, plainEntry } from '../model/storedKey';
+import { encipheredEntry, plainEntry } from '../model/storage/storedKey';
 import type {
   AtmEntryRule,
   AtmSlTargetRecord,

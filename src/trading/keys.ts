@@ -1,4 +1,4 @@
-import { cacheKey } from '../model/cacheKey';
+import { cacheKey } from '../model/cache/cacheKey';
 import type { MovedStrike } from '../orderupdates/records';
 
 /** The three highest open interests of one side: trading symbol to 1, 2 or 3. */

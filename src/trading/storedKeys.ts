@@ -1,4 +1,4 @@
-import { encipheredEntry } from '../model/storedKey';
+import { encipheredEntry } from '../model/storage/storedKey';
 
 /** Share of the positions that the bulk bar acts on: a percentage or "custom". */
 export const storedExitPercentage = encipheredEntry<number | 'custom'>('exitPercentage');

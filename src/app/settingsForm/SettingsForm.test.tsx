@@ -12,7 +12,7 @@ import {
   type DeploymentSettings,
   storedAccessToken,
 } from '../../model';
-import { getInstrumentData } from '../../model/instrumentFiles';
+import { getInstrumentData } from '../../model/instruments/instrumentFiles';
 import { clearAllLocalStorageData, InstrumentStoreProvider, setLocalStorageData } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
@@ -24,7 +24,7 @@ import { openDesktop } from '../testing/desktop';
 import { SettingStoreProvider } from './SettingStoreProvider';
 import { SettingsForm } from './SettingsForm';
 
-vi.mock('../../model/instrumentFiles');
+vi.mock('../../model/instruments/instrumentFiles');
 
 let cache: QueryClient;
 let desktop: ReturnType<typeof openDesktop>;

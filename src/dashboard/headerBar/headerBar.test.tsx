@@ -13,8 +13,8 @@ import { openPage } from '../testing/openPage';
 import { useInstrumentLists } from '../useInstrumentLists';
 import { useContractChoice } from './useContractChoice';
 
-vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../model/instrumentFiles', () => {
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instruments/instrumentFiles', () => {
   const contract = (expiry: string, LotSize: number) => ({ expiry, LotSize, FreezeQty: 1800 });
   const contracts = {
     NIFTY: [contract('2035-08-21T14:30:00', 65), contract('2035-08-28T14:30:00', 65)],

@@ -11,8 +11,8 @@ vi.mock('../../marketdata/serverFeed/WebSocketProvider', () => ({
   WebSocketProvider: ({ children }: { children: React.ReactNode }) => children,
   useWebSocketContext: () => feed,
 }));
-vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../model/instrumentFiles', () => {
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instruments/instrumentFiles', () => {
   const contract = { expiry: '2035-08-14T14:30:00', LotSize: 65, FreezeQty: 1801 };
   return { getInstrumentData: async () => ({ indexContractExpirations: { NIFTY: [contract] } }) };
 });

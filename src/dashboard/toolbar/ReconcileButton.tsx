@@ -1,9 +1,10 @@
 import PlayArrow from '@mui/icons-material/PlayArrow';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
-import { useBrokerCredential, useManualReconcile } from '../../execution/page';
+import { useBrokerCredential } from '../../execution/page';
 import { isOn, isWithinBlockedTime, setting } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
+import { useManualReconcile } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
 import { ToolbarButton } from './ToolbarButton';
 

@@ -13,7 +13,7 @@ import { ordersIn } from './OrderCount';
 import { PayoffIcon } from './PayoffIcon';
 import { ReconcileButton } from './ReconcileButton';
 
-vi.mock('../../model/instrumentFiles', () => ({
+vi.mock('../../model/instruments/instrumentFiles', () => ({
   getInstrumentData: async () => ({ indexContractExpirations: {} }),
 }));
 

@@ -1,7 +1,7 @@
 import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } from '../../model';
-import type { ListOf } from '../buildRequest';
+import type { ListOf } from '../placement/buildRequest';
+import { type OrderSnapshot, primaryOf } from '../placement/snapshot';
 import type { OrderTicket } from '../records';
-import { type OrderSnapshot, primaryOf } from '../snapshot';
 
 /** NIFTY stands at 24500; its lot is 65, an order takes at most 1755. */
 export const CALL = 'NIFTY 29DEC2026 CE 24500';

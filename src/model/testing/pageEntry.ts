@@ -2,8 +2,8 @@
 export { QueryClient } from '@tanstack/react-query';
 export { openDB } from 'idb';
 export { applyDeploymentSettings } from '../deployment';
-export { openMtmDb } from '../historyDatabase';
-export { loadInstrumentFiles } from '../instrumentFiles';
+export { openMtmDb } from '../history/historyDatabase';
+export { loadInstrumentFiles } from '../instruments/instrumentFiles';
 export * from '../page';
 
 /** Starts what flushes regularly, and gives the flush to call at once. */

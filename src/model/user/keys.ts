@@ -1,4 +1,4 @@
-import { cacheKey } from '../cacheKey';
+import { cacheKey } from '../cache/cacheKey';
 import type { UserProfile, UserSettings } from './records';
 
 /** Null when nobody is signed in. */

@@ -1,5 +1,5 @@
-import { isOn, isValidValue } from '../settingValues';
 import type { ThemeMode, UserSettings } from './records';
+import { isOn, isValidValue } from './settingValues';
 
 const onOff = (value: unknown): boolean => isOn(value);
 

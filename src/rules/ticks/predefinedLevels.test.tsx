@@ -10,8 +10,8 @@ import { slTargetKey } from '../../orderupdates';
 import { positionOf } from '../testing/positions';
 import { TickRules } from './TickRules';
 
-vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../model/instrumentFiles', () => ({
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instruments/instrumentFiles', () => ({
   getInstrumentData: async () => ({ indexContractExpirations: {} }),
 }));
 

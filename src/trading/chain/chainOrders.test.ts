@@ -1,15 +1,15 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { createOrderPromises } from '../../execution/createOrderPromises';
+import { createOrderPromises } from '../../execution/placement/createOrderPromises';
 import type { OrderTicket } from '../../execution/records';
 import { type BrokerAccount, type UserSettings, userSettingsKey } from '../../model';
-import { getExchangeId } from '../../model/instrumentLookups';
+import { getExchangeId } from '../../model/instruments/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
-vi.mock('../../execution/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
-vi.mock('../../model/instrumentLookups', async (original) => ({
+vi.mock('../../execution/placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
+vi.mock('../../model/instruments/instrumentLookups', async (original) => ({
   ...(await original<object>()),
   getExchangeId: vi.fn(),
 }));

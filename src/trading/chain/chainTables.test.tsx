@@ -7,7 +7,7 @@ import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '.
 import { StraddleTable } from './StraddleTable';
 import { StrangleTable } from './StrangleTable';
 
-vi.mock('../../model/instrumentFiles', () => ({
+vi.mock('../../model/instruments/instrumentFiles', () => ({
   getInstrumentData: async () => ({ indexContractExpirations: {} }),
 }));
 

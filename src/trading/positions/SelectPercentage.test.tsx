@@ -18,8 +18,8 @@ vi.mock('../../execution/page', async (original) => ({
   useAddAllPositions: () => ({ mutate: flows.addAll }),
   useExitAddSelectedPosition: () => ({ exit: { mutate: flows.exit }, add: { mutate: flows.add } }),
 }));
-vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../model/instrumentFiles', () => ({
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instruments/instrumentFiles', () => ({
   getInstrumentData: async () => ({ indexContractExpirations: {} }),
 }));
 

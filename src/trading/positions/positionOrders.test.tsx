@@ -24,8 +24,8 @@ vi.mock('../../model/page', async (original) => ({
   ...(await original<typeof import('../../model/page')>()),
   getExchangeId: async (symbol: string) => ids.get(symbol),
 }));
-vi.mock('../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../model/instrumentFiles', () => {
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../model/instruments/instrumentFiles', () => {
   const contract = { expiry: '2026-08-18T14:30:00', LotSize: 65, FreezeQty: 1800 };
   return { getInstrumentData: async () => ({ indexContractExpirations: { NIFTY: [contract] } }) };
 });

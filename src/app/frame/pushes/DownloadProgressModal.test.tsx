@@ -31,7 +31,7 @@ const accounts = [
 ] as unknown as BrokerAccount[];
 
 const executeSafeExit = vi.hoisted(() => vi.fn());
-vi.mock('../../../execution/page', async (original) => ({
+vi.mock('../../../rules/page', async (original) => ({
   ...(await original<object>()),
   useSafeExit: () => ({ executeSafeExit, failedBrokers: [] }),
 }));

@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { mtmHistoryAccountKey, stopOrderPlacementKey } from '../../../execution';
-import { useManualReconcile, useSafeExit } from '../../../execution/page';
 import type { BrokerAccount } from '../../../model';
+import { useManualReconcile, useSafeExit } from '../../../rules/page';
 import { ipcBridge } from '../../../shell/bridge/page';
 import { noteSubscriptionLimit } from '../../../shell/gateway/page';
 import { logError, logInfo } from '../../../shell/logging/page';

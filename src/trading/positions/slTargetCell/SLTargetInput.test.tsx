@@ -12,8 +12,8 @@ import type { TableType } from '../../records';
 import { buildPositionGridRows } from '../positionRows';
 import { SLTargetInput } from './SLTargetInput';
 
-vi.mock('../../../model/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
-vi.mock('../../../model/instrumentFiles', () => {
+vi.mock('../../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../../../model/instruments/instrumentFiles', () => {
   const contract = { expiry: '2026-08-18T14:30:00', LotSize: 65, FreezeQty: 1801 };
   return { getInstrumentData: async () => ({ indexContractExpirations: { NIFTY: [contract] } }) };
 });

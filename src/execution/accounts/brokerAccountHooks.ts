@@ -1,0 +1,39 @@
+import { useQuery } from '@tanstack/react-query';
+import { brokerAccountsKey } from '../../model';
+import { useCacheEntry } from '../../model/page';
+import { useAction } from '../../shell/account/page';
+import { accountSlTargetKey } from '../keys';
+import {
+  createBroker,
+  createBrokerCredentials,
+  loadBrokerAccounts,
+  updateAllBrokerCredentials,
+  updateBrokerCredentials,
+  updateBrokerRole,
+  updateMultipleBrokerCredentials,
+} from './brokerAccounts';
+
+const HOUR_MS = 3_600_000;
+
+/** The user's broker accounts; null when nobody is signed in. */
+export const useBrokerCredential = () =>
+  useQuery({
+    queryKey: brokerAccountsKey,
+    queryFn: ({ client }) => loadBrokerAccounts(client),
+    retry: 2,
+    staleTime: HOUR_MS,
+  });
+
+/** An account's MTM stop loss and target; follows every change of the list of accounts. */
+export const useBrokerSLTarget = (accountId: number) => useCacheEntry(accountSlTargetKey(accountId));
+
+// Each answers the list of accounts after the change. A list that is not empty goes through
+// `getPrimaryBrokerFromBrokerData`, its primary account into the instrument store.
+export const useCreateBroker = () => useAction(['user', 'broker', 'create'], createBroker);
+export const useUpsertBroker = () => useAction(['user', 'broker', 'upsert'], createBrokerCredentials);
+export const useUpdateBroker = () => useAction(['user', 'broker', 'update'], updateBrokerCredentials);
+export const useUpdateBrokerAll = () =>
+  useAction(['user', 'broker', 'updateAll'], updateAllBrokerCredentials);
+export const useUpdateMultipleBroker = () =>
+  useAction(['user', 'broker', 'updateMultiple'], updateMultipleBrokerCredentials);
+export const useUpdateBrokerRole = () => useAction(['user', 'broker', 'role'], updateBrokerRole);

@@ -1,0 +1,159 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type DeploymentSettings,
+  storedAccessToken,
+  userSettingsKey,
+  xtsMarketSessionKey,
+} from '../../model';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import type { IpcBridge } from '../../shell/bridge/page';
+import { accountSlTargetKey } from '../keys';
+import {
+  createBroker,
+  createMultipleBrokerCredentials,
+  getPrimaryBrokerFromBrokerData,
+  loadBrokerAccounts,
+} from './brokerAccounts';
+
+const account = (id: number, more: Partial<BrokerAccount> = {}): BrokerAccount => ({
+  id,
+  brokerName: 'xts',
+  brokerServer: `server ${id}`,
+  sl: -id,
+  target: id,
+  token: { interactive_token: `token ${id}` },
+  ...more,
+});
+
+let cache: QueryClient;
+const invoke = vi.fn();
+
+beforeEach(() => {
+  applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
+  globalThis.ipcBridge = { invoke } as unknown as IpcBridge;
+  setLocalStorageData(storedAccessToken, 'user-token');
+  cache = new QueryClient();
+  invoke.mockReset();
+});
+
+afterEach(() => {
+  clearAllLocalStorageData();
+  globalThis.ipcBridge = undefined;
+});
+
+describe('loading the accounts', () => {
+  it('keeps the limits of each account', async () => {
+    invoke.mockResolvedValue({ data: { data: [account(7), account(8)] } });
+    expect((await loadBrokerAccounts(cache))?.data).toHaveLength(2);
+    expect(invoke).toHaveBeenCalledWith('fetchBrokerCredentials', 'user-token');
+    expect(cache.getQueryData(accountSlTargetKey(8))).toEqual({ sl: -8, target: 8 });
+  });
+
+  it('does without a request when nobody is signed in', async () => {
+    setLocalStorageData(storedAccessToken, null);
+    expect(await loadBrokerAccounts(cache)).toBeNull();
+    expect(invoke).not.toHaveBeenCalled();
+  });
+
+  it('takes a reply without a list for a failure, not for a user without accounts', async () => {
+    invoke.mockResolvedValue({ data: '<html>Bad gateway</html>' });
+    await expect(loadBrokerAccounts(cache)).rejects.toThrow('without a list of accounts');
+  });
+});
+
+describe('the primary account', () => {
+  it.each([
+    [
+      'the first one marked',
+      [account(1), account(2, { role: 'primary' }), account(3, { role: 'primary' })],
+      2,
+    ],
+    ['the first one when none is marked', [account(4), account(5)], 4],
+  ])('is %s', (_which, list, id) => {
+    const primary = getPrimaryBrokerFromBrokerData(list, cache);
+    expect(primary).toMatchObject({ id, masterId: id });
+    expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(list.length);
+    expect(cache.getQueryData(xtsMarketSessionKey)).toMatchObject({
+      interactive_token: `token ${id}`,
+      access_token: 'user-token',
+    });
+  });
+
+  it('trades on paper in paper mode, in the cached list too', () => {
+    cache.setQueryData(userSettingsKey, { isPaperMode: '1' });
+    const list = [account(11), account(12, { role: 'primary', token: null })];
+    const onPaper = { id: -1, masterId: 12, isPaperTrade: true, tempName: 'PaperTrade', brokerName: 'xts' };
+    expect(getPrimaryBrokerFromBrokerData(list, cache, false)).toMatchObject({
+      ...onPaper,
+      token: { access_token: 'user-token' },
+    });
+    expect(cache.getQueryData(brokerAccountsKey)?.data[1]).toMatchObject(onPaper);
+    expect(cache.getQueryData(accountSlTargetKey(12))).toEqual({ sl: -12, target: 12 });
+    expect(cache.getQueryData(xtsMarketSessionKey)).toBeUndefined();
+    expect(list[1]?.id).toBe(12);
+  });
+
+  it('is never chosen from nothing', () => {
+    cache.setQueryData(brokerAccountsKey, { data: [account(1)] });
+    expect(() => getPrimaryBrokerFromBrokerData([], cache)).toThrow();
+    expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(1);
+  });
+});
+
+describe('logging accounts in', () => {
+  const session = { user_session: {}, token_Data: { interactive_token: 'new' } };
+
+  it('saves the sessions that were opened, whatever became of the others', async () => {
+    invoke.mockImplementation(async (channel: string, call: BrokerAccount) => {
+      if (channel === 'createMultipleUserBroker') return { data: { data: [account(1), account(2)] } };
+      if (call.id === 2) return { isError: true, message: 'Wrong password' };
+      if (call.id === 3) throw new Error('timeout');
+      return session;
+    });
+    const accounts = [account(1), account(2), account(3), account(4)];
+    expect(await createMultipleBrokerCredentials(accounts)).toEqual({
+      isError: false,
+      success: [account(1), account(2)],
+      failed: [
+        { broker: 'server 2', error: 'Wrong password' },
+        { broker: 'server 3', error: 'timeout' },
+      ],
+    });
+    expect(invoke.mock.calls.filter(([channel]) => channel === 'createMultipleUserBroker')).toEqual([
+      [
+        'createMultipleUserBroker',
+        {
+          reqPayload: {
+            raw_datas: [accounts[0], accounts[3]].map((data) => ({ data, token_response: session })),
+          },
+          authToken: 'user-token',
+        },
+      ],
+    ]);
+  });
+
+  it('saves nothing when no account could log in, and never rejects', async () => {
+    invoke.mockResolvedValueOnce({ isError: true, message: 'Wrong password' });
+    expect(await createMultipleBrokerCredentials([account(1)])).toMatchObject({ success: [] });
+    expect(invoke).toHaveBeenCalledOnce();
+
+    invoke.mockResolvedValueOnce(session).mockRejectedValueOnce(new Error('offline'));
+    expect(await createMultipleBrokerCredentials([account(1)])).toEqual({
+      isError: true,
+      message: 'Parallel verification failed',
+      error: 'offline',
+    });
+  });
+
+  it('answers the refused login of a new account and saves nothing', async () => {
+    const refusal = { isError: true, message: 'Wrong password' };
+    invoke.mockResolvedValue(refusal);
+    expect(await createBroker({ brokerServer: 'XTS-Other' })).toEqual(refusal);
+    expect(invoke).toHaveBeenCalledOnce();
+  });
+});

@@ -1,0 +1,146 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { LoginError, LoginResult } from '../../gateway';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  choosePrimaryBroker,
+  setting,
+  userSettingsKey,
+  type XtsMarketSession,
+  xtsMarketSessionKey,
+} from '../../model';
+import { getUserData } from '../../model/page';
+import type { AccountChange, AccountListReply, AccountLogin } from '../../shell/account';
+import { askAccountService } from '../../shell/account/page';
+import { askBroker } from '../../shell/gateway/page';
+import { accountSlTargetKey } from '../keys';
+import type { BrokerMultiplierUpdate } from '../records';
+
+const authToken = (): string => getUserData().access_token;
+
+const storeLimits = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
+  for (const { id, sl, target } of accounts) cache.setQueryData(accountSlTargetKey(id), { sl, target });
+};
+
+/** The user's accounts from the account service; null, without a request, when nobody is signed in. */
+export const loadBrokerAccounts = async (cache: QueryClient): Promise<{ data: BrokerAccount[] } | null> => {
+  const token = authToken();
+  if (!token) return null;
+  const reply = await askAccountService('fetchBrokerCredentials', token);
+  const data = reply?.data;
+  // Taken for an empty list, a broken reply would make the user a paper trader.
+  if (!Array.isArray(data)) throw new Error('The account service answered without a list of accounts.');
+  storeLimits(cache, data);
+  return { ...reply, data };
+};
+
+/** An account's session at its broker, with what names the user there. */
+export const marketSessionOf = (account: BrokerAccount): XtsMarketSession => ({
+  ...account.token,
+  market_url: account.MarketUrl,
+  client_code: account.client_code,
+  marketUserId: account.marketUserId,
+  interactiveUserId: account.interactiveUserId,
+  interactiveApiKey: account.InteractiveApiKey,
+});
+
+/**
+ * Takes over a fresh list of accounts, which must not be empty, and answers its primary account. In paper mode
+ * that record, in the cached list too, trades on paper under the id -1.
+ */
+export const getPrimaryBrokerFromBrokerData = (
+  brokers: readonly BrokerAccount[],
+  cache: QueryClient,
+  storeXtsToken = true,
+): BrokerAccount => {
+  if (brokers.length === 0) throw new Error('There is no account to make primary.');
+  const access_token = authToken();
+  const isPaperMode = setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
+  const primary = choosePrimaryBroker(brokers, isPaperMode, access_token);
+  cache.setQueryData(brokerAccountsKey, {
+    data: brokers.map((account) => (account.id === primary.masterId ? primary : account)),
+  });
+  storeLimits(cache, brokers);
+
+  if (storeXtsToken) {
+    cache.setQueryData(xtsMarketSessionKey, { ...marketSessionOf(primary), access_token });
+  }
+  return primary;
+};
+
+const hasFailed = (login: LoginResult | LoginError): login is LoginError =>
+  'isError' in login && login.isError;
+
+/** Logs a new account in at its broker and saves it. A refused login is answered as it is, and nothing saved. */
+export const createBroker = async (form: Partial<BrokerAccount>): Promise<AccountListReply | LoginError> => {
+  const login = await askBroker('fetchInteractiveLogin', form);
+  if (hasFailed(login)) return login;
+  return askAccountService('createUserBroker', {
+    reqPayload: { data: form, token_response: login },
+    authToken: authToken(),
+  });
+};
+
+interface FailedLogin {
+  /** Server of the account. */
+  broker: string;
+  error: string;
+}
+
+type RestoredSessions =
+  | { isError: false; success: BrokerAccount[]; failed: FailedLogin[] }
+  | { isError: true; message: string; error: string; success?: undefined };
+
+/**
+ * Logs accounts in at their brokers, all at once, and saves the new sessions together. An account that cannot
+ * log in stops no other. `success` is the whole list of accounts after the save. Never rejects.
+ */
+export const createMultipleBrokerCredentials = async (
+  accounts: readonly BrokerAccount[],
+): Promise<RestoredSessions> => {
+  const logins: AccountLogin[] = [];
+  const failed: FailedLogin[] = [];
+  const results = await Promise.all(
+    accounts.map((account) => askBroker('fetchInteractiveLogin', account).catch(failedLogin)),
+  );
+  for (const [index, data] of accounts.entries()) {
+    const login = results[index]!;
+    if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });
+    else logins.push({ data, token_response: login });
+  }
+  if (logins.length === 0) return { isError: false, success: [], failed };
+  try {
+    const reply = await askAccountService('createMultipleUserBroker', {
+      reqPayload: { raw_datas: logins },
+      authToken: authToken(),
+    });
+    return { isError: false, success: reply?.data ?? [], failed };
+  } catch (failure) {
+    return { isError: true, message: 'Parallel verification failed', error: reasonOf(failure) };
+  }
+};
+
+const reasonOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
+
+const failedLogin = (failure: unknown): LoginError => ({ isError: true, message: reasonOf(failure) });
+
+export const createBrokerCredentials = (reqPayload: Partial<BrokerAccount>) =>
+  askAccountService('createUserBrokerCredentials', { reqPayload, authToken: authToken() });
+
+export const updateBrokerCredentials = (reqPayload: AccountChange) =>
+  askAccountService('updateUserBrokerCredentials', { reqPayload, authToken: authToken() });
+
+export const updateAllBrokerCredentials = (reqPayload: { copyTradeStatus: number }) =>
+  askAccountService('updateUserBrokerCredentialsAll', { reqPayload, authToken: authToken() });
+
+export const updateMultipleBrokerCredentials = (
+  changes: BrokerMultiplierUpdate[] | { data: BrokerMultiplierUpdate[] },
+) =>
+  askAccountService('updateMultipleUserBrokerCredentials', {
+    reqPayload: Array.isArray(changes) ? { data: changes } : changes,
+    authToken: authToken(),
+  });
+
+/** Makes the account the primary one. */
+export const updateBrokerRole = (id: number) =>
+  askAccountService('updateUserBrokerRole', { id, authToken: authToken() });

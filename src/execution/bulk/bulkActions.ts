@@ -1,0 +1,202 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import type { LogContext } from '../../gateway';
+import {
+  type BrokerAccount,
+  findNearestMultiple,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+} from '../../model';
+import { runExecutors, type SetTimestamp } from '../flows/runExecutors';
+import { unrealizedMtmKey } from '../keys';
+import { createOrderPromises } from '../placement/createOrderPromises';
+import { isLeaving, noteExit } from './leavingPositions';
+import {
+  type ActionSize,
+  type Lots,
+  openPositions,
+  ordersFor,
+  ordersToMatch,
+  type PositionFilters,
+  type PositionOrder,
+  restrictedPositions,
+  selectedPositions,
+} from './positionActions';
+
+interface BulkAction {
+  cache: QueryClient;
+  setTimestamp: SetTimestamp;
+  /** The account whose positions are acted on. */
+  account: BrokerAccount;
+  /** Act on that account alone; otherwise every copying account follows. */
+  isSingleOrder?: boolean;
+  /** Leave out the positions that the screen hides. */
+  filters?: PositionFilters;
+  logContext?: LogContext;
+}
+
+interface SizedAction extends BulkAction, ActionSize {}
+
+const storyOf = ({ cache, account }: BulkAction): PositionsStoryRow[] => {
+  const story = cache.getQueryData(positionsStoryKey(account.id));
+  if (!story) throw new Error(`The positions of account ${account.id} are not loaded.`);
+  return story.data;
+};
+
+const lotsOf = (cache: QueryClient): Lots => {
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  return {
+    sizeOf: (row) => getInstrumentDetails(contracts, row.instrument, row.tradingSymbol.split(' ')[1]).LotSize,
+    round: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
+  };
+};
+
+/** Answers whether all orders went through. */
+const placeOrders = (
+  orders: PositionOrder[],
+  { cache, setTimestamp, account, isSingleOrder, logContext }: BulkAction,
+  isExitSecondary = false,
+): Promise<boolean> => {
+  const executorsFor = (side: PositionOrder['orderSide']) =>
+    orders
+      .filter(({ orderSide }) => orderSide === side)
+      .flatMap(({ row, orderSide, quantity }) =>
+        createOrderPromises({
+          queryClient: cache,
+          positionBroker: account,
+          // The feed's id is the one that has a price.
+          ...(row.marketFeedId
+            ? { instrumentID: row.marketFeedId }
+            : { instrumentID: row.instrumentId || 0, instrumentBroker: account.brokerName }),
+          strikePrice: Number(row.strikePrice),
+          orderQuantity: quantity,
+          type: row.derivativeType,
+          instrumentName: row.instrument,
+          orderSide,
+          tradingSymbol: row.tradingSymbol,
+          logContext,
+          isSingleOrder,
+          isExitSecondary,
+          returnExecutors: true,
+        }),
+      );
+  const answers = runExecutors({
+    buys: executorsFor('BUY'),
+    sells: executorsFor('SELL'),
+    cache,
+    setTimestamp,
+  });
+  for (const { row, orderSide, quantity } of orders) {
+    const isExit = row.netQuantity > 0 === (orderSide === 'SELL');
+    if (isExit) noteExit(cache, account.id, row, quantity, answers);
+  }
+  return answers;
+};
+
+/** Says that an action has failed; single orders have reported their own failures. */
+const report = (text: string, failure: unknown): void => {
+  console.error(text, failure);
+  enqueueSnackbar(text, { variant: 'error' });
+};
+
+interface ExitAll extends SizedAction {
+  /** "CE" or "PE": only the sold positions of that type. */
+  actionFilter?: string;
+  /** "B", "S", "L" or an underlying; decides alone when given. */
+  onlyBuySell?: string;
+  isExitSecondary?: boolean;
+  /** Leave out what another exit is closing already. */
+  exceptLeaving?: boolean;
+}
+
+export const exitAllPositions = async (action: ExitAll): Promise<'successful' | undefined> => {
+  const { cache, account, onlyBuySell, actionFilter, filters, logContext, isExitSecondary } = action;
+  try {
+    const story = storyOf(action);
+    const mtmOf = (row: PositionsStoryRow) =>
+      cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
+    const chosen = onlyBuySell
+      ? restrictedPositions(story, onlyBuySell, mtmOf)
+      : openPositions(story, actionFilter, filters);
+    const positions = chosen.filter((row) => !action.exceptLeaving || !isLeaving(cache, account.id, row));
+    if (positions.length === 0) {
+      enqueueSnackbar('No positions to exit', { variant: 'warning' });
+      return undefined;
+    }
+    const orders = ordersFor('exit', positions, action, lotsOf(cache));
+    await placeOrders(orders, { ...action, logContext: { ...logContext, positions } }, isExitSecondary);
+  } catch (failure) {
+    report('Exit all positions failed.', failure);
+  }
+  return 'successful';
+};
+
+export const addAll = async (
+  action: SizedAction & Pick<ExitAll, 'actionFilter'>,
+): Promise<'successful' | undefined> => {
+  const { cache, actionFilter, filters, logContext } = action;
+  try {
+    const positions = openPositions(storyOf(action), actionFilter, filters);
+    if (positions.length === 0) {
+      enqueueSnackbar('No positions to add', { variant: 'warning' });
+      return undefined;
+    }
+    const orders = ordersFor('add', positions, action, lotsOf(cache));
+    await placeOrders(orders, { ...action, logContext: { ...logContext, positions } });
+  } catch (failure) {
+    report('Add positions failed.', failure);
+  }
+  return 'successful';
+};
+
+interface Batch extends SizedAction {
+  action: 'exit' | 'add';
+  /** All positions when none is named. */
+  tradingSymbols?: readonly string[];
+}
+
+export const runBatch = async (batch: Batch): Promise<'successful' | 'failed' | 'noop'> => {
+  const { action, cache, filters, tradingSymbols } = batch;
+  try {
+    const positions = selectedPositions(openPositions(storyOf(batch), 'ALL', filters), tradingSymbols);
+    if (positions.length === 0) {
+      enqueueSnackbar(`No positions to ${action}`, { variant: 'warning' });
+      return 'noop';
+    }
+    await placeOrders(ordersFor(action, positions, batch, lotsOf(cache)), batch);
+    return 'successful';
+  } catch (failure) {
+    report(action === 'exit' ? 'Exit positions failed.' : 'Add positions failed.', failure);
+    return 'failed';
+  }
+};
+
+interface Match extends BulkAction {
+  filters: PositionFilters;
+  targetQty: number;
+  /** All positions when none is named. */
+  tradingSymbols?: readonly string[];
+}
+
+/** Brings every position to the same size, in its own direction. */
+export const matchPositions = async (match: Match): Promise<void> => {
+  const { cache, filters, targetQty, tradingSymbols = [] } = match;
+  try {
+    const story = storyOf(match);
+    if (story.length === 0) return void enqueueSnackbar('No positions found', { variant: 'warning' });
+    const positions = openPositions(story, 'ALL', filters);
+    if (positions.length === 0) return void enqueueSnackbar('No positions to match', { variant: 'info' });
+
+    const chosen = tradingSymbols.length
+      ? positions.filter((row) => tradingSymbols.includes(row.tradingSymbol))
+      : positions;
+    const orders = ordersToMatch(chosen, targetQty, lotsOf(cache));
+    if (orders.length === 0) return;
+    if (!(await placeOrders(orders, match))) return;
+    enqueueSnackbar('Match orders placed successfully', { variant: 'success' });
+  } catch (failure) {
+    report('Matching positions failed.', failure);
+  }
+};

@@ -1,0 +1,116 @@
+import { ExpiringInstrumentOptions, getExpiryFilterKey, type PositionsStoryRow } from '../../model';
+
+/** Which underlyings and expiries the positions screen shows; what is not named is shown. */
+export interface PositionFilters {
+  instrumentFilters: Partial<Record<string, boolean>>;
+  /** By `getExpiryFilterKey`. */
+  expiryFilters: Partial<Record<string, boolean>>;
+}
+
+/** How much of each position an action trades. */
+export interface ActionSize {
+  /** A fraction of the position (1 is all of it), or a number of units. */
+  quantity: number;
+  isPercentage: boolean;
+}
+
+/** What an action does to one position. */
+export interface PositionOrder {
+  row: PositionsStoryRow;
+  orderSide: 'BUY' | 'SELL';
+  quantity: number;
+}
+
+/** Whole lots of the row's contract for a quantity above 0. */
+export interface Lots {
+  /** 0 while it is unknown. */
+  sizeOf: (row: PositionsStoryRow) => number;
+  round: (quantity: number, lotSize: number) => number;
+}
+
+const isOpen = (row: PositionsStoryRow): boolean => row.netQuantity !== 0;
+
+export const passesFilters = (row: PositionsStoryRow, filters: PositionFilters): boolean =>
+  filters.instrumentFilters[row.instrument] !== false &&
+  filters.expiryFilters[getExpiryFilterKey(row.instrument, row.expiry)] !== false;
+
+/** Open positions; with an option type other than "ALL" only the sold ones of that type. */
+export const openPositions = (
+  rows: readonly PositionsStoryRow[],
+  actionFilter = 'ALL',
+  filters?: PositionFilters,
+): PositionsStoryRow[] =>
+  rows.filter(
+    (row) =>
+      isOpen(row) &&
+      (actionFilter === 'ALL' || (row.netQuantity < 0 && row.derivativeType === actionFilter)) &&
+      (!filters || passesFilters(row, filters)),
+  );
+
+/** "B" bought, "S" sold, "L" losing positions, or those of the named underlying. */
+export const restrictedPositions = (
+  rows: readonly PositionsStoryRow[],
+  restriction: string,
+  mtmOf: (row: PositionsStoryRow) => number | undefined,
+): PositionsStoryRow[] => {
+  const isUnderlying = ExpiringInstrumentOptions.includes(restriction);
+  return rows.filter(isOpen).filter((row) => {
+    if (restriction === 'B') return row.netQuantity > 0;
+    if (restriction === 'S') return row.netQuantity < 0;
+    if (restriction === 'L') return (mtmOf(row) ?? 0) < 0;
+    return isUnderlying && row.instrument === restriction;
+  });
+};
+
+const normalized = (tradingSymbol: string): string => tradingSymbol.trim().toUpperCase();
+
+/** The positions of these symbols; all of them when none is named. */
+export const selectedPositions = (
+  rows: readonly PositionsStoryRow[],
+  tradingSymbols: readonly string[] = [],
+): PositionsStoryRow[] => {
+  const selection = new Set(tradingSymbols.map(normalized));
+  return selection.size === 0
+    ? [...rows]
+    : rows.filter((row) => selection.has(normalized(row.tradingSymbol)));
+};
+
+/**
+ * The order for each position: an exit closes it, an add makes it larger. An exit takes no more than the
+ * position has, in whole lots. Where the lot size is unknown the placement core refuses the order and says so.
+ */
+export const ordersFor = (
+  action: 'exit' | 'add',
+  rows: readonly PositionsStoryRow[],
+  { quantity: wanted, isPercentage }: ActionSize,
+  lots: Lots,
+): PositionOrder[] =>
+  rows.flatMap((row) => {
+    const size = Math.abs(row.netQuantity);
+    const lotSize = lots.sizeOf(row);
+    const units = isPercentage ? size * (wanted || 1) : wanted;
+    if (!(units > 0)) return [];
+    const rounded = lotSize ? lots.round(units, lotSize) : size;
+    const quantity = action === 'exit' && rounded > size ? Math.floor(size / lotSize) * lotSize : rounded;
+    const isBuy = row.netQuantity > 0 === (action === 'add');
+    return quantity > 0 ? [{ row, orderSide: isBuy ? 'BUY' : 'SELL', quantity }] : [];
+  });
+
+/** What brings each position to one size, in its own direction. Less than a lot stays as it is. */
+export const ordersToMatch = (
+  rows: readonly PositionsStoryRow[],
+  targetQuantity: number,
+  lots: Lots,
+): PositionOrder[] =>
+  rows.flatMap((row) => {
+    const lotSize = lots.sizeOf(row);
+    const surplus = Math.abs(row.netQuantity) - lots.round(targetQuantity, lotSize);
+    if (Math.abs(surplus) < lotSize) return [];
+    const [one] = ordersFor(
+      surplus > 0 ? 'exit' : 'add',
+      [row],
+      { quantity: Math.abs(surplus), isPercentage: false },
+      lots,
+    );
+    return one ?? [];
+  });

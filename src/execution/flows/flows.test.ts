@@ -1,0 +1,184 @@
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { type UserSettings, userSettingsKey } from '../../model';
+import { getExchangeId } from '../../model/page';
+import { createOrderPromises } from '../placement/createOrderPromises';
+import type { OrderTicket } from '../records';
+import { accountOf, CALL, primaryAccount } from '../testing/market';
+import { type CustomSell, type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
+import { exitMultiplePositions } from './exitMultiplePositions';
+import { mapBrokerOrderForRetry, retrySocketOrder } from './retrySocketOrder';
+
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
+vi.mock('../placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
+vi.mock('../../model/page', () => ({ getExchangeId: vi.fn() }));
+
+const order = vi.mocked(createOrderPromises) as unknown as ReturnType<
+  typeof vi.fn<(ticket: OrderTicket) => unknown[]>
+>;
+/** The tickets as "side quantity option id", in the order in which their executors ran. */
+const placed: string[] = [];
+
+beforeEach(() => {
+  placed.length = 0;
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.mocked(enqueueSnackbar).mockReset();
+  vi.mocked(getExchangeId)
+    .mockReset()
+    .mockImplementation(async (symbol) => `id of ${symbol.split(' ')[3]}`);
+  order.mockReset().mockImplementation(({ orderSide, orderQuantity, tradingSymbol, instrumentID }) => {
+    const run = async () => placed.push(`${orderSide} ${orderQuantity} ${tradingSymbol} ${instrumentID}`);
+    return [{ brokerId: 1, brokerName: 'xts', execute: () => run().then(() => null) }];
+  });
+});
+
+const surroundings = (settings: UserSettings = {}): OrderSurroundings => {
+  const cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, settings);
+  return {
+    cache,
+    setTimestamp: vi.fn(),
+    thirdPartyBroker: 'xts',
+    strikePriceMapper: new Map([['24500CE', 45]]),
+    instrumentName: 'NIFTY',
+    instrumentExpiry: '2026-12-29T14:30:00',
+  };
+};
+
+describe('custom orders', () => {
+  const sell = (fields: Partial<CustomSell> = {}, settings?: UserSettings) =>
+    placeCustomSell(
+      { strikePrice: 24_500, type: 'CE', quantity: 65, hedgeDistance: 330, ...fields },
+      surroundings(settings),
+    );
+
+  it('buy the option of the selected contract, or the named one', async () => {
+    const chosen = { strikePrice: 24_500, type: 'CE', tradingSymbol: '', quantity: 65 } as const;
+    await placeCustomBuy(chosen, surroundings());
+    const tradingSymbol = 'SENSEX 31DEC2026 PE 80000';
+    await placeCustomBuy({ strikePrice: '80000', type: 'PE', tradingSymbol, quantity: 20 }, surroundings());
+    expect(placed).toEqual([`BUY 65 ${CALL} 45`, `BUY 20 ${tradingSymbol} id of 80000`]);
+    expect(order.mock.calls[1]?.[0]).toMatchObject({
+      instrumentName: 'SENSEX',
+      strikePrice: 80_000,
+      type: 'PE',
+    });
+  });
+
+  it('sell with a hedge before it, further out of the money', async () => {
+    const logContext = { sell_multiplier: 2, buy_multiplier: 3 };
+    await sell({ isHedge: true, logContext }, { nifty_hedge_roundoff: 100, isSellFirst: 1 });
+    expect(placed).toEqual(['BUY 195 NIFTY 29DEC2026 CE 24900 id of 24900', `SELL 130 ${CALL} 45`]);
+    placed.length = 0;
+    await sell({ isHedge: true, type: 'PE' }, { nifty_hedge_roundoff: 100 });
+    expect(placed[0]).toBe('BUY 65 NIFTY 29DEC2026 PE 24100 id of 24100');
+  });
+
+  it('sell first where the user and the action want it', async () => {
+    await sell({ isHedge: true, isSellFirstCheck: true }, { isSellFirst: 1 });
+    expect(placed).toEqual([`SELL 65 ${CALL} 45`, 'BUY 65 NIFTY 29DEC2026 CE 24830 id of 24830']);
+  });
+
+  it('say so when they do not get as far as the orders', async () => {
+    vi.mocked(getExchangeId).mockRejectedValue(new Error('no lists'));
+    expect(await sell({ tradingSymbol: CALL })).toBe('successful');
+    expect(enqueueSnackbar).toHaveBeenCalledWith(`SELL Order Failed for ${CALL}, message : no lists`, {
+      variant: 'error',
+    });
+  });
+});
+
+describe('ready-made legs', () => {
+  const leg = (action: 'BUY' | 'SELL', netQuantity: number, fields = {}) => ({
+    action,
+    netQuantity,
+    tradingSymbol: CALL,
+    strikePrice: 24_500,
+    derivativeType: 'CE' as const,
+    ...fields,
+  });
+  const run = (...legs: ReturnType<typeof leg>[]) =>
+    exitMultiplePositions({ ...surroundings(), legs, primaryBroker: primaryAccount() });
+
+  it('go out buys first, without the empty ones', async () => {
+    const positionBroker = accountOf(2);
+    await run(leg('SELL', -130), leg('BUY', 0), leg('BUY', 65, { positionBroker }));
+    expect(placed).toEqual([`BUY 65 ${CALL} id of 24500`, `SELL 130 ${CALL} id of 24500`]);
+    const tickets = order.mock.calls.map(([{ isSingleOrder, positionBroker: account }]) => [
+      isSingleOrder,
+      account?.id,
+    ]);
+    expect(tickets).toEqual([
+      [true, 2],
+      [false, 1],
+    ]);
+  });
+
+  it('say so when they fail as a whole', async () => {
+    order.mockImplementation(() => {
+      throw new Error('broken');
+    });
+    expect(await run(leg('SELL', 65))).toBe('successful');
+    expect(enqueueSnackbar).toHaveBeenCalledWith('Exit positions failed.', { variant: 'error' });
+  });
+});
+
+describe('orders of the streams, placed again', () => {
+  const common = { orderQuantity: 65, TradingSymbol: CALL };
+  it.each([
+    [
+      'xts',
+      { ExchangeInstrumentID: 45, LeavesQuantity: 65, OrderSide: 'Sell', TradingSymbol: CALL },
+      45,
+      'SELL',
+    ],
+    [
+      'multitrade',
+      { instrument_token: '45', pending_quantity: '65', transaction_type: 'buy', tradingsymbol: CALL },
+      45,
+      'BUY',
+    ],
+    [
+      'Zerodha',
+      { instrument_token: 45, quantity: 65, transaction_type: 'SELL', tradingsymbol: CALL },
+      45,
+      'SELL',
+    ],
+    ['Greek', { exch_token: '45', pending_quantity: 65, side: 1, symbol: CALL }, 45, 'BUY'],
+    ['Kotak', { tok: '45', quantity: '65', trnsTp: 'S', tradingsymbol: CALL }, 45, 'SELL'],
+    ['Kambala', { token: '45', qty: '130', fillshares: '65', trantype: 'B', cname: CALL }, 45, 'BUY'],
+    ['Kambala', { token: '45', qty: '65', fillshares: '65', trantype: 'S', symbol: CALL }, 45, 'SELL'],
+    ['Upstox', { instrumentID: 'NSE_FO|45', orderSide: 'BUY', ...common }, 'NSE_FO|45', 'BUY'],
+  ] as const)('%s', (broker, row, instrumentID, orderSide) => {
+    expect(mapBrokerOrderForRetry(row, broker)).toEqual({ instrumentID, orderSide, ...common });
+  });
+
+  it('keep the tag of their rule', async () => {
+    order.mockReturnValue([]);
+    const row = { ExchangeInstrumentID: 45, LeavesQuantity: 65, OrderSide: 'SELL', TradingSymbol: CALL };
+    const tag = 'PV PC 24600 R1';
+    const { cache } = surroundings();
+    await retrySocketOrder(
+      cache,
+      { ...row, OrderUniqueIdentifier: tag, CancelRejectReason: 'RMS' },
+      accountOf(2),
+    );
+    expect(order.mock.calls[0]?.[0]).toMatchObject({
+      orderUniqueIdentifier: tag,
+      isSingleOrder: true,
+      isThirdPartyOrder: false,
+      positionBroker: { id: 2 },
+      logContext: { message: `${tag} Retry : RMS`, strategy: 'PC', targetStrike: '24600', qty: 65 },
+    });
+  });
+
+  it('fail when they name no option or no side', async () => {
+    const { cache } = surroundings();
+    await expect(retrySocketOrder(cache, { TradingSymbol: CALL }, accountOf(2))).rejects.toThrow('no side');
+    await expect(retrySocketOrder(cache, { TradingSymbol: 'NIFTY' }, accountOf(2))).rejects.toThrow(
+      'no option',
+    );
+  });
+});

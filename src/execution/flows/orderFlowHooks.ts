@@ -1,0 +1,83 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import type { LogContext } from '../../gateway';
+import type { BrokerAccount } from '../../model';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { customOrderMutationKey, exitMultiplePositionsMutationKey } from '../keys';
+import type { OrderLeg } from '../records';
+import { type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
+import { exitMultiplePositions } from './exitMultiplePositions';
+import { useOrderLatency } from './orderLatency';
+
+/** What the screens and rules hand over; numbers may still be the text of a field. */
+interface CustomOrderInput {
+  strikePrice: number | string;
+  type: 'CE' | 'PE';
+  /** Without it, or when it is empty, the option of the selected contract. */
+  tradingSymbol?: string;
+  orderType?: string;
+  limitPrice?: number | string;
+  /** Paper order that this one replaces. */
+  order_id?: number | string;
+  logContext?: LogContext;
+}
+
+export interface CustomBuyInput extends CustomOrderInput {
+  /** In units, also of an order that exits nothing. */
+  exitQty: number;
+}
+
+export interface CustomSellInput extends CustomOrderInput {
+  orderQuantity: number;
+  isHedge?: boolean;
+  /** Place on `interactiveBroker` alone. */
+  isSingleOrder?: boolean;
+  interactiveBroker?: BrokerAccount;
+  isSellFirstCheck?: boolean;
+}
+
+const asNumbers = ({ limitPrice, order_id }: CustomOrderInput) => ({
+  limitPrice: limitPrice === undefined ? undefined : Number(limitPrice),
+  order_id: order_id === undefined ? undefined : Number(order_id),
+});
+
+const useSurroundings = (): OrderSurroundings => {
+  const cache = useQueryClient();
+  const { setTimestamp } = useOrderLatency();
+  const store = useInstrumentStoreContext();
+  return { ...store, cache, setTimestamp };
+};
+
+/** `key` tells the callers apart, such as the rows of the option chain. */
+export const useCustomBuy = (key: unknown) => {
+  const page = useSurroundings();
+  return useMutation({
+    mutationKey: customOrderMutationKey('buy', key),
+    mutationFn: (order: CustomBuyInput) =>
+      placeCustomBuy({ ...order, ...asNumbers(order), quantity: order.exitQty }, page),
+  });
+};
+
+export const useCustomSell = (key: unknown) => {
+  const page = useSurroundings();
+  const { hedgeDistance } = useOrderStoreContext();
+  return useMutation({
+    mutationKey: customOrderMutationKey('sell', key),
+    mutationFn: ({ interactiveBroker, ...order }: CustomSellInput) => {
+      const positionBroker = (order.isSingleOrder && interactiveBroker) || page.positionBroker;
+      return placeCustomSell(
+        { ...order, ...asNumbers(order), quantity: order.orderQuantity, hedgeDistance },
+        { ...page, positionBroker },
+      );
+    },
+  });
+};
+
+export const useExitMultiplePositions = () => {
+  const { cache, setTimestamp } = useSurroundings();
+  const { primaryBroker } = useInstrumentStoreContext();
+  return useMutation({
+    mutationKey: exitMultiplePositionsMutationKey,
+    mutationFn: ({ orders = [], logContext }: { orders?: OrderLeg[]; logContext?: LogContext }) =>
+      exitMultiplePositions({ legs: orders, cache, setTimestamp, primaryBroker, logContext }),
+  });
+};

@@ -1,0 +1,59 @@
+import { QueryClient } from '@tanstack/react-query';
+import { expect, it, vi } from 'vitest';
+import { primaryBrokerKey, userSettingsKey } from '../../model';
+import { orderBookKey } from '../keys';
+import type { OrderExecutor } from '../records';
+import { primaryAccount } from '../testing/market';
+import { runExecutors } from './runExecutors';
+
+vi.mock('../../shell/logging/page', () => ({ logError: vi.fn() }));
+
+/** Executors that note when they start and end; "1b2" is the second buy of account 1. */
+const recorder = () => {
+  const events: string[] = [];
+  const executor = (name: string): OrderExecutor => ({
+    brokerId: Number(name[0]),
+    brokerName: 'xts',
+    execute: async () => {
+      events.push(`${name} starts`);
+      await new Promise((resolve) => setTimeout(resolve));
+      events.push(`${name} ends`);
+      if (name.endsWith('!')) return null;
+      return { result: { data: { result: { AppOrderID: name } } }, brokerAlias: 'xts', arrivedAt: 5 };
+    },
+  });
+  return { events, executor };
+};
+
+it.each([
+  [false, ['b1', 's1']],
+  [true, ['s1', 'b1']],
+])('pairs buys with sells on each account (sell first: %s)', async (sellFirst, [first, second]) => {
+  const { events, executor } = recorder();
+  const setTimestamp = vi.fn();
+  await runExecutors({
+    buys: ['1b1', '1b2', '2b1!'].map(executor),
+    sells: ['1s1', '1s2', '1s3', '2s1'].map(executor),
+    sellFirst,
+    cache: new QueryClient(),
+    setTimestamp,
+  });
+  // Nothing but the other half of its pair holds an order up.
+  expect(events.slice(0, 4).every((event) => event.endsWith('starts'))).toBe(true);
+  expect(events.indexOf(`1${first} ends`)).toBeLessThan(events.indexOf(`1${second} starts`));
+  expect(events.indexOf('2s1 ends')).toBeGreaterThan(0);
+  expect(setTimestamp.mock.calls.toSorted()).toEqual(
+    ['1b1', '1b2', '1s1', '1s2', '1s3', '2s1'].map((name) => [name, 5]),
+  );
+});
+
+it('reads the paper order book again after paper orders', async () => {
+  const cache = new QueryClient();
+  const book = { data: { data: [] } };
+  vi.stubGlobal('ipcBridge', { invoke: vi.fn().mockResolvedValue(book) });
+  cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
+  cache.setQueryData(primaryBrokerKey, primaryAccount({ id: -1, isPaperTrade: true }));
+  await runExecutors({ cache, setTimestamp: vi.fn() });
+  await vi.waitFor(() => expect(cache.getQueryData(orderBookKey(-1))).toEqual(book));
+  vi.unstubAllGlobals();
+});

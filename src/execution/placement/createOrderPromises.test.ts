@@ -1,0 +1,150 @@
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ApiError } from '../../gateway';
+import { quoteKey } from '../../marketdata';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
+import { orderBookKey } from '../keys';
+import type { OrderTicket } from '../records';
+import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
+import { createOrderPromises } from './createOrderPromises';
+
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
+
+/** The main process: answers each channel from here. */
+const invoke = vi.fn();
+const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+const sent = () =>
+  invoke.mock.calls.flatMap(([channel, call]) =>
+    channel === 'fetchXtsOrder' ? `${call.broker.id}:${call.reqPayload.orderQuantity}` : [],
+  );
+
+const cacheWith = (accounts: BrokerAccount[], settings: UserSettings = {}) => {
+  const cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(brokerAccountsKey, { data: accounts });
+  cache.setQueryData(primaryBrokerKey, { ...accounts[0]!, isPaperTrade: settings.isPaperMode === 1 });
+  cache.setQueryData(indexContractExpirationsKey, marketOf().contracts);
+  cache.setQueryData(quoteKey(CALL_ID), 100);
+  return cache;
+};
+
+const place = (queryClient: QueryClient, fields: Partial<OrderTicket> = {}) =>
+  Promise.all(createOrderPromises(ticketOf({ queryClient, ...fields })));
+
+const failure = (error: Partial<ApiError>) =>
+  new Error(`Error invoking remote method 'fetchXtsOrder': ${JSON.stringify({ isError: true, ...error })}`);
+
+const taken = { data: { type: 'success', result: { AppOrderID: 17 } } };
+
+beforeEach(() => {
+  vi.stubGlobal('ipcBridge', { invoke });
+  vi.spyOn(console, 'error').mockReturnValue();
+  invoke.mockReset().mockResolvedValue(taken);
+  vi.mocked(enqueueSnackbar).mockReset();
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+describe('live orders', () => {
+  it('start at once, or when the caller runs their executors', async () => {
+    const cache = cacheWith([primaryAccount(), accountOf(2, { multiplier: 30 })]);
+    const [outcome] = await place(cache);
+    expect(outcome).toMatchObject({ result: taken, brokerAlias: 'xts' });
+    expect(sent()).toEqual(['1:65', '2:1755', '2:195']);
+
+    invoke.mockClear();
+    const executors = createOrderPromises({ ...ticketOf({ queryClient: cache }), returnExecutors: true });
+    expect(executors.map(({ brokerId }) => brokerId)).toEqual([1, 2, 2]);
+    expect(sent()).toEqual([]);
+    await executors[1]?.execute();
+    expect(sent()).toEqual(['2:1755']);
+  });
+
+  it('one account fails alone, and its notices do not pile up', async () => {
+    const cache = cacheWith([primaryAccount(), accountOf(3, { tag: 'Aunt', multiplier: 30 })]);
+    const refusal = failure({ statusCode: 400, errorData: { description: 'No margin' } });
+    invoke.mockImplementation(async (_channel, { broker }) => {
+      if (broker.id === 3) throw refusal;
+      return taken;
+    });
+    expect(await place(cache)).toEqual([expect.objectContaining({ result: taken }), null, null]);
+    expect(notices()).toEqual([`user3 : BUY Order Failed for ${CALL}, message : No margin`]);
+  });
+
+  it.each([
+    ['a cut connection', () => Promise.reject(failure({ message: 'socket hang up' })), 'socket hang up'],
+    [
+      'a main process that is gone',
+      () => Promise.reject(new Error('The bridge is closed')),
+      'The bridge is closed',
+    ],
+    [
+      'a failure that is no record of the call',
+      () => Promise.reject(new Error('Error: {"message":"The worker has ended"}')),
+      'The worker has ended',
+    ],
+    ['an answer without an order', async () => ({ data: '<html>' }), 'The broker did not confirm the order.'],
+  ])('%s: never sent again, named in a notice, and the order book read', async (_name, answer, reason) => {
+    const cache = cacheWith([primaryAccount({ tag: 'Mine' })]);
+    const book = { data: { result: [{ AppOrderID: 17 }] } };
+    invoke.mockImplementation((channel) => (channel === 'fetchXtsOrder' ? answer() : Promise.resolve(book)));
+    expect(await place(cache, { orderQuantity: 3510 })).toEqual([null, null]);
+    expect(sent()).toEqual(['1:1755', '1:1755']);
+    const text = expect.stringMatching(`^Mine : BUY 1755 ${CALL} may have been placed, .*${reason}.*check`);
+    expect(notices()).toEqual([text, text]);
+    await vi.waitFor(() => expect(cache.getQueryData(orderBookKey(1))).toEqual(book));
+  });
+
+  it('an option that the account does not list is refused by the page', async () => {
+    vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'));
+    const cache = cacheWith([primaryAccount(), accountOf(4, { brokerServer: 'Kotak', brokerName: 'Kotak' })]);
+    expect(await place(cache)).toEqual([expect.objectContaining({ result: taken }), null]);
+    expect(sent()).toEqual(['1:65']);
+    expect(notices()).toEqual([
+      `user4 : BUY Order Failed for ${CALL}, message : ${CALL} is not in the instrument list of Kotak.`,
+    ]);
+  });
+});
+
+describe('paper orders', () => {
+  const paper = (fields = {}) => cacheWith([primaryAccount({ id: -1, ...fields })], { isPaperMode: 1 });
+
+  it('are on their way at once and stand in the order book', async () => {
+    const cache = paper();
+    const executors = createOrderPromises({ ...ticketOf({ queryClient: cache }), returnExecutors: true });
+    expect(executors).toMatchObject([{ brokerId: -1, brokerName: 'PaperTrade' }]);
+    await vi.waitFor(() => expect(sent()).toEqual(['-1:65']));
+    expect(await executors[0]?.execute()).toMatchObject({ brokerAlias: 'PaperTrade' });
+    expect(sent()).toEqual(['-1:65']);
+    expect(cache.getQueryData(orderBookKey(-1))).toEqual({
+      data: {
+        data: [
+          expect.objectContaining({
+            tradingsymbol: CALL,
+            instrument_token: String(CALL_ID),
+            quantity: '65',
+            price: '100',
+            order_type: 'MARKET',
+            status: 'Execute',
+          }),
+        ],
+      },
+    });
+  });
+
+  it('need a price', async () => {
+    const cache = paper();
+    cache.removeQueries({ queryKey: quoteKey(CALL_ID) });
+    expect(await place(cache)).toEqual([null]);
+    expect(notices()).toEqual([`BUY Order Failed for ${CALL}, message : PaperTrade requires a limit price.`]);
+    expect(cache.getQueryData(orderBookKey(-1))).toBeUndefined();
+  });
+});

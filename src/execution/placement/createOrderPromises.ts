@@ -1,0 +1,133 @@
+import { enqueueSnackbar } from 'notistack';
+import { BrokerServerMapper } from '../../gateway';
+import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { getInstrumentData, instrumentsOf } from '../../model/page';
+import { logError, logInfo } from '../../shell/logging/page';
+import { refreshOrderBook, verifyOrder } from '../orderBook';
+import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
+import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { decideOrders, type OrderDecision, type OrderSlice, orderLabel, type Remark } from './decideOrders';
+import { notifyThrottled } from './notifyThrottled';
+import { orderQueueManager } from './orderLanes';
+import { appendPaperOrderToBook } from './paperOrder';
+import { type OrderFailure, retryOrderCall } from './retryOrderCall';
+import { sendOrder } from './sendOrder';
+import { type OrderSnapshot, takeSnapshot } from './snapshot';
+import { copiedSymbol, failureText } from './ticket';
+
+const tell = (remark: Remark): void => {
+  if ('log' in remark) {
+    logInfo(remark.log, remark.context);
+    return;
+  }
+  const { notice, throttleKey, ...options } = remark;
+  if (throttleKey === undefined) enqueueSnackbar(notice, options);
+  else notifyThrottled(notice, throttleKey, options);
+};
+
+/** One order on its way, with all that was decided about it. */
+interface Order {
+  ticket: OrderTicket;
+  decision: OrderDecision;
+  slice: OrderSlice;
+  market: OrderSnapshot;
+}
+
+const loadLists = async (): Promise<ListOf> => {
+  const instruments = await getInstrumentData();
+  return (brokerName) => instrumentsOf(instruments, brokerName);
+};
+
+const placeOrder = async ({ ticket, decision, slice, market }: Order): Promise<OrderResult> => {
+  const { account } = slice;
+  const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
+  const listOf = await loadLists();
+  const { request, logContext } = buildRequest(ticket, decision, slice, brokerName, market, listOf);
+  const send = () => sendOrder(request, account, brokerName, logContext);
+  const rate = Number(account.rate_limit);
+  return rate ? orderQueueManager.getQueue(account.id, rate).add(send) : send();
+};
+
+const placePaperOrder = async ({ ticket, decision, slice }: Order): Promise<OrderResult> => {
+  const { queryClient: cache, tradingSymbol, logContext } = ticket;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary) throw new Error('No primary broker selected.');
+  if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
+  const { brokerName } = primary;
+  const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
+  const request = {
+    ...decision.request,
+    exchangeInstrumentID: id,
+    orderQuantity: slice.quantity,
+  };
+  appendPaperOrderToBook(request, cache);
+  return sendOrder(
+    request,
+    { ...primary, brokerName: BrokersAlias.PAPERTRADE },
+    BrokersAlias.PAPERTRADE,
+    logContext,
+  );
+};
+
+const reasonOf = ({ errorData, message }: OrderFailure): string | undefined =>
+  errorData?.description || errorData?.message || message;
+
+let unclearOrders = 0;
+
+/** Says which order failed and why. One that may stand at the broker is always named, and its order book read again. */
+const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void => {
+  const { account, quantity } = slice;
+  const { orderSide, tradingSymbol, queryClient: cache } = ticket;
+  const options = { variant: 'error' as const, brokerId: orderLabel(account) };
+  const isPaper = account.id === PAPER_ACCOUNT_ID;
+  const reason = reasonOf(failure) || (isPaper ? 'Network Error , Please try again later' : 'Network Error');
+  logError('Order Failed', { account: options.brokerId, orderSide, quantity, tradingSymbol, failure });
+
+  if (failure.isUnclear) {
+    const order = `${orderSide} ${quantity} ${copiedSymbol(ticket, account)}`;
+    const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
+    enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
+    void (isPaper ? verifyOrder(cache) : refreshOrderBook(cache, account));
+  } else if (isPaper) {
+    enqueueSnackbar(failureText(ticket, reason), options);
+  } else if (failure.isSnackbar) {
+    const user = account.interactiveUserId || account.id;
+    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, account.id, options);
+  }
+};
+
+const carryOut = async (
+  order: Order,
+  place: (order: Order) => Promise<OrderResult>,
+): Promise<OrderResult | null> => {
+  try {
+    return await retryOrderCall(() => place(order));
+  } catch (failure) {
+    reportFailure(order, (failure ?? {}) as OrderFailure);
+    return null;
+  }
+};
+
+const executorOf = (order: Order): OrderExecutor => {
+  const { id: brokerId, brokerName } = order.slice.account;
+  if (brokerId !== PAPER_ACCOUNT_ID) {
+    return { brokerId, brokerName, execute: () => carryOut(order, placeOrder) };
+  }
+  // A paper order is on its way at once; its executor only waits for it.
+  const outcome = carryOut(order, placePaperOrder);
+  return { brokerId, brokerName, execute: () => outcome };
+};
+
+/**
+ * The one door through which orders leave. Gives the orders of all accounts, already on their way, or as
+ * executors where the ticket asks to run them itself.
+ */
+export function createOrderPromises(ticket: OrderTicket & { returnExecutors: true }): OrderExecutor[];
+export function createOrderPromises(ticket: OrderTicket): Promise<OrderResult | null>[];
+export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Promise<OrderResult | null>[] {
+  const market = takeSnapshot(ticket.queryClient);
+  const decision = decideOrders(ticket, market);
+  decision.remarks.forEach(tell);
+  const executors = decision.slices.map((slice) => executorOf({ ticket, decision, slice, market }));
+  return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
+}

@@ -1,0 +1,255 @@
+import type { OrderRequest } from '../../gateway';
+import {
+  accountLabel,
+  type BrokerAccount,
+  BrokersAlias,
+  InstrumentSegment,
+  isOn,
+  ORDER_TAG,
+  PAPER_ACCOUNT_ID,
+  priceRuleTag,
+  setting,
+} from '../../model';
+import type { OrderTicket } from '../records';
+import { copiesItsFills } from './copiesItsFills';
+import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import { computeOrderPrice } from './prices';
+import { type OrderSnapshot, shareIds } from './snapshot';
+import { copiedSymbol, failureText, isStopLoss, wishedType } from './ticket';
+
+/** Something that the user or the log hears about an order. */
+export type Remark =
+  | {
+      notice: string;
+      variant: 'error' | 'info';
+      /** The account's label. */
+      brokerId?: string;
+      /** Of the notices that share a key within two seconds only the first is shown. */
+      throttleKey?: ThrottleKey;
+    }
+  | { log: string; context: Record<string, unknown> };
+
+/** An account's placements and its order stream have notices of their own. */
+export type ThrottleKey = number | 'paper' | 'no account' | `stream ${number}`;
+
+/** One order of one account, not larger than the exchange takes. */
+export interface OrderSlice {
+  account: BrokerAccount;
+  quantity: number;
+}
+
+export interface OrderDecision {
+  /** What the requests of all accounts start from. */
+  request: Omit<OrderRequest, 'orderQuantity'>;
+  /** The last price that the order was priced from; 0 when there was none. */
+  contractQuote: number;
+  /** By account and, within an account, in the order in which they go out. */
+  slices: OrderSlice[];
+  remarks: Remark[];
+}
+
+/** Stands for the paper account until an order goes out. */
+const paperAccount: BrokerAccount = {
+  id: PAPER_ACCOUNT_ID,
+  brokerServer: '',
+  brokerName: BrokersAlias.PAPERTRADE,
+  tag: BrokersAlias.PAPERTRADE,
+};
+
+/** "Market Limit" buys go the shortest distance up to this price; orders priced again only up to 0.25. */
+const MARKET_LIMIT_STEP = 0.3;
+
+const defaultOrderParams = {
+  productType: 'NRML',
+  disclosedQuantity: 0,
+  clientID: '*****',
+};
+
+/** The account's label in the notices of its orders. */
+export const orderLabel = ({ tag, interactiveUserId, id }: BrokerAccount): string =>
+  tag || interactiveUserId || String(id);
+
+const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {
+  if (orderUniqueIdentifier) return orderUniqueIdentifier;
+  const { strategy, targetStrike } = logContext ?? {};
+  return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
+};
+
+const priceOf = (
+  ticket: OrderTicket,
+  { isPaperMode, settings }: OrderSnapshot,
+  quote: number,
+): Pick<OrderRequest, 'orderType' | 'limitPrice' | 'stopPrice'> => {
+  if (isStopLoss(ticket)) {
+    const trigger = ticket.limitPrice ?? 0;
+    return { orderType: 'StopLimit', limitPrice: trigger, stopPrice: trigger };
+  }
+  // A paper market order is booked at the price that it sees.
+  if (isPaperMode && quote !== 0 && wishedType(ticket) !== 'limit') {
+    return { orderType: 'MARKET', limitPrice: quote, stopPrice: 0 };
+  }
+  return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
+};
+
+const decidePaper = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  { underlying, lotSize, cap }: Sizes,
+): Pick<OrderDecision, 'slices' | 'remarks'> => {
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [] };
+  const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
+  const net = netQuantity(market, PAPER_ACCOUNT_ID, ticket.tradingSymbol);
+  const quantity = underCap(ticket, wanted, cap, net, lotSize);
+  const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
+  if (quantity === 0) {
+    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }] };
+  }
+  const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
+  return {
+    slices: [{ account: paperAccount, quantity }],
+    remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
+  };
+};
+
+/** The copying accounts in the user's own order, the others behind them. */
+const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] => {
+  const served = accounts.filter((account) => isOn(account.copyTradeStatus));
+  let order: unknown;
+  try {
+    order = JSON.parse(settings.broker_sorting || '[]');
+  } catch {
+    return served;
+  }
+  if (!Array.isArray(order)) return served;
+  const ids = order.map(Number);
+  const place = ({ id }: BrokerAccount) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
+  return served.sort((one, other) => place(one) - place(other));
+};
+
+const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean => {
+  if (market.stopped[account.id] && !ticket.isExitSecondary) return false;
+  if (ticket.isSingleOrder && account.id !== ticket.positionBroker?.id) return false;
+  return account.id === market.primary?.id
+    ? !ticket.isThirdPartyOrder && !setting(market.settings, 'disable_primary')
+    : !isStopLoss(ticket);
+};
+
+/**
+ * How much of the ticket's quantity an account gets. The primary's own multipliers are not read: its exits are
+ * sized from its own positions.
+ */
+const factorOf = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot, underlying: string) => {
+  if (ticket.isSingleOrder || account.id === market.primary?.id) return 1;
+  const own = { NIFTY: account.nifty_multiplier, SENSEX: account.sensex_multiplier }[underlying];
+  return Number(own) || Number(account.multiplier) || 0;
+};
+
+const slicesOf = (account: BrokerAccount, quantity: number, sliceSize: number): OrderSlice[] => {
+  const slices: OrderSlice[] = [];
+  for (let rest = quantity; rest > 0; rest -= sliceSize) {
+    if (sliceSize <= 0 || rest <= sliceSize) return [...slices, { account, quantity: rest }];
+    slices.push({ account, quantity: sliceSize });
+  }
+  return slices;
+};
+
+/** What one account gets, and what there is to say about it. */
+const decideAccount = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  { underlying, lotSize, sliceSize, cap }: Sizes,
+): Pick<OrderDecision, 'slices' | 'remarks'> => {
+  const remarks: Remark[] = [];
+  const nothing = { slices: [], remarks };
+  const factor = factorOf(ticket, account, market, underlying);
+  const wanted = ticket.orderQuantity * factor;
+  if (!takesOrder(ticket, account, market) || !(wanted > 0)) return nothing;
+
+  const user = account.interactiveUserId || account.id;
+  const about = { brokerId: orderLabel(account), throttleKey: account.id };
+  const net = netQuantity(market, account.id, copiedSymbol(ticket, account));
+  const quantity = underCap(ticket, wanted, cap * factor, net, lotSize);
+  if (quantity === 0) {
+    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
+    remarks.push({ notice, variant: 'error', ...about });
+    return nothing;
+  }
+  if (quantity < wanted) {
+    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number((cap * factor).toFixed(2))})`;
+    remarks.push({ notice, variant: 'info', ...about });
+  }
+
+  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
+  if (quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy)) {
+    remarks.push({
+      log: 'User thirdPartyLowerCopy Skiped',
+      context: {
+        totalBrokerQty: quantity,
+        lotSize,
+        thirdPartyLowerCopy: account.thirdPartyLowerCopy,
+        isThirdPartyOrder: ticket.isThirdPartyOrder ?? false,
+        Broker: account.marketUserId || account.interactiveUserId,
+      },
+    });
+    return nothing;
+  }
+  if (!account.token) {
+    const notice = `Broker ${account.interactiveUserId} is not connected. Please Generate Token again.`;
+    remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
+    return nothing;
+  }
+  return { slices: slicesOf(account, market.toWholeLots(quantity, lotSize), sliceSize), remarks };
+};
+
+/**
+ * Each account passes an order by in silence, but the user hears of one that none takes. Copies of outside orders
+ * and stop-loss orders come by themselves, also where there is no account for them.
+ */
+const noteNoAccount = (ticket: OrderTicket): Remark[] => {
+  if (ticket.isThirdPartyOrder || isStopLoss(ticket) || !(ticket.orderQuantity > 0)) return [];
+  const notice = failureText(ticket, 'No account takes this order.');
+  return [{ notice, variant: 'error', throttleKey: 'no account' }];
+};
+
+const decideLive = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  sizes: Sizes,
+): Pick<OrderDecision, 'slices' | 'remarks'> => {
+  const decisions = inServingOrder(market).map((account) => ({
+    account,
+    ...decideAccount(ticket, account, market, sizes),
+  }));
+  const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
+  const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
+  const carriedOut = isCopied && ofPrimary?.slices.length ? [ofPrimary] : decisions;
+  const slices = carriedOut.flatMap((decision) => decision.slices);
+  const remarks = carriedOut.flatMap((decision) => decision.remarks);
+  return { slices, remarks: slices.length || remarks.length ? remarks : noteNoAccount(ticket) };
+};
+
+/** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */
+export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderDecision => {
+  const isFeedId = shareIds(ticket.instrumentBroker ?? market.feedBroker, market.feedBroker);
+  const contractQuote = isFeedId ? market.quote(ticket.instrumentID) : 0;
+  const request = {
+    ...defaultOrderParams,
+    exchangeSegment: InstrumentSegment[ticket.instrumentName] === 1 ? ('NSEFO' as const) : ('BSEFO' as const),
+    exchangeInstrumentID: ticket.instrumentID,
+    orderSide: ticket.orderSide,
+    orderUniqueIdentifier: tagOf(ticket),
+    tradingSymbol: ticket.tradingSymbol,
+    ...priceOf(ticket, market, contractQuote),
+    ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
+    timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),
+  };
+  const sizes = sizesOf(ticket, market);
+  const refused = refusal(ticket, market, sizes);
+  if (refused) {
+    return { request, contractQuote, slices: [], remarks: [{ notice: refused, variant: 'error' }] };
+  }
+  const decide = market.isPaperMode ? decidePaper : decideLive;
+  return { request, contractQuote, ...decide(ticket, market, sizes) };
+};

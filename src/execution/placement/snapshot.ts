@@ -1,0 +1,69 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { atmValuesKey, quoteKey } from '../../marketdata';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  type ContractExpirations,
+  findNearestMultiple,
+  type InstrumentId,
+  indexContractExpirationsKey,
+  isOn,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
+import { stopOrderPlacementKey } from '../keys';
+
+/** All that decides on an order, as it stands at one moment. */
+export interface OrderSnapshot {
+  settings: UserSettings;
+  isPaperMode: boolean;
+  /** As the account service lists them. */
+  accounts: readonly BrokerAccount[];
+  primary?: BrokerAccount;
+  /** Broker kind whose feed the quotes come from. */
+  feedBroker?: BrokersAlias;
+  /** Ids of the accounts that take no new orders. */
+  stopped: Record<number, boolean>;
+  contracts: ContractExpirations;
+  /** Nothing while it is unknown. */
+  atmStrike: (underlying: string) => number | undefined;
+  positions: (accountId: number) => readonly PositionsStoryRow[];
+  /** Last price by the feed's id; 0 when there is none. */
+  quote: (id: InstrumentId) => number;
+  toWholeLots: (quantity: number, lotSize: number) => number;
+}
+
+export const primaryOf = (accounts: readonly BrokerAccount[]): BrokerAccount | undefined =>
+  accounts.find(({ role }) => role === 'primary') ?? accounts[0];
+
+export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+  const primary = primaryOf(accounts);
+  const atmValues = cache.getQueryData(atmValuesKey);
+  return {
+    settings,
+    isPaperMode: isOn(settings.isPaperMode),
+    accounts,
+    primary,
+    feedBroker: (primary ?? cache.getQueryData(primaryBrokerKey))?.brokerName,
+    stopped: cache.getQueryData(stopOrderPlacementKey) ?? {},
+    contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
+    atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
+    positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
+    quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
+    toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
+  };
+};
+
+/** Paper trading goes by MultiTrade's ids. */
+const idsOf = (brokerName: BrokersAlias | undefined): BrokersAlias | undefined =>
+  brokerName === BrokersAlias.PAPERTRADE ? BrokersAlias.MULTITRADE : brokerName;
+
+/** Whether an instrument id means the same at both kinds of broker. */
+export const shareIds = (one: BrokersAlias | undefined, other: BrokersAlias | undefined): boolean =>
+  idsOf(one) === idsOf(other);

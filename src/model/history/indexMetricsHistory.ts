@@ -1,0 +1,94 @@
+import type { IndexMetricsSample } from '../records';
+import { openMtmDb, type StoredMetricsSample } from './historyDatabase';
+
+const MINUTE_MS = 60_000;
+
+const startOfMinute = (timestamp: number): number => Math.floor(timestamp / MINUTE_MS) * MINUTE_MS;
+
+/** The fields that are never 0 in truth: a gap is filled with the last value before it. */
+const pricedFields = [
+  'spotPrice',
+  'syntheticPrice',
+  'atmStraddle',
+  'atmStrike',
+  'ceQuote',
+  'peQuote',
+] as const;
+
+type Prices = Pick<IndexMetricsSample, 'ceQuote' | 'peQuote'> &
+  Partial<Pick<IndexMetricsSample, (typeof pricedFields)[number]>>;
+
+/** The known prices of `sample` laid over those known before. */
+const carryOn = (known: Prices, sample: Prices): Prices => {
+  const next = { ...known };
+  for (const field of pricedFields) {
+    const value = sample[field];
+    if (value && value > 0) next[field] = value;
+  }
+  return next;
+};
+
+const upTo = (date: string, symbol: string, timestamp: number): IDBKeyRange =>
+  IDBKeyRange.bound([date, symbol], [date, symbol, timestamp]);
+
+/** The newest minute of the day that is stored; 0 when there is none. */
+export const lastStoredMinute = async (date: string, symbol: string): Promise<number> => {
+  const { store } = (await openMtmDb()).transaction('index-metrics-history');
+  const last = await store.openCursor(upTo(date, symbol, Number.POSITIVE_INFINITY), 'prev');
+  return last?.value.timestamp ?? 0;
+};
+
+/** One sample a minute, its gaps filled from the day's samples up to that minute. `points` are in time's order. */
+export const saveIndexMetricsHistory = async (
+  date: string,
+  symbol: string,
+  points: readonly IndexMetricsSample[],
+): Promise<void> => {
+  const [first] = points;
+  if (!first) return;
+  const transaction = (await openMtmDb()).transaction('index-metrics-history', 'readwrite');
+  const { store } = transaction;
+  // Its own gaps were filled when it was stored, so it holds all that was known by then.
+  const before = await store.openCursor(upTo(date, symbol, first.timestamp), 'prev');
+  let known = carryOn({}, before?.value ?? {});
+  const samples = points.map((point): StoredMetricsSample => {
+    known = carryOn(known, point);
+    known.syntheticPrice ??= known.spotPrice;
+    return {
+      ...known,
+      date,
+      symbol,
+      timestamp: startOfMinute(point.timestamp),
+      spotPrice: known.spotPrice ?? 0,
+      atmStraddle: known.atmStraddle ?? 0,
+      atmStrike: known.atmStrike ?? 0,
+      syntheticPrice: known.syntheticPrice ?? 0,
+      vix: point.vix || 0,
+    };
+  });
+  await Promise.all([...samples.map((sample) => store.put(sample)), transaction.done]);
+};
+
+/** The day's samples, one a minute, in the order of time and without gaps. */
+export const loadIndexMetricsHistory = async (
+  date: string,
+  symbol: string,
+): Promise<StoredMetricsSample[]> => {
+  const stored = await (await openMtmDb()).getAllFromIndex('index-metrics-history', 'by-date-symbol', [
+    date,
+    symbol,
+  ]);
+  const byMinute = new Map(
+    stored.map((sample) => [
+      startOfMinute(sample.timestamp),
+      { ...sample, timestamp: startOfMinute(sample.timestamp) },
+    ]),
+  );
+  let known: Prices = {};
+  return [...byMinute.values()]
+    .sort((one, other) => one.timestamp - other.timestamp)
+    .map((sample) => {
+      known = carryOn(known, sample);
+      return { ...sample, ...known };
+    });
+};

@@ -1,0 +1,20 @@
+import type { MtmPoint } from '../records';
+import { openMtmDb, type StoredMtmPoint } from './historyDatabase';
+
+/** The day of an account's MTM in the history database. `brokerId` is the account's id as text. */
+
+export const saveMtmHistory = async (
+  date: string,
+  brokerId: string,
+  points: readonly MtmPoint[],
+): Promise<void> => {
+  if (points.length === 0) return;
+  const transaction = (await openMtmDb()).transaction('mtm-history', 'readwrite');
+  await Promise.all([
+    ...points.map(({ timestamp, mtm }) => transaction.store.put({ date, brokerId, timestamp, mtm })),
+    transaction.done,
+  ]);
+};
+
+export const loadMtmHistory = async (date: string, brokerId: string): Promise<StoredMtmPoint[]> =>
+  (await openMtmDb()).getAllFromIndex('mtm-history', 'by-date-broker', [date, brokerId]);

@@ -1,0 +1,132 @@
+import { now } from '../clock';
+import type { ContractExpiration, ContractExpirations } from '../records';
+import { formatDate } from './symbols';
+import { stocks } from './underlyings';
+
+const listed = (lotSize: string, freezeQty: string, time: string, days: string[]): ContractExpiration[] =>
+  days.map((day) => ({ expiry: `${day}T${time}`, LotSize: lotSize, FreezeQty: freezeQty }));
+
+export const niftyDefaultExpirations = listed('65', '1801', '14:30:00', [
+  '2026-08-11',
+  '2026-08-18',
+  '2026-08-25',
+  '2026-09-01',
+  '2026-09-08',
+  '2026-09-29',
+  '2026-10-27',
+  '2026-12-29',
+  '2027-03-30',
+  '2027-06-29',
+  '2027-12-28',
+  '2028-06-27',
+  '2028-12-26',
+  '2029-06-26',
+  '2029-12-24',
+  '2030-06-25',
+  '2030-12-31',
+  '2031-06-24',
+]);
+
+export const sensexDefaultExpirations = listed('20', '1000', '00:00:00', [
+  '2026-08-13',
+  '2026-08-20',
+  '2026-08-27',
+  '2026-09-03',
+  '2026-09-10',
+  '2026-09-17',
+  '2026-09-24',
+  '2026-10-29',
+  '2026-12-31',
+  '2027-03-25',
+  '2027-06-24',
+  '2027-12-30',
+  '2028-06-29',
+  '2028-12-28',
+  '2029-06-28',
+  '2029-12-27',
+  '2030-06-27',
+  '2030-12-26',
+  '2031-06-26',
+]);
+
+/** Stands in while no contract file is at hand. */
+export const defaultContractExpirations: ContractExpirations = {
+  NIFTY: niftyDefaultExpirations,
+  SENSEX: sensexDefaultExpirations,
+};
+
+/** A contract lives to the end of its last day, whatever time its expiry carries. */
+const endOfLastDay = (contract: ContractExpiration): Date => {
+  const end = new Date(contract.expiry);
+  end.setHours(23, 59, 59, 999);
+  return end;
+};
+
+/** Drops what has expired. An underlying without live contracts keeps an empty list. */
+export const filterExpiredContracts = (contracts?: ContractExpirations | null): ContractExpirations => {
+  const present = now();
+  const source = contracts && Object.keys(contracts).length > 0 ? contracts : defaultContractExpirations;
+  return Object.fromEntries(
+    Object.entries(source).map(([underlying, list]) => [
+      underlying,
+      list.filter((contract) => endOfLastDay(contract).getTime() >= present),
+    ]),
+  );
+};
+
+/** Lot size, freeze quantity in whole lots and expiry of one contract; of the first one when none is named. */
+export const getInstrumentDetails = (
+  contracts: ContractExpirations | null | undefined,
+  underlying: string,
+  expiry?: string | null,
+): { LotSize: number; FreezeQty: number; expiry: string } => {
+  const list = contracts?.[underlying] ?? [];
+  const [first] = list;
+  if (!first) return { LotSize: 0, FreezeQty: 0, expiry: '' };
+
+  const day = expiry && formatDate(expiry);
+  const contract = (day && list.find((each) => formatDate(each.expiry) === day)) || first;
+  const LotSize = Number(contract.LotSize) || Number(first.LotSize) || 0;
+  const freeze = Number(contract.FreezeQty) || Number(first.FreezeQty) || 0;
+  return {
+    LotSize,
+    FreezeQty: LotSize ? Math.floor(freeze / LotSize) * LotSize : 0,
+    expiry: contract.expiry || first.expiry,
+  };
+};
+
+export interface NearestContract extends ContractExpiration {
+  /** The underlying. */
+  key: string;
+  /** End of the contract's last day. */
+  date: Date;
+}
+
+/** Of two contracts that end on the same day, the one whose underlying stands earlier here is taken. */
+const preferred = ['NIFTY', 'SENSEX', 'BANKNIFTY'];
+
+const isPreferredTo = (newcomer: string, kept: string): boolean => {
+  const place = preferred.indexOf(newcomer);
+  const keptPlace = preferred.indexOf(kept);
+  return place >= 0 && (keptPlace < 0 || place < keptPlace);
+};
+
+/** The index contract that ends next; null when there is none. */
+export const getNearestExpiryKey = (
+  contracts: ContractExpirations | null | undefined,
+): NearestContract | null => {
+  const present = now();
+  let nearest: NearestContract | null = null;
+  for (const [key, list] of Object.entries(contracts ?? {})) {
+    if (stocks.includes(key)) continue;
+    for (const contract of list) {
+      const date = endOfLastDay(contract);
+      if (!(date.getTime() >= present)) continue;
+      const lead = nearest ? nearest.date.getTime() - date.getTime() : 1;
+      if (lead > 0 || (lead === 0 && nearest && isPreferredTo(key, nearest.key))) {
+        nearest = { ...contract, key, date };
+      }
+    }
+  }
+  return nearest;
+};

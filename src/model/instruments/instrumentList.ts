@@ -1,0 +1,212 @@
+import type {
+  AngleOneInstrument,
+  GreekInstrument,
+  InstrumentId,
+  InstrumentList,
+  KambalaInstrument,
+  KotakInstrument,
+  MultiTradeInstrument,
+  TradingSymbol,
+  UpstoxInstrument,
+  XtsInstrument,
+  ZerodhaInstrument,
+} from '../records';
+import { convertTradingSymbol, wordOfDay } from './symbols';
+
+/** How one broker's instrument file is read. */
+export interface InstrumentFormat<Instrument> {
+  /** The fields that the program reads; files may hold many more. */
+  keep(row: Instrument): Instrument;
+  symbolOf(row: Instrument): TradingSymbol;
+  id: keyof Instrument;
+  /** What the broker itself calls the instrument. */
+  brokerSymbol: keyof Instrument;
+}
+
+export const xtsFormat: InstrumentFormat<XtsInstrument> = {
+  keep: ({ Name, ContractExpiration, StrikePrice, ExchangeSegment, ExchangeInstrumentID, displayName }) => ({
+    Name,
+    ContractExpiration,
+    StrikePrice,
+    ExchangeSegment,
+    ExchangeInstrumentID,
+    displayName,
+  }),
+  symbolOf: (row) => row.displayName,
+  id: 'ExchangeInstrumentID',
+  brokerSymbol: 'displayName',
+};
+
+export const multiTradeFormat: InstrumentFormat<MultiTradeInstrument> = {
+  keep: ({ symbol, expiry_date, option_type, strike_price, security_id, security_description }) => ({
+    symbol,
+    expiry_date,
+    option_type,
+    strike_price,
+    security_id,
+    security_description,
+  }),
+  symbolOf: (row) =>
+    `${row.symbol} ${row.expiry_date} ${row.option_type} ${Math.trunc(Number(row.strike_price))}`,
+  id: 'security_id',
+  brokerSymbol: 'security_description',
+};
+
+export const upstoxFormat: InstrumentFormat<UpstoxInstrument> = {
+  keep: ({ name, expiry, strike_price, instrument_type, instrument_key, trading_symbol }) => ({
+    name,
+    expiry,
+    strike_price,
+    instrument_type,
+    instrument_key,
+    trading_symbol,
+  }),
+  symbolOf: (row) => convertTradingSymbol(row.trading_symbol),
+  id: 'instrument_key',
+  brokerSymbol: 'trading_symbol',
+};
+
+export const kotakFormat: InstrumentFormat<KotakInstrument> = {
+  keep: (row) => ({
+    pSymbolName: row.pSymbolName,
+    pScripRefKey: row.pScripRefKey,
+    pOptionType: row.pOptionType,
+    'dStrikePrice;': row['dStrikePrice;'],
+    'lExpiryDate ': row['lExpiryDate '],
+    pSymbol: row.pSymbol,
+    pTrdSymbol: row.pTrdSymbol,
+  }),
+  symbolOf: (row) => {
+    const [, dayAndMonth, year] = row.pScripRefKey.match(/(\d{2}[A-Z]{3})(\d{2})/) ?? [];
+    const strike = Math.round(Number(row['dStrikePrice;']) / 100);
+    return `${row.pSymbolName} ${dayAndMonth}20${year} ${row.pOptionType} ${strike}`;
+  },
+  id: 'pSymbol',
+  brokerSymbol: 'pTrdSymbol',
+};
+
+export const angleOneFormat: InstrumentFormat<AngleOneInstrument> = {
+  keep: ({ name, expiry, expiryDt, symbol, strike, strikePrice, token }) => ({
+    name,
+    expiry,
+    expiryDt,
+    symbol,
+    strike,
+    strikePrice,
+    token,
+  }),
+  symbolOf: (row) =>
+    `${row.name} ${row.expiry} ${row.symbol.slice(-2)} ${Math.round(Number(row.strike) / 100)}`,
+  id: 'token',
+  brokerSymbol: 'symbol',
+};
+
+export const zerodhaFormat: InstrumentFormat<ZerodhaInstrument> = {
+  keep: ({ name, expiry, strike, instrument_type, instrument_token, tradingsymbol }) => ({
+    name,
+    expiry,
+    strike,
+    instrument_type,
+    instrument_token,
+    tradingsymbol,
+  }),
+  symbolOf: (row) =>
+    `${row.name} ${wordOfDay(row.expiry)} ${row.instrument_type} ${Math.round(Number(row.strike))}`,
+  id: 'instrument_token',
+  brokerSymbol: 'tradingsymbol',
+};
+
+export const greekFormat: InstrumentFormat<GreekInstrument> = {
+  keep: ({ Symbol: underlying, ExpiryDate, Description, ExchangeToken }) => ({
+    Symbol: underlying,
+    ExpiryDate,
+    Description,
+    ExchangeToken,
+  }),
+  symbolOf: (row) => row.Description,
+  id: 'ExchangeToken',
+  brokerSymbol: 'Description',
+};
+
+export const kambalaFormat: InstrumentFormat<KambalaInstrument> = {
+  keep: (row) => ({ ...greekFormat.keep(row), TradingSymbol: row.TradingSymbol }),
+  symbolOf: (row) => row.Description,
+  id: 'ExchangeToken',
+  brokerSymbol: 'TradingSymbol',
+};
+
+/** Numbers and their texts are one id. */
+const idKey = (id: unknown): InstrumentId => {
+  const number = Number(id ?? 0);
+  return Number.isNaN(number) ? String(id) : number;
+};
+
+/** An instrument list that grows row by row and indexes each row as it comes. */
+export class IndexedInstruments<Instrument> implements InstrumentList<Instrument> {
+  readonly rows: Instrument[] = [];
+  readonly #format: InstrumentFormat<Instrument>;
+  readonly #bySymbol = new Map<TradingSymbol, Instrument>();
+  readonly #byId = new Map<InstrumentId, Instrument>();
+  readonly #byContract = new Map<string, Instrument[]>();
+  #byBrokerSymbol: Map<string, Instrument> | undefined;
+
+  constructor(format: InstrumentFormat<Instrument>, rows: readonly Instrument[] = []) {
+    this.#format = format;
+    this.add(rows);
+  }
+
+  add(rows: readonly Instrument[]): void {
+    for (const row of rows) {
+      try {
+        this.#addRow(this.#format.keep(row));
+      } catch {
+        // A row without the texts that make its symbol is no option; the others still are.
+      }
+    }
+  }
+
+  #addRow(row: Instrument): void {
+    const id = this.idOf(row);
+    // Callers write 0 for an id that they do not know: it must not lead to an option.
+    if (!id) return;
+    const symbol = this.#format.symbolOf(row);
+    const contract = symbol.slice(0, symbol.indexOf(' ', symbol.indexOf(' ') + 1));
+
+    this.rows.push(row);
+    if (!this.#bySymbol.has(symbol)) this.#bySymbol.set(symbol, row);
+    if (!this.#byId.has(id)) this.#byId.set(id, row);
+    const listed = this.#byContract.get(contract);
+    if (listed) listed.push(row);
+    else this.#byContract.set(contract, [row]);
+  }
+
+  bySymbol(symbol: TradingSymbol): Instrument | undefined {
+    return this.#bySymbol.get(symbol);
+  }
+
+  byId(id: InstrumentId | null | undefined): Instrument | undefined {
+    return id === null || id === undefined ? undefined : this.#byId.get(idKey(id));
+  }
+
+  byBrokerSymbol(symbol: string): Instrument | undefined {
+    // Made when it is first asked for: most brokers' lists never are.
+    this.#byBrokerSymbol ??= new Map(this.rows.toReversed().map((row) => [this.brokerSymbolOf(row), row]));
+    return this.#byBrokerSymbol.get(symbol);
+  }
+
+  ofContract(underlying: string, expiry: string): readonly Instrument[] {
+    return this.#byContract.get(`${underlying} ${expiry}`) ?? [];
+  }
+
+  idOf(row: Instrument): InstrumentId {
+    return idKey(row[this.#format.id]);
+  }
+
+  symbolOf(row: Instrument): TradingSymbol {
+    return this.#format.symbolOf(row);
+  }
+
+  brokerSymbolOf(row: Instrument): string {
+    return String(row[this.#format.brokerSymbol]);
+  }
+}

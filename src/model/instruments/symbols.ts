@@ -1,0 +1,74 @@
+import type { TradingSymbol } from '../records';
+
+/** Readers and writers of the option symbols and expiry texts that brokers and lists use. */
+
+const months = ['JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP', 'OCT', 'NOV', 'DEC'];
+
+/** The expiry word of a trading symbol, "28AUG2025"; empty for a date that is none. */
+export const expiryWord = (date: Date): string =>
+  Number.isNaN(date.getTime())
+    ? ''
+    : `${String(date.getDate()).padStart(2, '0')}${months[date.getMonth()]}${date.getFullYear()}`;
+
+/** The same for a day that is written "2025-08-28". */
+export const wordOfDay = (day: string): string =>
+  `${day.slice(8, 10)}${months[Number(day.slice(5, 7)) - 1]}${day.slice(0, 4)}`;
+
+/** The expiry word of the local day of an ISO text or a time. */
+export const isoToXtsTradingSymbolData = (date: string | number | Date): string => expiryWord(new Date(date));
+
+/** Reads an ISO text or a leading "28AUG25" or "28AUG2025". */
+export const parseExpiryDate = (text: string | null | undefined): Date | null => {
+  if (!text) return null;
+  if (/^\d{4}-\d{2}-\d{2}/.test(text)) {
+    const date = new Date(text);
+    return Number.isNaN(date.getTime()) ? null : date;
+  }
+  const [, day, month, year] = text.match(/^(\d{1,2})([a-z]{3})(\d{2,4})/i) ?? [];
+  const monthIndex = months.indexOf(month?.toUpperCase() ?? '');
+  if (!day || !year || monthIndex < 0) return null;
+  return new Date(year.length === 2 ? 2000 + Number(year) : Number(year), monthIndex, Number(day));
+};
+
+/** Any expiry text as the expiry word of a trading symbol; a text that is no date stays as it is. */
+export const formatDate = (text: string): string =>
+  expiryWord(parseExpiryDate(text) ?? new Date(text)) || text;
+
+/** Names one contract in the filters of the positions screens. */
+export const getExpiryFilterKey = (underlying: string, expiry: string): string => `${underlying}::${expiry}`;
+
+/** "28AUG2025" as "28 Aug". */
+export const formatExpiryDate = (word: string): string =>
+  word && `${word.slice(0, 2)} ${word.slice(2, 3)}${word.slice(3, 5).toLowerCase()}`;
+
+/** "NIFTY2581424500CE": year, month, day. The month has one digit; 0 is October. */
+export const formatTradingSymbol = (text: string): TradingSymbol => {
+  const [, name, year, month, day, strike, type] =
+    text?.match(/^([A-Z]+)(\d{2})(\d)(\d{2})(\d+)([A-Z]+)$/) ?? [];
+  return name ? `${name} ${day}${months[(Number(month) || 10) - 1]}20${year} ${type} ${strike}` : '';
+};
+
+/** "NIFTY 24500 CE 28 AUG 25", the Upstox form. */
+export const convertTradingSymbol = (text: string): TradingSymbol => {
+  const [name, strike, type, day, month, year] = text.split(' ');
+  return `${name} ${day}${month}20${year} ${type} ${strike}`;
+};
+
+/** "NIFTY28AUG2524500.00CE", the Kotak form. */
+export const formatKotakToXts = (text: string): TradingSymbol => {
+  const [, name, day, month, year, strike, type] =
+    text?.match(/^([A-Z]+)(\d{2})([A-Za-z]{3})(\d{2})(\d+)(?:\.\d{2})?(CE|PE)$/) ?? [];
+  return name ? `${name} ${day}${month}20${year} ${type} ${strike}` : '';
+};
+
+/** The instrument file gives the strike in paise, a position in rupees. */
+export const formatAngleOneSymbol = (option: {
+  name: string;
+  expiry: string;
+  symbol: string;
+  strike: number | string;
+  isPosition: boolean;
+}): TradingSymbol => {
+  const strike = option.isPosition ? Math.trunc(Number(option.strike)) : Number(option.strike) / 100;
+  return `${option.name} ${option.expiry} ${option.symbol.slice(-2)} ${strike}`;
+};

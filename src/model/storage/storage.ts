@@ -1,0 +1,107 @@
+import type { DataTag, QueryClient } from '@tanstack/react-query';
+import { deployment } from '../deployment';
+import { storedAccessToken, storedBrokerColumns, storedBrokerSummary, storedEmail } from '../storedKeys';
+import { SecureStorage } from './secureStorage';
+import { encipheredEntry, type StoredKey } from './storedKey';
+
+/** What tells this browser from another one. The version numbers stay out: an update must not lose the store. */
+const browserFingerprint = (): string =>
+  [navigator.userAgent.replace(/[\d.]+/g, ''), navigator.hardwareConcurrency, location.hostname].join('|');
+
+let opened: SecureStorage | undefined;
+
+const secureStorage = (): SecureStorage => {
+  opened ??= new SecureStorage(localStorage, browserFingerprint() + deployment().model.storeHashKey);
+  return opened;
+};
+
+const readPlain = (name: string): unknown => {
+  try {
+    return JSON.parse(localStorage.getItem(name) ?? 'null');
+  } catch {
+    return null;
+  }
+};
+
+/** The value as it was stored; null when there is none or it cannot be read. */
+export const getStoredValue = <Value>(entry: StoredKey<Value>): Value | null =>
+  (entry.store === 'plain' ? readPlain(entry.name) : secureStorage().getItem(entry.name)) as Value | null;
+
+/** A choice of the user: false, 0 and the empty text count as none. */
+export const getLocalStorageData = <Value>(entry: StoredKey<Value>): Value | null =>
+  getStoredValue(entry) || null;
+
+export const removeLocalStorageData = (entry: StoredKey<unknown>): void => {
+  if (entry.store === 'plain') localStorage.removeItem(entry.name);
+  else secureStorage().removeItem(entry.name);
+};
+
+/** Nothing or null deletes the entry. */
+export const setLocalStorageData = <Value>(
+  entry: StoredKey<Value>,
+  value: Value | null | undefined,
+): void => {
+  if (value === null || value === undefined) removeLocalStorageData(entry);
+  else if (entry.store === 'plain') localStorage.setItem(entry.name, JSON.stringify(value));
+  else secureStorage().setItem(entry.name, value);
+};
+
+/** Where the enciphered store mirrors a cache entry. */
+const mirrorOf = <Value>(key: DataTag<readonly unknown[], Value>) => encipheredEntry<Value>(key.join('_'));
+
+export const getQueryLocalStorageData = <Value>(key: DataTag<readonly unknown[], Value>): Value | null =>
+  getStoredValue(mirrorOf(key));
+
+export const setQueryLocalStorageData = <Value>(
+  key: DataTag<readonly unknown[], Value>,
+  value: Value | null | undefined,
+): void => setLocalStorageData(mirrorOf(key), value);
+
+export const removeQueryLocalStorageData = (key: readonly unknown[]): void =>
+  removeLocalStorageData(encipheredEntry(key.join('_')));
+
+/** The signed-in user's token of the account service; empty when nobody is signed in. */
+export const getUserData = (): { access_token: string } => ({
+  access_token: getLocalStorageData(storedAccessToken) ?? '',
+});
+
+export const getStoredEmail = (): string => getLocalStorageData(storedEmail) ?? '';
+
+/** Deletes the entries of both stores whose name contains the text. */
+export const removeLocalStorageKeysContaining = (text: string): void => {
+  const store = secureStorage();
+  for (const key of store.keys()) if (key.includes(text)) store.removeItem(key);
+  for (const name of Object.keys(localStorage)) if (name.includes(text)) localStorage.removeItem(name);
+};
+
+/** Deletes everything but the layout of the positions window. */
+export const clearAllLocalStorageData = (): void => {
+  const kept = [storedBrokerColumns, storedBrokerSummary].map(
+    ({ name }) => [name, localStorage.getItem(name)] as const,
+  );
+  secureStorage().clear();
+  for (const [name, text] of kept) if (text !== null) localStorage.setItem(name, text);
+};
+
+type Listed<Entry> = readonly Entry[] | { data?: readonly Entry[] };
+
+/**
+ * Changes the entries that are meant in a list that storage mirrors, and writes cache and storage in the same
+ * step. The list is read here, at the moment of the change: what was read earlier is never written back.
+ * `change` gives the new entry, or null to delete it. Nothing is written when no entry is meant.
+ */
+export const changeListEntry = <Entry>(
+  cache: QueryClient,
+  key: DataTag<readonly unknown[], Listed<Entry> | null>,
+  stored: StoredKey<Listed<Entry>>,
+  isMeant: (entry: Entry) => boolean,
+  change: (entry: Entry) => Entry | null,
+): void => {
+  const list = cache.getQueryData<Listed<Entry> | null>(key);
+  const entries = (list && ('data' in list ? list.data : (list as readonly Entry[]))) ?? [];
+  if (!entries.some(isMeant)) return;
+  const changed = entries.flatMap((entry) => (isMeant(entry) ? (change(entry) ?? []) : entry));
+  const next = list && 'data' in list ? { ...list, data: changed } : changed;
+  cache.setQueryData<Listed<Entry> | null>(key, next);
+  setLocalStorageData(stored, next);
+};

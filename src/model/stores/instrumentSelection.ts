@@ -1,0 +1,55 @@
+import { PAPER_ACCOUNT_ID, paperTradeAccount } from '../accounts/paperAccount';
+import { type BrokerAccount, BrokersAlias, type ContractExpiration } from '../records';
+
+/** A list that was taken over in paper mode holds the primary account under the id of the paper account. */
+const ownId = ({ id, masterId }: BrokerAccount): number | undefined =>
+  id === PAPER_ACCOUNT_ID ? masterId : id;
+
+/**
+ * The account whose feed drives the market data: the one marked primary, else the first, else a paper account.
+ * In paper mode a real account keeps its broker, and with it its feed, but trades as the paper account.
+ */
+export const choosePrimaryBroker = (
+  accounts: readonly BrokerAccount[] | null | undefined,
+  isPaperMode: boolean,
+  accessToken: string,
+): BrokerAccount => {
+  const chosen = accounts?.find((account) => account.role === 'primary') ?? accounts?.[0];
+  const account = chosen
+    ? { ...structuredClone(chosen), masterId: ownId(chosen) }
+    : paperTradeAccount(accessToken);
+  if (!isPaperMode) return account;
+  return {
+    ...account,
+    id: PAPER_ACCOUNT_ID,
+    isPaperTrade: true,
+    tempName: BrokersAlias.PAPERTRADE,
+    token: { ...account.token, access_token: accessToken },
+  };
+};
+
+/** The account whose positions are shown, after another one has become the primary. */
+export const followPrimaryBroker = (
+  shown: BrokerAccount | undefined,
+  primary: BrokerAccount,
+): BrokerAccount => {
+  const stays = shown && shown.id !== primary.id && primary.isPaperTrade;
+  const next = stays ? shown : { ...primary };
+  if (!next.isPaperTrade) return next;
+  return { ...next, id: PAPER_ACCOUNT_ID, brokerName: BrokersAlias.PAPERTRADE };
+};
+
+/** The user's choice while it is listed, else the contract that expires first; the present one without a list. */
+export const chooseExpiry = (
+  contracts: readonly ContractExpiration[],
+  stored: string | null,
+  present: string,
+): string => {
+  if (stored && contracts.some(({ expiry }) => expiry === stored)) return stored;
+  return (
+    contracts.reduce(
+      (first, { expiry }) => (first && new Date(first) <= new Date(expiry) ? first : expiry),
+      '',
+    ) || present
+  );
+};
