@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type ReactNode, useEffectEvent, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { useWhenChanged } from '../model/page';
 
 interface ChildWindowProps {
   title: string;
@@ -15,8 +16,8 @@ export const ChildWindow = ({ title, width, height, onClose, children }: ChildWi
   const [body, setBody] = useState<HTMLElement>();
   const closed = useEffectEvent(onClose);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: they only say how the window opens
-  useEffect(() => {
+  // They only say how the window opens.
+  useWhenChanged([], () => {
     const child = window.open('', '', `width=${width},height=${height}`);
     if (!child) {
       closed();
@@ -33,6 +34,6 @@ export const ChildWindow = ({ title, width, height, onClose, children }: ChildWi
       window.removeEventListener('pagehide', close);
       close();
     };
-  }, []);
+  });
   return body && createPortal(children, body);
 };

@@ -6,7 +6,8 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
+import { useWhenChanged } from '../model/page';
 import { handleResetActiveRules } from '../rules/page';
 import { ActiveRules, ATMStraddlePriceSLTarget, MTMPrice, RenderRulesCard } from '../rulescreens/page';
 import { useUpsertSettings } from '../shell/account/page';
@@ -41,8 +42,8 @@ const ActiveRulesPanel = () => {
 const useWrapped = (valueType: PositionValueType) => {
   const row = useRef<HTMLDivElement>(null);
   const [isWrapped, setIsWrapped] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another value type makes its card wider or narrower
-  useEffect(() => {
+  // Another value type makes its card wider or narrower.
+  useWhenChanged([valueType], () => {
     const look = () => {
       const [first, ...others] = [...(row.current?.children ?? [])] as HTMLElement[];
       setIsWrapped(others.some((card) => card.offsetTop > (first?.offsetTop ?? 0)));
@@ -50,7 +51,7 @@ const useWrapped = (valueType: PositionValueType) => {
     look();
     window.addEventListener('resize', look);
     return () => window.removeEventListener('resize', look);
-  }, [valueType]);
+  });
   return { row, isWrapped };
 };
 

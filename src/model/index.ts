@@ -88,6 +88,7 @@ export {
   xtsMarketSessionKey,
 } from './keys';
 export { isWithinBlockedTime } from './marketWindow';
+export { pause } from './pause';
 export {
   type AngleOneInstrument,
   type BrokerAccount,
@@ -134,7 +135,7 @@ export {
   storedOrderQuantity,
   storedStrategyGroup,
 } from './storedKeys';
-export { choosePrimaryBroker } from './stores/instrumentSelection';
+export { choosePrimaryBroker, primaryOf } from './stores/instrumentSelection';
 export { getOpenOptionPositions, type OpenOption } from './stores/openPositions';
 export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './user/keys';
 export type { ThemeMode, UserProfile, UserSettings } from './user/records';

@@ -39,3 +39,4 @@ export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './sto
 export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './stores/timeStore';
 export { type Setters, useStoreValues } from './stores/useStoreValues';
 export { nextTask } from './timeSlices';
+export { useWhenChanged } from './useWhenChanged';

@@ -7,6 +7,7 @@ export { cancelOrder, modifyOrder, useCancelOrder, useModifyOrder } from './orde
 export { useCopyTradingPositions } from './positions/hooks';
 export {
   blankSlTarget,
+  clearedSlTarget,
   moveStopLoss,
   readSlTarget,
   removeSlTargets,

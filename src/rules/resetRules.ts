@@ -4,6 +4,7 @@ import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStora
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
 import { storedSlTarget } from '../orderupdates';
+import { clearedSlTarget } from '../orderupdates/page';
 import { autoDeltaRuleKey, isResetRulesKey, mtmSlTargetKey, ruleFamilies, slTargetFamilies } from './keys';
 import { ENDED_MTM_LIMIT } from './records';
 import {
@@ -84,8 +85,7 @@ export const handleResetActiveRules = async (
 
     for (const family of ruleFamilies) removeFamily(cache, family);
     if (withSlTarget) {
-      const blank = { data: { value: null, trailing: null, isManual: true, qty: null } };
-      for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, blank);
+      for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, { data: clearedSlTarget });
     }
 
     cache.setQueryData(autoDeltaRuleKey, null);

@@ -7,7 +7,6 @@ export type {
   IndexQuoteMap,
   IpcNotice,
   MtmChartWindowData,
-  NoticeVariant,
   PayoffLeg,
   PayoffWindowData,
   PayoffWindowLiveData,

@@ -1,6 +1,12 @@
 import type { BrokerWisePositions } from '../execution/records';
 import type { AtmValues, OhlcRecord } from '../marketdata';
-import type { BrokerAccount, ContractExpiration, IndexMetricsSample, MtmPoint } from '../model/records';
+import type {
+  BrokerAccount,
+  ContractExpiration,
+  IndexMetricsSample,
+  MtmPoint,
+  NoticeVariant,
+} from '../model/records';
 import type { ThemeMode, UserSettings } from '../model/user/records';
 
 /** Start data of the payoff window: the open legs, or the legs of a custom order. */
@@ -65,8 +71,6 @@ export interface MtmChartWindowData {
   /** The points that were stored last. */
   backupData?: MtmPoint[];
 }
-
-export type NoticeVariant = 'default' | 'success' | 'error' | 'warning' | 'info';
 
 /** A notice on its way from one window to another. */
 export interface IpcNotice {

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
 import { createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
-import { type BrokerAccount, brokerAccountsKey, isOn, xtsMarketSessionKey } from '../../model';
+import { type BrokerAccount, brokerAccountsKey, isOn, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import type { AccountBootstrapData } from '../../model/user/records';
@@ -62,7 +62,7 @@ const restoreSessions = async (
     for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
     const { success } = await createMultipleBrokerCredentials(accountsToLogIn(received));
     const accounts = success?.length ? success : [...received];
-    const primary = accounts.find(({ role }) => role === 'primary') ?? accounts[0]!;
+    const primary = primaryOf(accounts)!;
     outcome = 'restored';
     cache.setQueryData(xtsMarketSessionKey, marketSessionOf(primary));
     cache.setQueryData(brokerAccountsKey, { data: accounts });

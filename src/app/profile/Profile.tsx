@@ -1,7 +1,8 @@
 import Button from '@mui/material/Button';
 import Card from '@mui/material/Card';
 import CardHeader from '@mui/material/CardHeader';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
+import { useWhenChanged } from '../../model/page';
 import type { UserProfile } from '../../model/user/records';
 import { PasswordForm } from './PasswordForm';
 import { ProfileForm } from './ProfileForm';
@@ -12,8 +13,8 @@ export const Profile = () => {
   const [isPasswordView, setPasswordView] = useState(false);
   const { data: profile } = useUserProfile();
   const [edits, setEdits] = useState<UserProfile>({});
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the account service says replaces what was typed.
-  useEffect(() => setEdits({}), [profile]);
+  // What the account service says replaces what was typed.
+  useWhenChanged([profile], () => setEdits({}));
 
   return (
     <Card sx={{ m: 2 }}>

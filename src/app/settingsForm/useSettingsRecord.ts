@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffectEvent, useRef } from 'react';
 import { setting } from '../../model';
+import { useWhenChanged } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
 import { clearMtmLimit } from '../../rules/page';
@@ -43,10 +44,10 @@ export const useSettingsRecord = () => {
     setThemeMode(setting(shown, 'theme_mode'));
     setFormData(shown);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that changes nothing is loaded as well.
-  useEffect(() => {
+  // An answer that changes nothing is loaded as well.
+  useWhenChanged([settings, dataUpdatedAt], () => {
     if (settings) load(settings);
-  }, [settings, dataUpdatedAt]);
+  });
 
   const handleSaveSettings = async () => {
     if (Object.values(errors).some(Boolean)) {

@@ -7,7 +7,12 @@ import {
   storedOrderQuantity,
   userSettingsKey,
 } from '../../model';
-import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import {
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useWhenChanged,
+} from '../../model/page';
 
 const PAUSE_MS = 1500;
 
@@ -33,6 +38,6 @@ export const useWholeLots = (): void => {
     setOrderQuantity(allowed);
     setLocalStorageData(storedOrderQuantity, allowed);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both decide what whole lots are
-  useEffect(() => round(), [settled, lot]);
+  // Both decide what whole lots are.
+  useWhenChanged([settled, lot], () => round());
 };

@@ -1,4 +1,4 @@
-import { pause } from './pause';
+import { pause } from '../../model';
 
 const atLeastOne = (rate: number) => Math.max(rate || 1, 1);
 

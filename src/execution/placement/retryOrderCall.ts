@@ -1,5 +1,5 @@
 import { type ApiError, catchErrors } from '../../gateway';
-import { pause } from './pause';
+import { pause } from '../../model';
 
 export const ORDER_RETRY_ATTEMPTS = 3;
 export const ORDER_RETRY_DELAY_MS = 1000;

@@ -12,6 +12,7 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
+  primaryOf,
   type UserSettings,
   userSettingsKey,
 } from '../../model';
@@ -36,9 +37,6 @@ export interface OrderSnapshot {
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
 }
-
-export const primaryOf = (accounts: readonly BrokerAccount[]): BrokerAccount | undefined =>
-  accounts.find(({ role }) => role === 'primary') ?? accounts[0];
 
 export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
   const settings = cache.getQueryData(userSettingsKey) ?? {};

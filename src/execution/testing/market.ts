@@ -1,6 +1,7 @@
 import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } from '../../model';
+import { primaryOf } from '../../model/stores/instrumentSelection';
 import type { ListOf } from '../placement/buildRequest';
-import { type OrderSnapshot, primaryOf } from '../placement/snapshot';
+import type { OrderSnapshot } from '../placement/snapshot';
 import type { OrderTicket } from '../records';
 
 /** NIFTY stands at 24500; its lot is 65, an order takes at most 1755. */

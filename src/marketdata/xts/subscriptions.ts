@@ -2,7 +2,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
 import { catchErrors } from '../../gateway';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey } from '../keys';
 import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
@@ -127,8 +127,8 @@ export const useSubscribeOptionContracts = (
 
   const asked = useRef<{ session: string; count: number; ids: Set<number> }>(undefined);
   const ids = instruments.map(idOf).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the list, which is new at every drawing
-  useEffect(() => {
+  // The ids stand for the list, which is new at every drawing.
+  useWhenChanged([token, marketUrl, enabled, ids], () => {
     if (!token || !marketUrl || !enabled || instruments.length === 0) {
       asked.current = undefined;
       return;
@@ -143,7 +143,7 @@ export const useSubscribeOptionContracts = (
       ids: new Set([...(before?.ids ?? []), ...instruments.map(idOf)]),
     };
     mutate({ instruments, token });
-  }, [token, marketUrl, enabled, ids]);
+  });
 
   return { subscribeInstrumentData: data, subscriptionStatus: status };
 };

@@ -5,8 +5,12 @@ import { type BrokerAccount, BrokersAlias, type ContractExpiration } from '../re
 const ownId = ({ id, masterId }: BrokerAccount): number | undefined =>
   id === PAPER_ACCOUNT_ID ? masterId : id;
 
+/** The account marked primary, else the first. */
+export const primaryOf = (accounts: readonly BrokerAccount[]): BrokerAccount | undefined =>
+  accounts.find(({ role }) => role === 'primary') ?? accounts[0];
+
 /**
- * The account whose feed drives the market data: the one marked primary, else the first, else a paper account.
+ * The account whose feed drives the market data: the primary one, or a paper account when there is none.
  * In paper mode a real account keeps its broker, and with it its feed, but trades as the paper account.
  */
 export const choosePrimaryBroker = (
@@ -14,7 +18,7 @@ export const choosePrimaryBroker = (
   isPaperMode: boolean,
   accessToken: string,
 ): BrokerAccount => {
-  const chosen = accounts?.find((account) => account.role === 'primary') ?? accounts?.[0];
+  const chosen = primaryOf(accounts ?? []);
   const account = chosen
     ? { ...structuredClone(chosen), masterId: ownId(chosen) }
     : paperTradeAccount(accessToken);

@@ -22,7 +22,7 @@ import {
 import type { BrokerRow } from '../brokerRows';
 import { overwrite } from '../cacheWrites';
 import { positionsKey, slTargetKey } from '../keys';
-import { writeSlTarget } from '../positions/slTargetRecords';
+import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
 import { positionsFormats } from '../positions/table';
 import { type OrderDesk, readOrders } from './changes';
 import { isForFamily } from './copies';
@@ -193,8 +193,7 @@ export class OrderStream {
     endedOrders.add(order.id);
     const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));
     if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
-    const blank = { value: null, trailing: false, isManual: true, qty: null };
-    writeSlTarget(this.page.cache, 'sl', order.instrumentId, blank);
+    writeSlTarget(this.page.cache, 'sl', order.instrumentId, blankSlTarget);
   }
 
   /** The primary's feed may not carry the option yet, and an order that knows no price goes out at any. */

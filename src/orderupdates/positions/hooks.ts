@@ -6,7 +6,7 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffectEvent } from 'react';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -18,7 +18,7 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
 import { overwrite } from '../cacheWrites';
 import { positionsKey } from '../keys';
@@ -79,8 +79,8 @@ export const usePositionsStory = (
     return constructPositionsStory(cache, lookupBroker, account, primaryBroker, setCustomStrikePriceMapper);
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another primary account has other instrument ids
-  useEffect(() => {
+  // Another primary account has other instrument ids.
+  useWhenChanged([cache, account.id, hashKey(source), primaryBroker], () => {
     let isMounted = true;
     const rebuild = debounce(async () => {
       if (cache.getQueryData(source) === undefined) return;
@@ -99,5 +99,5 @@ export const usePositionsStory = (
       stopWatching();
       rebuild.cancel();
     };
-  }, [cache, account.id, hashKey(source), primaryBroker]);
+  });
 };

@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffectEvent } from 'react';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
+import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
 import { openInteractivePipe } from './interactivePipe';
@@ -35,8 +36,8 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   });
 
   const session = account.token?.interactive_token;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session needs another connection
-  useEffect(() => {
+  // Another session needs another connection.
+  useWhenChanged([stream, account.id, session], () => {
     if (!stream) return;
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
@@ -49,5 +50,5 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
       disconnect?.();
       stopHandling();
     };
-  }, [stream, account.id, session]);
+  });
 };

@@ -1,7 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useMemo } from 'react';
+import { useCallback, useMemo } from 'react';
 import type { InstrumentId, OptionType } from '../../model';
-import { useCacheEntry, useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import {
+  useCacheEntry,
+  useInstrumentStoreContext,
+  usePositionStories,
+  useWhenChanged,
+} from '../../model/page';
 import { instrumentsPositionValueKey, positionValueKey, underlyingPositionValueKey } from '../keys';
 import { computePositionValueFromInstrument, refreshPositionValues } from './computePositionValue';
 import { sumNetValues } from './summarize';
@@ -12,8 +17,8 @@ const usePrimaryValue = (underlying?: string) => {
   const { data: story } = usePositionStories(primaryBroker.id);
   const { data } = useCacheEntry(underlying ? underlyingPositionValueKey(underlying) : positionValueKey);
   const refetch = useCallback(() => refreshPositionValues(cache), [cache]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these decide what is summed
-  useEffect(refetch, [refetch, story, underlying]);
+  // These decide what is summed.
+  useWhenChanged([refetch, story, underlying], refetch);
   return { data, refetch };
 };
 
@@ -41,8 +46,8 @@ export const usePositionValueFromInstrument = ({
     const value = computePositionValueFromInstrument(cache, ids.split(','), brokerId);
     cache.setQueryData(instrumentsPositionValueKey(brokerId, ids), value);
   }, [cache, ids, brokerId]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: prices and positions have moved when the whole has
-  useEffect(refetch, [refetch, whole]);
+  // Prices and positions have moved when the whole has.
+  useWhenChanged([refetch, whole], refetch);
   return { data, refetch };
 };
 

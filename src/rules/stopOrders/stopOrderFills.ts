@@ -1,6 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect } from 'react';
 import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
@@ -12,7 +11,7 @@ import {
   readOrderTag,
   userSettingsKey,
 } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { type ReportedOrder, readOrders, writeSlTarget, xtsFormat } from '../../orderupdates/page';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
@@ -77,6 +76,6 @@ export const useStopOrderFills = (): void => {
   const cache = useQueryClient();
   const { primaryBroker: primary } = useInstrumentStoreContext();
   const { data: book } = useXtsOrderBook(primary);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new book of the primary is read once
-  useEffect(() => answerStopFills(cache), [cache, primary, book]);
+  // Each new book of the primary is read once.
+  useWhenChanged([cache, primary, book], () => answerStopFills(cache));
 };

@@ -1,8 +1,8 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffectEvent } from 'react';
 import { useOrderLatency } from '../../execution/page';
 import { useAtmValues } from '../../marketdata/page';
-import { useOrderStoreContext, useTimeStoreContext } from '../../model/page';
+import { useOrderStoreContext, useTimeStoreContext, useWhenChanged } from '../../model/page';
 import { type StopOrderPage, StopOrderSync } from './syncStopOrders';
 
 /** A page has one cache, and with it one that changes stop orders. */
@@ -35,6 +35,6 @@ export const useBrokerSlVerify = (): void => {
   const check = useEffectEvent(() => {
     if (!isExecutingSlRef.current) void syncOf(page).check(page);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ATM values are the clock of the rules
-  useEffect(() => check(), [atmValues]);
+  // The ATM values are the clock of the rules.
+  useWhenChanged([atmValues], () => check());
 };

@@ -1,5 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffectEvent, useRef } from 'react';
 import { quoteKey } from '../../marketdata';
 import {
   type PositionsStoryRow,
@@ -8,7 +8,7 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
-import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../model/page';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { useUserSettings } from '../../shell/account/page';
 import { useSyncBrokerSlOrders } from '../stopOrders/stopOrderHooks';
@@ -63,7 +63,7 @@ export const usePredefinedLevels = (): (() => void) => {
     timer.current = setTimeout(() => void syncBrokerSlOrders(), SYNC_DELAY_MS);
   };
   const protectNow = useEffectEvent(protect);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new position or another setting may ask for a level
-  useEffect(() => protectNow(), [story, settings]);
+  // A new position or another setting may ask for a level.
+  useWhenChanged([story, settings], () => protectNow());
   return protect;
 };

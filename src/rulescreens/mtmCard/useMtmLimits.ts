@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffectEvent, useRef } from 'react';
 import { isLeaving, mtmKey } from '../../execution';
 import { useAddAllPositions, useExitAddSelectedPosition, useExitAllPositions } from '../../execution/page';
 import { catchErrors, type LogContext } from '../../gateway';
@@ -8,10 +8,12 @@ import {
   isValidValue,
   now,
   type PositionsStoryRow,
+  pause,
   positionsStoryKey,
   type UserSettings,
   userSettingsKey,
 } from '../../model';
+import { useWhenChanged } from '../../model/page';
 import { type MtmQtyCode, mtmSlTargetKey } from '../../rules';
 import {
   changeMtmRecord,
@@ -34,7 +36,6 @@ const complaintAbout = (what: string) =>
 const SAVE_INTERVAL = 30_000;
 
 const LOOK_AGAIN = 250;
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 const refusals = {
   SL: 'SL should be less then current MTM',
@@ -185,8 +186,8 @@ export const useMtmLimits = (accountId: number) => {
       updateMTMPredefine(cache, kind, settings, cache.getQueryData(mtmSlTargetKey(kind)));
     }
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new MTM is tested once
-  useEffect(() => checkMtmSlTarget(), [mtmData]);
+  // Each new MTM is tested once.
+  useWhenChanged([mtmData], () => checkMtmSlTarget());
 
   return { mtm: mtmData?.data ?? 0, saveLevel, chooseCode, toggleTrailing };
 };

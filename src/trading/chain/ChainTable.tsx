@@ -3,7 +3,12 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import { popoverClasses } from '@mui/material/Popover';
 import { type ReactNode, type RefObject, useCallback, useEffect, useState } from 'react';
 import { storedOiFlag } from '../../model';
-import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import {
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useWhenChanged,
+} from '../../model/page';
 import { isTyping, useTradingKeys } from '../tradingKeys';
 import { ChainPopover, modeKeys, type PopoverMode } from './ChainPopover';
 import { ChainArea, ROW_HEIGHT } from './chainLayout';
@@ -61,15 +66,15 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
     if (cell && areaRef.current) keepInView(areaRef.current, cell);
   }, [areaRef, cellOnScreen]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are new elements
-  useEffect(() => {
+  // New rows are new elements.
+  useWhenChanged([areaRef, rows], () => {
     const area = areaRef.current;
     if (!area) return;
     const rest = () => restFarRows(area);
     rest();
     area.addEventListener('scroll', rest, { passive: true });
     return () => area.removeEventListener('scroll', rest);
-  }, [areaRef, rows]);
+  });
 
   useEffect(() => {
     const select = (event: MouseEvent) => {

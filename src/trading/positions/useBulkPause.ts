@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { useWhenChanged } from '../../model/page';
 import { usePause } from './usePause';
 
 /** Seconds in which a second press of the same button does not count. */
@@ -18,7 +19,7 @@ export const useBulkPause = (name: string, hasSelection: boolean) => {
     }
     hadSelection.current = hasSelection;
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the selection is what it follows
-  useLayoutEffect(() => follow(), [hasSelection]);
+  // The selection is what it follows.
+  useWhenChanged([hasSelection], () => follow(), useLayoutEffect);
   return { isPaused, begin: () => begin(PAUSE), end };
 };

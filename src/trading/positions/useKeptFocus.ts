@@ -1,5 +1,6 @@
 import type { GridApi } from 'ag-grid-community';
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { useWhenChanged } from '../../model/page';
 
 /**
  * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
@@ -30,6 +31,6 @@ export const useKeptFocus = (
       api.setFocusedCell(last, focused.current.column);
     }
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the number of rows is what it follows
-  useEffect(() => follow(), [rowCount]);
+  // The number of rows is what it follows.
+  useWhenChanged([rowCount], () => follow());
 };

@@ -1,5 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
+import { useWhenChanged } from '../../model/page';
 
 /** When the pauses of each page end, by name, on the page's clock. */
 const pauses = new WeakMap<QueryClient, Map<string, number>>();
@@ -12,8 +13,8 @@ export const usePause = (name: string) => {
   const cache = useQueryClient();
   const rest = () => (pauses.get(cache)?.get(name) ?? 0) - performance.now();
   const [isPaused, setIsPaused] = useState(() => rest() > 0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `rest` tells the time, and is always the same
-  useEffect(() => {
+  // `rest` tells the time, and is always the same.
+  useWhenChanged([isPaused], () => {
     if (!isPaused) return;
     let timer: ReturnType<typeof setTimeout>;
     const wait = () => {
@@ -22,7 +23,7 @@ export const usePause = (name: string) => {
     };
     wait();
     return () => clearTimeout(timer);
-  }, [isPaused]);
+  });
 
   const end = () => {
     pauses.get(cache)?.delete(name);

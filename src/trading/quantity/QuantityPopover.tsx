@@ -1,6 +1,7 @@
 import Popover from '@mui/material/Popover';
 import Stack from '@mui/material/Stack';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { useWhenChanged } from '../../model/page';
 import { QuantityField } from './QuantityField';
 
 interface QuantityPopoverProps<Mode extends string> {
@@ -45,8 +46,8 @@ export const QuantityPopover = <Mode extends string>({
 }: QuantityPopoverProps<Mode>) => {
   const field = useRef<HTMLInputElement>(null);
   const isConfirmed = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every opening and every mode begins a new quantity
-  useEffect(() => {
+  // Every opening and every mode begins a new quantity.
+  useWhenChanged([anchor, mode], () => {
     if (!anchor) return;
     isConfirmed.current = false;
     const frame = requestAnimationFrame(() => {
@@ -54,7 +55,7 @@ export const QuantityPopover = <Mode extends string>({
       field.current?.select();
     });
     return () => cancelAnimationFrame(frame);
-  }, [anchor, mode]);
+  });
 
   const confirm = () => {
     if (quantity === '' || isConfirmed.current) return;

@@ -4,8 +4,9 @@ import type { Theme } from '@mui/material/styles';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import useMediaQuery from '@mui/material/useMediaQuery';
-import { type ReactNode, Suspense, useEffect } from 'react';
+import { type ReactNode, Suspense } from 'react';
 import { useLocation } from 'react-router';
+import { useWhenChanged } from '../../../model/page';
 import { a11yProps, TabPanel, useUtilityStoreContext } from '../../../ui/page';
 import { logoutColours } from '../logoutColours';
 import { Broker, Profile, SettingStoreProvider, SettingsForm } from '../screens';
@@ -46,8 +47,8 @@ export const ProfileTabs = ({
   const isNarrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const { pathname } = useLocation();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer closes with the page that it stands on.
-  useEffect(() => () => setOpenSetting(false), [pathname, setOpenSetting]);
+  // The drawer closes with the page that it stands on.
+  useWhenChanged([pathname, setOpenSetting], () => () => setOpenSetting(false));
 
   return (
     <Drawer

@@ -5,12 +5,13 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { getInstrumentDetails, InstrumentLotSize } from '../../../model';
 import { useInstrumentStoreContext } from '../../../model/page';
+import type { SlTargetKind } from '../../../orderupdates/page';
 import { readQtyCode } from '../../../rules';
 import { readable } from '../../../ui/page';
 import type { PositionGridRow } from '../../records';
 import { focusCell } from '../focusCell';
 import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';
-import { isPriceText, type SlTargetKind } from './slTargetLevels';
+import { isPriceText } from './slTargetLevels';
 import { useSlTarget } from './useSlTarget';
 
 const IDLE_COMMIT_MS = 2500;

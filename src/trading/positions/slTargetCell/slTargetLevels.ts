@@ -1,9 +1,8 @@
 import { DEFAULT_TICK_SIZE, setting, type UserSettings } from '../../../model';
 import type { SlTargetQtyCode } from '../../../orderupdates';
+import type { SlTargetKind } from '../../../orderupdates/page';
 import { readQtyCode } from '../../../rules';
 import type { TableType } from '../../records';
-
-export type SlTargetKind = 'sl' | 'target';
 
 /** Whether a text may stand in the field: a number, or the beginning of one. */
 export const isPriceText = (text: string): boolean => /^(-?(\d+\.?\d*|\.\d+))?$/.test(text);

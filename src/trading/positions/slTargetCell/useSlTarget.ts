@@ -4,11 +4,11 @@ import { useRef, useState } from 'react';
 import { quoteKey } from '../../../marketdata';
 import { setting } from '../../../model';
 import { type SlTargetRecord, slTargetKey } from '../../../orderupdates';
-import { writeSlTarget } from '../../../orderupdates/page';
+import { clearedSlTarget, type SlTargetKind, writeSlTarget } from '../../../orderupdates/page';
 import { useSLTargetPositionData, useSyncBrokerSlOrders } from '../../../rules/page';
 import { useUserSettings } from '../../../shell/account/page';
 import type { PositionGridRow } from '../../records';
-import { defaultCode, refusalOf, type SlTargetKind, withWord } from './slTargetLevels';
+import { defaultCode, refusalOf, withWord } from './slTargetLevels';
 
 /** Several changes in a row reach the broker as one. */
 const SYNC_DELAY_MS = 800;
@@ -44,7 +44,7 @@ export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: Pos
     record,
     code: codeOf(record),
     clear: () => {
-      write({ value: null, trailing: null, isManual: true, qty: null });
+      write(clearedSlTarget);
       scheduleSync();
     },
     /** Answers whether the level holds; a notice says what is wrong with it. */
