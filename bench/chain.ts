@@ -7,24 +7,14 @@ import { orderRequest } from '../sandbox/testing/orderRequest';
 import { connectGateway, fetchXtsOrder, type HttpRequest } from '../src/gateway';
 import { nodeHttpClient } from '../src/gateway/main';
 import { applyDeploymentSettings } from '../src/model';
-import { movePrices, watchFrames } from './testing/livePrices';
+import { type Figure, median } from './testing/figure';
+import { frameFigures, movePrices, watchFrames } from './testing/livePrices';
 
 const SECONDS = 10;
 const ORDERS = 40;
 
-export interface ChainFigures {
-  /** While 5,000 prices a second change, nearly all of them in the chain. Aim: 60. */
-  framesPerSecond: number;
-  /** The longest time between two frames, in milliseconds. Aim: 50. */
-  longestPause: number;
-  /** Cells that were drawn, over those whose text changed. Aim: 1.2. */
-  drawnCells: number;
-  /** Milliseconds from the key press to the order at the broker, less those of a bare request. Aim: 5. */
-  orderDelay: number;
-}
-
 /** The option chain of the live demo user, with the whole program behind it. */
-export const chain = async (): Promise<ChainFigures> => {
+export const chain = async (): Promise<Figure[]> => {
   const desktop = await openDesktop();
   const { mainPage: page, sandbox } = desktop;
   await page.setViewport({ width: 1920, height: 1080 });
@@ -37,11 +27,15 @@ export const chain = async (): Promise<ChainFigures> => {
   await until(isSubscribed, 30_000);
   const stopPrices = movePrices(desktop, primary);
   await page.evaluate(watchFrames, 1);
-  const { framesPerSecond, longestPause } = await page.evaluate(watchFrames, SECONDS);
+  const frames = await page.evaluate(watchFrames, SECONDS);
   const drawnCells = await page.evaluate(compareDrawn, 3);
   stopPrices();
   await desktop.stop();
-  return { framesPerSecond, longestPause, drawnCells, orderDelay };
+  return [
+    ...frameFigures('Chain at 5,000 prices a second', frames),
+    { name: 'Chain: cells drawn, over cells changed', value: drawnCells, unit: 'x', atMost: 1.2 },
+    { name: 'Chain: from key to broker, less a bare request', value: orderDelay, unit: 'ms', atMost: 5 },
+  ];
 };
 
 interface Fiber {
@@ -154,5 +148,3 @@ const orderBytes = async (sandbox: Desktop['sandbox'], client: TradingAccount): 
   await fetchXtsOrder(orderRequest(contract, 'xts'), sandbox.brokerAccount(client));
   return sent!;
 };
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;

@@ -8,6 +8,7 @@ import { EngineWindow } from '../src/shell/platform/appWindow';
 import { ChannelHandlers } from '../src/shell/platform/channelHandlers';
 import { Engine, type OpenedPage } from '../src/shell/platform/engine';
 import { findBrowser, startPageServer } from '../src/shell/platform/main';
+import { type Figure, median } from './testing/figure';
 
 const ROUNDS = 9;
 const REQUESTS = 10_000;
@@ -16,18 +17,7 @@ const TICKS_A_PUSH = 500;
 
 const programFolder = join(import.meta.dirname, '..');
 
-export interface DesktopFigures {
-  /** From the engine's start until a window of ours has loaded, over the same with a blank one. Aim: 1.5. */
-  firstWindow: number;
-  /** The same for a further window. Aim: 1.5. */
-  furtherWindow: number;
-  /** Requests of a page, all at once, over as many bare calls through the same pipe. Aim: 1.3. */
-  requests: number;
-  /** Ticks pushed to a page, over one bare call with the same bytes. Aim: 2. */
-  ticks: number;
-}
-
-export const desktop = async (): Promise<DesktopFigures> => {
+export const desktop = async (): Promise<Figure[]> => {
   const pageServer = await startPageServer({
     programFolder,
     settings: sandboxSettings('http://127.0.0.1:1', ''),
@@ -84,15 +74,16 @@ export const desktop = async (): Promise<DesktopFigures> => {
     },
   );
 
-  const figures = {
-    firstWindow,
-    furtherWindow,
-    requests: await measureRequests(window, page),
-    ticks: await measureTicks(window, page),
-  };
+  const requests = await measureRequests(window, page);
+  const ticks = await measureTicks(window, page);
   await stop();
   pageServer.stop();
-  return figures;
+  return [
+    { name: 'First window, over a blank one', value: firstWindow, unit: 'x', atMost: 1.5 },
+    { name: 'Further window, over a blank one', value: furtherWindow, unit: 'x', atMost: 1.5 },
+    { name: 'Requests of a page, over bare calls through the pipe', value: requests, unit: 'x', atMost: 1.3 },
+    { name: 'Ticks pushed to a page, over one bare call', value: ticks, unit: 'x', atMost: 2 },
+  ];
 };
 
 const loadBlank = async ({ session, isHeld }: OpenedPage) => {
@@ -164,6 +155,5 @@ const compare = async (ours: Way, bare: Way): Promise<number> => {
     await measure('bare', bare);
     if (round % 2 === 0) await measure('ours', ours);
   }
-  const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
   return median(times.ours) / median(times.bare);
 };

@@ -7,6 +7,7 @@ import type { OrderTicket } from '../src/execution/records';
 import { fillCache, openTraders } from '../src/execution/testing/tradingPage';
 import { connectGateway, type HttpRequest } from '../src/gateway';
 import { nodeHttpClient } from '../src/gateway/main';
+import { type Figure, median } from './testing/figure';
 
 const ACCOUNTS = 20;
 const SLICES = 5;
@@ -14,18 +15,11 @@ const ROUNDS = 100;
 const WARM_UP = 30;
 const DECISIONS = 5_000;
 
-export interface ExecutionTimes {
-  /** From the call until the last order has reached the broker, over that of as many bare requests. Aim: 1.2. */
-  ratio: number;
-  /** From the ticket to the slices, without sending. */
-  decisionMicrosecondsPerAccount: number;
-}
-
 /**
  * One ticket for twenty accounts, five slices each. The page asks the broker itself: what the bridge to the main
  * process takes has a measure of its own.
  */
-export const execution = async (): Promise<ExecutionTimes> => {
+export const execution = async (): Promise<Figure[]> => {
   const sandbox = await openSandbox();
   const traders = openTraders(sandbox, ACCOUNTS, undefined, ['xts']);
   const queryClient = await fillCache(sandbox, traders);
@@ -90,5 +84,13 @@ export const execution = async (): Promise<ExecutionTimes> => {
   const decisionMicrosecondsPerAccount = ((performance.now() - start) * 1000) / DECISIONS / ACCOUNTS;
 
   await sandbox.stop();
-  return { ratio: ratios.sort((a, b) => a - b)[ROUNDS / 2]!, decisionMicrosecondsPerAccount };
+  return [
+    {
+      name: 'One ticket for 20 accounts, over as many bare requests',
+      value: median(ratios),
+      unit: 'x',
+      atMost: 1.2,
+    },
+    { name: 'From ticket to slices, for each account', value: decisionMicrosecondsPerAccount, unit: 'µs' },
+  ];
 };

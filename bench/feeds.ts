@@ -5,6 +5,9 @@ import { type EventClient, openEventServer } from '../sandbox/feeds/eventServer'
 import { packXtsPacket, type XtsLayout } from '../sandbox/feeds/xtsPackets';
 import { serviceOf } from '../sandbox/http/service';
 import { processXtsBinaryPacket } from '../src/marketdata/xts/packets';
+import { pause } from '../src/model';
+import type { Figure } from './testing/figure';
+import { ratio } from './testing/ratio';
 
 declare const tested: typeof import('../src/marketdata/testing/pricePage');
 
@@ -16,26 +19,25 @@ const packetOf = (layout: XtsLayout, price: number) =>
     ids.map((id) => ({ segment: 2, id, price })),
   );
 
-export interface FeedFigures {
-  /** Time to decode the packets of a whole market, over that of a bare loop over the same fields. Aim: 1.5. */
-  decoding: number;
-  /** Milliseconds from a packet at the main process to its price in a cell of the page, 95 of 100 times. */
-  toPage: number;
-  /** How much of one processor core the main process needs for 50,000 prices a second. */
-  mainProcess: number;
-  /** The longest time in milliseconds, in the median second, for which the page could do nothing else. Aim: 16. */
-  longestPause: number;
-  /** Memory of the page after ten million prices, over that after 100,000. Aim: 1. */
-  memory: number;
-}
-
-export const feeds = async (): Promise<FeedFigures> => {
+export const feeds = async (): Promise<Figure[]> => {
   const desktop = await openDesktop();
   await desktop.mainPage.evaluate(await bundlePage());
   const memory = await measureMemory(desktop);
   const road = await measureRoad(desktop);
   await desktop.stop();
-  return { decoding: Math.max(...(['legacy', 'legacy64', 'v4'] as const).map(decoding)), ...road, memory };
+  const slowest = Math.max(...(['legacy', 'legacy64', 'v4'] as const).map(decoding));
+  return [
+    { name: 'XTS packets: decoding, over a bare loop', value: slowest, unit: 'x', atMost: 1.5 },
+    { name: 'From packet to page, 95 times of 100', value: road.toPage, unit: 'ms', atMost: 117 },
+    { name: 'Main process at 50,000 prices a second, of one core', value: road.mainProcess * 100, unit: '%' },
+    {
+      name: 'Page at 50,000 prices a second: longest pause',
+      value: road.longestPause,
+      unit: 'ms',
+      atMost: 16,
+    },
+    { name: 'Page memory after ten million prices, over 100,000', value: memory, unit: 'x', atMost: 1 },
+  ];
 };
 
 const bundlePage = async (): Promise<string> => {
@@ -96,8 +98,6 @@ const measureRoad = async ({ sandbox, mainPage, program }: Desktop) => {
 const quantile = (values: number[], share: number): number =>
   values.sort((a, b) => a - b)[Math.floor(values.length * share)]!;
 
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
-
 /** In seconds, as Linux tells it. */
 const usedProcessorTime = (processId: number): number => {
   const [, , , , , , , , , , , user, system] = readFileSync(`/proc/${processId}/stat`, 'utf8')
@@ -116,8 +116,6 @@ const measureMemory = async ({ mainPage }: Desktop): Promise<number> => {
   const early = await after(100_000);
   return (await after(10_000_000)) / early;
 };
-
-const ROUNDS = 400;
 
 /** Where a touchline record of message version 4 keeps what is read of it, counted from its frame. */
 const places = { code: 1, length: 13, version: 15 + 2, id: 15 + 28 };
@@ -148,21 +146,4 @@ const decoding = (layout: XtsLayout): number => {
   const result = ratio(decode, bare);
   if (Number.isNaN(sum)) throw new Error('The prices were not read.');
   return result;
-};
-
-/** Both in turns, so that nothing else on the machine decides. */
-const ratio = (ours: () => void, bare: () => void): number => {
-  const times = { ours: 0, bare: 0 };
-  for (let round = -ROUNDS / 4; round < ROUNDS; round++) {
-    const both = [
-      ['ours', ours],
-      ['bare', bare],
-    ] as const;
-    for (const [name, run] of round % 2 ? both : both.toReversed()) {
-      const start = performance.now();
-      run();
-      if (round >= 0) times[name] += performance.now() - start;
-    }
-  }
-  return times.ours / times.bare;
 };

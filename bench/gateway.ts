@@ -4,13 +4,14 @@ import { connectGateway, fetchXtsOrder, type HttpRequest } from '../src/gateway'
 import { limitOrder } from '../src/gateway/brokers/testing/wire';
 import { nodeHttpClient } from '../src/gateway/main';
 import { applyDeploymentSettings } from '../src/model';
+import { type Figure, median } from './testing/figure';
 
 const ORDERS = 2_000;
 const ACCOUNTS = 20;
 const WARM_UP = 30;
 
-/** Time of orders for twenty accounts at once, over that of bare requests with the same bytes. Aim: 1.15. */
-export const gateway = async (): Promise<number> => {
+/** Time of orders for twenty accounts at once, over that of bare requests with the same bytes. */
+export const gateway = async (): Promise<Figure[]> => {
   const sandbox = await startSandbox();
   applyDeploymentSettings(sandbox.settings);
   let sent: HttpRequest | undefined;
@@ -43,7 +44,14 @@ export const gateway = async (): Promise<number> => {
     if (round >= 0) ratios.push(isFirst ? first / second : second / first);
   }
   await sandbox.stop();
-  return ratios.sort((a, b) => a - b)[rounds / 2]!;
+  return [
+    {
+      name: 'Gateway: orders for 20 accounts, over bare requests',
+      value: median(ratios),
+      unit: 'x',
+      atMost: 1.15,
+    },
+  ];
 };
 
 const timeOf = async (send: () => Promise<unknown>): Promise<number> => {

@@ -2,6 +2,7 @@ import { startSandbox } from '../sandbox';
 import { type Contract, listContracts } from '../sandbox/market/contracts';
 import type { ModelSettings } from '../src/model/settings';
 import { openBrowserPage, type Tested } from '../src/model/testing/browserPage';
+import { type Figure, median } from './testing/figure';
 
 declare const tested: Tested;
 
@@ -10,16 +11,7 @@ const ROWS = 150_000;
 const ROUNDS = 9;
 const WARM_UP = 2;
 
-export interface InstrumentLoad {
-  /** Time to download and read the instrument files, over that of a bare `JSON.parse` of each. Aim: 2. */
-  time: number;
-  /** Memory that they then take, likewise. Aim: 1.5. */
-  memory: number;
-  /** The longest time in milliseconds for which the page could do nothing else; 0 when below 50. */
-  longestBlock: number;
-}
-
-export const instruments = async (): Promise<InstrumentLoad> => {
+export const instruments = async (): Promise<Figure[]> => {
   const sandbox = await startSandbox();
   addContracts(sandbox.market.contracts as Contract[], sandbox.clock.now());
   const { page, close } = await openBrowserPage(sandbox.settings);
@@ -36,7 +28,8 @@ export const instruments = async (): Promise<InstrumentLoad> => {
     return { ...times, memory: (await usedMemory()) - before };
   };
 
-  const rounds = [];
+  const rounds: Record<'time' | 'memory' | 'longestBlock', number>[] = [];
+  const typical = (name: keyof (typeof rounds)[number]) => median(rounds.map((round) => round[name]));
   for (let round = -WARM_UP; round < ROUNDS; round++) {
     const ours = await measure('ours');
     const bare = await measure('bare');
@@ -49,14 +42,16 @@ export const instruments = async (): Promise<InstrumentLoad> => {
   }
   await close();
   await sandbox.stop();
-  return {
-    time: median(rounds.map(({ time }) => time)),
-    memory: median(rounds.map(({ memory }) => memory)),
-    longestBlock: median(rounds.map(({ longestBlock }) => longestBlock)),
-  };
+  return [
+    { name: 'Instrument files: load, over a bare parse', value: typical('time'), unit: 'x', atMost: 2 },
+    { name: 'Instrument files: memory, over a bare parse', value: typical('memory'), unit: 'x', atMost: 1.5 },
+    {
+      name: 'Instrument files: longest pause (0 when below 50 ms)',
+      value: typical('longestBlock'),
+      unit: 'ms',
+    },
+  ];
 };
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 /** The contracts of many more weeks, each with ids of its own. */
 const addContracts = (contracts: Contract[], from: number): void => {

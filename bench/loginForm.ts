@@ -7,6 +7,7 @@ import { connect, findPage } from '../e2e/harness';
 import { startSandbox } from '../sandbox';
 import { startProgram } from '../scripts/program';
 import { findBrowser } from '../src/shell/platform/main';
+import { type Figure, median } from './testing/figure';
 
 const ROUNDS = 7;
 
@@ -14,9 +15,9 @@ const STATIC_FORM = `data:text/html,<form><input type=email><input type=password
 
 /**
  * Time from the launch of the program until its login form takes the first letter, over that of the bare browser
- * engine with a static form. Aim: 2.
+ * engine with a static form.
  */
-export const loginForm = async (): Promise<number> => {
+export const loginForm = async (): Promise<Figure[]> => {
   const sandbox = await startSandbox();
   const programFolder = join(import.meta.dirname, '..');
   const browser = findBrowser()!;
@@ -55,7 +56,9 @@ export const loginForm = async (): Promise<number> => {
   const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) ratios.push((await timeOf(ours)) / (await timeOf(bare)));
   await sandbox.stop();
-  return ratios.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
+  return [
+    { name: 'From launch to login form, over a static form', value: median(ratios), unit: 'x', atMost: 2 },
+  ];
 };
 
 /** A field is there, and nothing lies on it. */

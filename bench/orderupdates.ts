@@ -1,27 +1,45 @@
 import { rolldown } from 'rolldown';
 import { openDesktop, until } from '../e2e/harness';
+import { type Figure, median } from './testing/figure';
 
 declare const streams: typeof import('../src/orderupdates/testing/burstPage');
 
 const ACCOUNTS = 20;
 const POSITIONS = 300;
-/** An order that fills at once is reported as new and as filled, and its trade by itself. */
-const MESSAGES_AN_ORDER = 3;
-const MESSAGES = 2_000;
+/** An order that fills at once is reported as new and as filled; most brokers add its trade or its position. */
+const MESSAGES_AN_ORDER = {
+  xts: 3,
+  Zerodha: 2,
+  multitrade: 3,
+  Upstox: 3,
+  Kotak: 3,
+  AngleOne: 2,
+  Greek: 3,
+  Kambala: 2,
+};
+const ORDERS = 667;
 const ROUNDS = 9;
 
-export interface OrderUpdateFigures {
-  /** Order and trade messages that the page takes in, each with all that follows from it. */
-  messagesPerSecond: number;
-  /** The longest time in milliseconds, in the median burst, for which the page could do nothing else. Aim: 16. */
-  longestPause: number;
-}
+type Kind = keyof typeof MESSAGES_AN_ORDER;
 
-/** A burst of messages from the exchange to the positions on the page, through the whole program. */
-export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
+export const orderUpdates = async (): Promise<Figure[]> => {
+  const xts = await burstAt(['xts']);
+  const all = await burstAt(Object.keys(MESSAGES_AN_ORDER) as Kind[]);
+  const over = 'Order updates: all kinds over XTS alone';
+  return [
+    { name: 'Order updates: messages taken in', value: (1000 * xts.messages) / xts.time, unit: '/s' },
+    { name: 'Order updates: longest pause in a burst', value: xts.pause, unit: 'ms', atMost: 16 },
+    { name: `${over}, time of a burst`, value: all.time / xts.time, unit: 'x', atMost: 1.5 },
+    { name: `${over}, longest pause`, value: all.pause / xts.pause, unit: 'x', atMost: 1.5 },
+  ];
+};
+
+/** A burst of orders from the exchange to the positions on the page, through the whole program; medians in ms. */
+const burstAt = async (kinds: Kind[]) => {
   const { sandbox, mainPage, stop } = await openDesktop();
   const options = sandbox.market.contracts.slice(0, POSITIONS);
-  const clients = Array.from({ length: ACCOUNTS }, () => sandbox.exchange.open('xts'));
+  const kindOf = (place: number) => kinds[(place % ACCOUNTS) % kinds.length]!;
+  const clients = Array.from({ length: ACCOUNTS }, (_, place) => sandbox.exchange.open(kindOf(place)));
   const accounts = clients.map((client, place) => sandbox.brokerAccount(client, place + 1));
   for (const client of clients) for (const option of options) client.carry(option, 650, 100);
 
@@ -38,32 +56,33 @@ export const orderUpdates = async (): Promise<OrderUpdateFigures> => {
       options.every(({ symbol }) => shown[place]?.[symbol] === client.positions.get(symbol)?.netQuantity),
     );
   };
-  await until(async () => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)) && isTrue());
+  await until(async () => clients.every(sandbox.orderStreams.isHeard) && isTrue());
 
-  const speeds: number[] = [];
+  let messages = 0;
+  const times: number[] = [];
   const pauses: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     await mainPage.evaluate(() => streams.nextBurst());
-    for (let order = 0; order * MESSAGES_AN_ORDER < MESSAGES; order++) {
+    messages = 0;
+    for (let order = 0; order < ORDERS; order++) {
+      messages += MESSAGES_AN_ORDER[kindOf(order)];
       const contract = options[order % POSITIONS]!;
       const quantity = contract.underlying.lotSize;
       const terms = { contract, quantity, side: 'BUY', limitPrice: 0, triggerPrice: 0, tag: 'PV' } as const;
       clients[order % ACCOUNTS]!.place(terms);
     }
     // Whoever asks for all positions meanwhile keeps the page busy.
-    const { messages, start, end, longestPause } = await until(async () => {
+    const { start, end, longestPause } = await until(async () => {
       const burst = await mainPage.evaluate(() => streams.burst());
-      return burst.messages >= MESSAGES ? burst : undefined;
+      return burst.messages >= messages ? burst : undefined;
     });
-    speeds.push((1000 * messages) / (end - start));
+    times.push(end - start);
     pauses.push(longestPause);
     await until(isTrue);
   }
   await stop();
-  return { messagesPerSecond: median(speeds), longestPause: median(pauses) };
+  return { messages, time: median(times), pause: median(pauses) };
 };
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 const bundle = async (entry: string): Promise<string> => {
   const built = await rolldown({

@@ -1,12 +1,13 @@
 import { openDesktop, until } from '../e2e/harness';
 import { signIn } from '../e2e/signIn';
-import { movePrices, watchFrames } from './testing/livePrices';
+import type { Figure } from './testing/figure';
+import { frameFigures, movePrices, watchFrames } from './testing/livePrices';
 
 const POSITIONS = 60;
 const SECONDS = 10;
 
-/** The option chain with sixty positions below it, while 5,000 prices a second change. Aims: 60 frames, 50 ms. */
-export const positions = async () => {
+/** The option chain with sixty positions below it, while 5,000 prices a second change. */
+export const positions = async (): Promise<Figure[]> => {
   const desktop = await openDesktop();
   const { mainPage: page, sandbox } = desktop;
   const client = sandbox.exchange.account('XTS1');
@@ -22,8 +23,8 @@ export const positions = async () => {
   await until(async () => (await page.$$('.ag-row')).length === POSITIONS, 30_000);
   const stopPrices = movePrices(desktop, client);
   await page.evaluate(watchFrames, 1);
-  const figures = await page.evaluate(watchFrames, SECONDS);
+  const frames = await page.evaluate(watchFrames, SECONDS);
   stopPrices();
   await desktop.stop();
-  return figures;
+  return frameFigures('Chain and 60 positions at 5,000 prices a second', frames);
 };

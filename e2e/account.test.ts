@@ -1,44 +1,17 @@
 import type { Page } from 'puppeteer-core';
 import { expect, it } from 'vitest';
 import { type Sandbox, startSandbox } from '../sandbox';
+import { handsOn, NEWCOMER } from './accountHands';
 import { openDesktop, openPlainBrowser } from './harness';
 
-const EMAIL = 'asha@example.com';
-const FIRST_PASSWORD = 'First@123';
+const { email: EMAIL, password: FIRST_PASSWORD } = NEWCOMER;
 const SECOND_PASSWORD = 'Second@123';
 
-/** A user before the account screens, with hands and eyes. */
 const userAt = (page: Page, sandbox: Sandbox) => {
-  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
-  const fill = async (label: string, text: string) => {
-    await page.locator(`::-p-aria(${label})`).click({ count: 3 });
-    await page.keyboard.sendCharacter(text);
-  };
-  const isOn = (route: string) =>
-    expect.poll(() => page.evaluate(() => location.hash.slice(1) || location.pathname)).toBe(route);
-
-  /** Types the code of the last mail into the boxes. */
-  const enterCode = async () => {
-    await page.locator('input[autocomplete="one-time-code"]').wait();
-    await page.keyboard.type(sandbox.mails.at(-1)!.text.match(/\d{6}/)![0]);
-  };
+  const { press, fill, isOn, enterCode, signUp: register } = handsOn(page, sandbox);
 
   const signUp = async () => {
-    await press('Sign Up');
-    await fill('First Name*', 'Asha');
-    await fill('Last Name*', 'Rao');
-    await fill('Email Address*', EMAIL);
-    await fill('Phone Number*', '9800000001');
-    await fill('Password*', FIRST_PASSWORD);
-    await fill('Confirm Password*', FIRST_PASSWORD);
-    await press('State*');
-    await press('Maharashtra');
-    await page.waitForSelector('[role="listbox"]', { hidden: true });
-    await fill('City*', 'Pune');
-    await press('Sign Up[role="button"]');
-    await isOn('/verify');
-    await enterCode();
-    await press('Verify');
+    await register();
     await press('Skip');
     await isOn('/dashboard');
     const paperSwitch = await page.locator('::-p-aria(Paper Trade[role="switch"])').waitHandle();

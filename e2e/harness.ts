@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
 import { type Sandbox, type SandboxOptions, startSandbox } from '../sandbox';
+import { type Handler, serviceOf } from '../sandbox/http/service';
 import { ensureBrowser } from '../scripts/browser';
 // @ts-expect-error: the build runs before anything that could check its types.
 import { buildWhenStale } from '../scripts/build.mjs';
@@ -110,6 +111,16 @@ export const openPlainBrowser = async (sandbox: Sandbox) => {
   const { settings, clock } = sandbox;
   const pageServer = await startPageServer({ programFolder, settings, clock: clock.reading() });
   clock.on('change', pageServer.followClock);
+  // The brokers know the pages under the sandbox's own address.
+  const returns = ['upstox', 'zerodha', 'kambala'].map((broker): [string, Handler] => [
+    `GET /${broker}-redirect`,
+    ({ query }) => ({
+      status: 303,
+      text: '',
+      headers: { Location: `${pageServer.origin}/${broker}-redirect?${query}` },
+    }),
+  ]);
+  sandbox.server.serve(serviceOf('web', Object.fromEntries(returns), (text) => ({ status: 400, text })));
   const browser = await puppeteer.launch({
     executablePath: ensureBrowser(),
     pipe: true,

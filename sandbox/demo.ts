@@ -19,7 +19,7 @@ const paperTrader = {
 const familyTrader = {
   email: 'family@pavona.test',
   password: 'Family@123',
-  purpose: 'an XTS primary, two accounts that copy it, and one account at every other broker',
+  purpose: 'an XTS primary with two more XTS accounts and one at every other broker; all but AngelOne copy it',
 };
 
 export const demoUsers: DemoUser[] = [paperTrader, familyTrader];
@@ -29,13 +29,14 @@ const familyAccounts = [
   { broker: 'xts', tag: 'Primary', copyTradeStatus: 1, multiplier: 1 },
   { broker: 'xts', tag: 'Half', copyTradeStatus: 1, multiplier: 0.5 },
   { broker: 'xts', tag: 'Double', copyTradeStatus: 1, multiplier: 2 },
-  { broker: 'Zerodha', tag: null, copyTradeStatus: 0, multiplier: 1 },
-  { broker: 'Upstox', tag: null, copyTradeStatus: 0, multiplier: 1 },
-  { broker: 'Kotak', tag: null, copyTradeStatus: 0, multiplier: 1 },
+  { broker: 'Zerodha', tag: null, copyTradeStatus: 1, multiplier: 1 },
+  { broker: 'Upstox', tag: null, copyTradeStatus: 1, multiplier: 1 },
+  { broker: 'Kotak', tag: null, copyTradeStatus: 1, multiplier: 1 },
+  // Its order stream would shut a plain browser out.
   { broker: 'AngleOne', tag: null, copyTradeStatus: 0, multiplier: 1 },
-  { broker: 'multitrade', tag: null, copyTradeStatus: 0, multiplier: 1 },
-  { broker: 'Greek', tag: null, copyTradeStatus: 0, multiplier: 1 },
-  { broker: 'Kambala', tag: null, copyTradeStatus: 0, multiplier: 1 },
+  { broker: 'multitrade', tag: null, copyTradeStatus: 1, multiplier: 1 },
+  { broker: 'Greek', tag: null, copyTradeStatus: 1, multiplier: 1 },
+  { broker: 'Kambala', tag: null, copyTradeStatus: 1, multiplier: 1 },
 ] as const;
 
 const profile = (first_name: string) => ({
@@ -70,7 +71,7 @@ export const openDemo = (world: World, store: UserStore, service: AccountService
   const here = (address = '') => address.replace(/^http:\/\/127\.0\.0\.1:\d+/, world.url);
   for (const user of store.users.values()) {
     for (const account of user.accounts) {
-      const client = world.exchange.accounts.get(account.client_code ?? '');
+      const client = world.exchange.accounts.get(account.client_code ?? account.interactiveUserId ?? '');
       if (client?.broker !== account.brokerName) continue;
       const addresses = { InteractiveUrl: here(account.InteractiveUrl), MarketUrl: here(account.MarketUrl) };
       service.saveAccount(user, { ...account, ...addresses }, { token_Data: openTokens(world, client) });

@@ -31,6 +31,7 @@ import { sandboxSettings } from './settings';
 export { type DemoUser, demoUsers } from './demo';
 export { oneTimeCode } from './exchange/oneTimeCode';
 export type { Order, OrderChange, Position, Trade, TradingAccount } from './exchange/tradingAccount';
+export { SELF_TRADE } from './exchange/tradingAccount';
 export type { Fault, FaultKind } from './http/faults';
 export type { UpgradeHandler } from './http/server';
 export type { Contract } from './market/contracts';
@@ -100,7 +101,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
     options.onMail?.(mail);
   });
   const feeds = openFeeds({ server, market, exchange, faults });
-  const orderStreams = openOrderStreams({ server, exchange, faults });
+  const orderStreams = openOrderStreams({ ...world, server, faults });
   openDemo(world, store, accountService);
   store.startWriting();
 

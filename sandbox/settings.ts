@@ -56,6 +56,10 @@ export const sandboxSettings = (url: string, webAddress: string): DeploymentSett
         'Multitrade-JainamC': { interactiveUrl: url + brokerAddresses.multitrade.trading },
         'Morvel-Greek': { marketUrl: url + brokerAddresses.Greek.market, interactiveUrl: greekTokens },
         'Greek-Other': { interactiveUrl: greekTokens },
+        Kambala: {
+          marketUrl: url + brokerAddresses.Kambala.market,
+          interactiveUrl: url + brokerAddresses.Kambala.trading,
+        },
       },
     },
     marketData: {
@@ -92,6 +96,9 @@ export const sandboxSettings = (url: string, webAddress: string): DeploymentSett
         upstox: `${url}/upstox/api/v2/login/authorization/dialog`,
         kambala: url + brokerAddresses.Kambala.market,
       },
+      xShareAddress: `${url}/x`,
+      xAccountHandle: '@PavonaSandbox',
+      xHashtag: '#Pavona',
     },
   };
 };

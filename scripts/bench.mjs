@@ -14,15 +14,19 @@ const files = readdirSync(join(root, 'bench')).filter(
   (file) => file.endsWith('.ts') && (chosen.length === 0 || chosen.some((name) => file.includes(name))),
 );
 
-const print = (name, result) => {
-  if (typeof result === 'number') console.log(`${name.padEnd(60)}${result.toFixed(2).padStart(12)}`);
-  else for (const [part, value] of Object.entries(result)) print(`${name}, ${part}`, value);
+const print = ({ name, value, unit, atMost, atLeast }) => {
+  const figure = value.toLocaleString('en', { maximumFractionDigits: unit === 'x' ? 2 : 1 });
+  const aim = atMost === undefined ? atLeast && `at least ${atLeast}` : `at most ${atMost}`;
+  const isMet = value <= (atMost ?? Infinity) && value >= (atLeast ?? -Infinity);
+  const line = `${name.padEnd(72)}${figure.padStart(9)} ${unit.padEnd(4)}${(aim ?? '').padEnd(15)}`;
+  process.stdout.write(`${isMet ? line.trimEnd() : `${line}MISSED`}\n`);
 };
+
+// What the measured code says on its way would stand between the figures.
+for (const level of ['log', 'info', 'debug', 'warn', 'error']) console[level] = () => {};
 
 for (const file of files) {
   const { module } = await runnerImport(join(root, 'bench', file), { configFile: false, logLevel: 'error' });
-  for (const [name, measure] of Object.entries(module)) {
-    if (typeof measure === 'function') print(name, await measure());
-  }
+  for (const measure of Object.values(module)) for (const figure of await measure()) print(figure);
 }
 process.exit();

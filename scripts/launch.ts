@@ -23,6 +23,8 @@ interface Surroundings {
 
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 const link = process.argv.find((value) => value.startsWith('pavona:'));
+// A link holds an account's token, and every user of the machine can list a program's arguments.
+if (link) process.title = 'Pavona';
 
 /** Ctrl-C, or whoever else asks for the end. The terminal tells the main process, too; others tell only us. */
 const ending = new AbortController();
@@ -79,6 +81,7 @@ const servePages = async ({ settings, clock, onClock }: Surroundings) => {
 
 interface SandboxLine {
   settings?: DeploymentSettings;
+  url?: string;
   users?: DemoUser[];
   clock?: ClockReading;
   mail?: { to: string; text: string };
@@ -105,9 +108,10 @@ const startSandbox = async (): Promise<Surroundings> => {
       if (line.mail) console.log(`Mail to ${line.mail.to}: ${line.mail.text}`);
     });
   });
-  const { settings, users = [], clock } = await started;
+  const { url, settings, users = [], clock } = await started;
   console.log('No settings.json here: Pavona runs on a simulated market. Sign in as');
   for (const { email, password, purpose } of users) console.log(`  ${email}  ${password}  (${purpose})`);
+  console.log(`The market is steered at ${url}, see sandbox/README.md`);
   return {
     settings: settings!,
     clock,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
@@ -50,4 +50,15 @@ it.each([
 it('says in one line that the file is no JSON', () => {
   writeFileSync(path, '{"model": ');
   expect(() => readSettings(path)).toThrow(new RegExp(`^${path} cannot be read: [^\n]+$`));
+});
+
+it('reads a file that begins with a byte-order mark', () => {
+  writeSettings(secrets);
+  writeFileSync(path, `\uFEFF${readFileSync(path, 'utf8')}`);
+  expect(readSettings(path).account.secretKey).toBe('phrase');
+});
+
+it.each(['null', '[]', '"text"'])('says that %s is no object', (content) => {
+  writeFileSync(path, content);
+  expect(() => readSettings(path)).toThrow(`${path} must hold an object`);
 });

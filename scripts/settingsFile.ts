@@ -10,14 +10,16 @@ const complete: DeploymentSettings = example;
 /** The settings of this installation. Fails with one line that names the first key that is wrong. */
 export const readSettings = (path: string): DeploymentSettings => {
   const settings = parse(path);
+  if (!isRecord(settings)) throw new Error(`${path} must hold an object, as settings.example.json does`);
   const fault = findFault(settings, complete as unknown as Settings, '');
   if (fault) throw new Error(`${path}: ${fault}`);
   return settings as unknown as DeploymentSettings;
 };
 
-const parse = (path: string): Settings => {
+const parse = (path: string): unknown => {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'));
+    // The decoder drops the byte-order mark that editors on Windows put in front.
+    return JSON.parse(new TextDecoder().decode(readFileSync(path)));
   } catch (error) {
     throw new Error(`${path} cannot be read: ${error instanceof Error ? error.message : error}`);
   }

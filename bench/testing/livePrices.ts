@@ -1,5 +1,6 @@
 import type { Desktop } from '../../e2e/harness';
 import type { TradingAccount } from '../../sandbox';
+import type { Figure } from './figure';
 
 const CHANGES_A_SECOND = 5_000;
 
@@ -33,3 +34,9 @@ export const watchFrames = async (seconds: number) => {
   }
   return { framesPerSecond: (frames * 1000) / (last - start), longestPause };
 };
+
+/** A screen's sixty frames count as reached when at most one in a hundred is lost. */
+export const frameFigures = (screen: string, frames: Awaited<ReturnType<typeof watchFrames>>): Figure[] => [
+  { name: `${screen}: frames`, value: frames.framesPerSecond, unit: '/s', atLeast: 59.4 },
+  { name: `${screen}: longest pause`, value: frames.longestPause, unit: 'ms', atMost: 50 },
+];

@@ -1,5 +1,6 @@
 import type { BrokerAccount, BrokerServerKey, BrokersAlias, TokenData } from '../../src/model';
 import type { TradingAccount } from '../exchange/tradingAccount';
+import { angelOneFeedToken } from './angelOne';
 import type { World } from './broker';
 import { kotakSessionId } from './kotak';
 
@@ -47,7 +48,7 @@ export const openTokens = ({ exchange, url, greekPorts }: World, account: Tradin
         hsServerId: 'server1',
       };
     case 'AngleOne':
-      return { interactive_token: token, sid: furtherToken(), market_token: furtherToken() };
+      return { interactive_token: token, sid: furtherToken(), market_token: angelOneFeedToken(token) };
     case 'Zerodha':
       return { interactive_token: `token ${InteractiveApiKey}:${token}`, market_token: furtherToken() };
     case 'Greek': {

@@ -66,7 +66,6 @@ export const angelOneOrder = (order: Order) => ({
   averageprice: order.averagePrice,
   filledshares: String(order.filledQuantity),
   unfilledshares: String(pendingQuantity(order)),
-  unFldSz: String(pendingQuantity(order)),
   orderid: order.id,
   uniqueorderid: `u-${order.id}`,
   text: order.reason,
@@ -126,6 +125,9 @@ const apiKey = (request: ServiceRequest): string => {
   return request.header('x-privatekey');
 };
 
+/** What the market feed takes in place of a session's own token. */
+export const angelOneFeedToken = (token: string): string => `feed-${token}`;
+
 export const angelOne = (world: World): Service => {
   const { exchange } = world;
   const bearer = (request: ServiceRequest): string =>
@@ -136,7 +138,7 @@ export const angelOne = (world: World): Service => {
     return success({
       jwtToken: token,
       refreshToken: exchange.openSession(account).token,
-      feedToken: `feed-${token}`,
+      feedToken: angelOneFeedToken(token),
     });
   };
 

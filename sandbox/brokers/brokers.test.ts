@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import {
+  catchErrors,
   fetchInteractiveLogin,
   fetchXtsBalance,
   fetchXtsCancelAllOrder,
@@ -11,6 +12,7 @@ import {
   fetchXtsPositions,
   fetchXtsTradeBook,
   type LoginResult,
+  type ModifyOrderRequest,
   type OrderRequest,
   xtsCancelAllPayloads,
 } from '../../src/gateway';
@@ -143,6 +145,22 @@ describe.each<BrokersAlias>([
     const reply = await fetchXtsBalance({ userId: account.client_code }, account).catch((failure) => failure);
     expect(JSON.stringify(reply)).toMatch(/error|Not_Ok/);
   });
+});
+
+it.each([
+  ['Kambala', 'kambala'],
+  ['AngleOne', 'angelone'],
+  ['Kotak', 'kotak'],
+] as const)('a change or cancel that %s refuses under status 200 is a failure', async (broker, service) => {
+  const account = sandbox.brokerAccount(sandbox.exchange.open(broker));
+  const change = { appOrderID: '1', transactionType: 'BUY' } as ModifyOrderRequest;
+  const endFault = sandbox.faults.set(service, { kind: 'refuse', status: 200, message: 'Too late' });
+  const failures = await Promise.all([
+    fetchXtsModifyOrder(change, account).catch(catchErrors),
+    fetchXtsCancelOrder('1', account).catch(catchErrors),
+  ]);
+  endFault();
+  expect(failures).toMatchObject(Array(2).fill({ message: 'Too late', statusCode: 400 }));
 });
 
 it('XTS takes stop-loss orders, and of a dealer only those that name the client', async () => {

@@ -54,7 +54,6 @@ const contractFields = (account: TradingAccount, contract: Contract) => ({
   token: String(contract.ids.Kambala),
   symname: contract.underlying.name,
   instname: 'OPTIDX',
-  cname: contract.symbol,
   dname: contract.symbol,
   prd: 'M',
   s_prdt_ali: 'NRML',
@@ -176,11 +175,7 @@ export const kambala = (world: World): Service => {
       refuseUnless(isForm, 'Content-Type must be application/x-www-form-urlencoded', 415);
       const body = bodyOf(request);
       checkFields(body, { code: isFilled, checksum: isFilled });
-      const account = signIns.redeem('Kambala', String(body.code), ({ credentials }) => {
-        const proof = credentials.interactiveUserId + credentials.InteractiveSecretKey + body.code;
-        return createHash('sha256').update(proof).digest('hex') === body.checksum;
-      });
-      refuseUnless(account, 'Invalid Input : Invalid Code or Checksum');
+      const account = redeemKambalaCode(world, String(body.code), String(body.checksum));
       const { token } = exchange.login(account);
       return success({ access_token: token, refresh_token: `refresh-${token}`, uid: account.clientCode });
     },
@@ -226,7 +221,8 @@ export const kambala = (world: World): Service => {
     },
     'POST /PositionBook': (request) => {
       const [client] = open(request, { actid: isFilled });
-      return json(positionRows(world, client));
+      const rows = positionRows(world, client);
+      return rows.length > 0 ? json(rows) : refuse('Error Occurred : 5 "no data"');
     },
     'POST /Limits': (request) => {
       const [{ funds, marginUsed }] = open(request, { actid: isFilled });
@@ -243,4 +239,14 @@ export const kambala = (world: World): Service => {
     },
     refuse,
   );
+};
+
+/** The client whose login page has handed out the code. */
+export const redeemKambalaCode = ({ signIns }: World, code: string, checksum: string): TradingAccount => {
+  const account = signIns.redeem('Kambala', code, ({ credentials }) => {
+    const proof = credentials.interactiveUserId + credentials.InteractiveSecretKey + code;
+    return createHash('sha256').update(proof).digest('hex') === checksum;
+  });
+  refuseUnless(account, 'Invalid Input : Invalid Code or Checksum');
+  return account;
 };

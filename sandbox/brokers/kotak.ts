@@ -1,6 +1,7 @@
 import dayjs from 'dayjs';
+import { readOrderTag } from '../../src/model';
 import { isRightCode } from '../exchange/oneTimeCode';
-import type { Order, Trade, TradingAccount } from '../exchange/tradingAccount';
+import type { Order, Position, Trade, TradingAccount } from '../exchange/tradingAccount';
 import {
   type Answer,
   callsBelow,
@@ -31,7 +32,13 @@ const success = (fields: Fields): Answer => json({ stat: 'Ok', stCode: 200, ...f
 
 const refuse = (message: string, status = 400): Answer =>
   json(
-    { stat: 'Not_Ok', stCode: status, errMsg: message, message, error: [{ code: String(status), message }] },
+    {
+      stat: 'Not_Ok',
+      stCode: status === 200 ? 1009 : status,
+      errMsg: message,
+      message,
+      error: [{ code: String(status), message }],
+    },
     status,
   );
 
@@ -44,7 +51,8 @@ export const kotakOrder = (account: TradingAccount, order: Order) => ({
   usrId: account.clientCode,
   actId: account.clientCode,
   nOrdNo: order.id,
-  GuiOrdId: `G${order.id}`,
+  // Only an order from the broker's own screens has one.
+  GuiOrdId: readOrderTag(order.tag).isOwn ? '' : `G${order.id}`,
   exSeg: segmentOf(order.contract),
   exch: order.contract.underlying.exchange,
   tok: String(order.contract.ids.Kotak),
@@ -80,31 +88,31 @@ const tradeRow = (account: TradingAccount, { order, ...trade }: Trade) => ({
   rptTp: 'fill',
 });
 
-const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
-    const { contract } = position;
-    const figures = positionFigures(world, position);
-    return {
-      actId: account.clientCode,
-      prod: 'NRML',
-      exSeg: segmentOf(contract),
-      sym: contract.underlying.name,
-      trdSym: contract.symbols.Kotak,
-      tok: String(contract.ids.Kotak),
-      expDt: dayjs(contract.expiryDay).format('DD MMM YYYY'),
-      optTp: contract.type,
-      stkPrc: contract.strike.toFixed(2),
-      lotSz: String(contract.underlying.lotSize),
-      flBuyQty: String(position.buyQuantity),
-      flSellQty: String(position.sellQuantity),
-      buyAmt: figures.dayBuyValue.toFixed(2),
-      sellAmt: figures.daySellValue.toFixed(2),
-      cfBuyQty: String(figures.carriedBuyQuantity),
-      cfSellQty: String(figures.carriedSellQuantity),
-      cfBuyAmt: figures.carriedBuyValue.toFixed(2),
-      cfSellAmt: figures.carriedSellValue.toFixed(2),
-    };
-  });
+/** One row of the positions, which the order stream sends as well. */
+export const kotakPosition = (world: World, account: TradingAccount, position: Position) => {
+  const { contract } = position;
+  const figures = positionFigures(world, position);
+  return {
+    actId: account.clientCode,
+    prod: 'NRML',
+    exSeg: segmentOf(contract),
+    sym: contract.underlying.name,
+    trdSym: contract.symbols.Kotak,
+    tok: String(contract.ids.Kotak),
+    expDt: dayjs(contract.expiryDay).format('DD MMM YYYY'),
+    optTp: contract.type,
+    stkPrc: contract.strike.toFixed(2),
+    lotSz: String(contract.underlying.lotSize),
+    flBuyQty: String(position.buyQuantity),
+    flSellQty: String(position.sellQuantity),
+    buyAmt: figures.dayBuyValue.toFixed(2),
+    sellAmt: figures.daySellValue.toFixed(2),
+    cfBuyQty: String(figures.carriedBuyQuantity),
+    cfSellQty: String(figures.carriedSellQuantity),
+    cfBuyAmt: figures.carriedBuyValue.toFixed(2),
+    cfSellAmt: figures.carriedSellValue.toFixed(2),
+  };
+};
 
 /** The second value that every call of a session names. */
 export const kotakSessionId = (token: string): string => `sid-${token.slice(0, 16)}`;
@@ -241,7 +249,12 @@ export const kotak = (world: World): Service => {
       const client = account(request);
       return success({ data: client.tradesToday.map((trade) => tradeRow(client, trade)) });
     },
-    'GET /user/positions': (request) => success({ data: positionRows(world, account(request)) }),
+    'GET /user/positions': (request) => {
+      const client = account(request);
+      return success({
+        data: [...client.positions.values()].map((each) => kotakPosition(world, client, each)),
+      });
+    },
     'POST /user/limits': (request) => {
       const { funds, marginUsed } = account(request);
       checkFields(orderBody(request), { seg: ['ALL'], exch: ['ALL'], prod: ['ALL'] });

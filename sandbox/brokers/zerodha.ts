@@ -6,10 +6,12 @@ import {
   type Answer,
   callsBelow,
   checkFields,
+  type Fields,
   type Handler,
   isFilled,
   isNumberText,
   json,
+  type Rule,
   type Service,
   type ServiceRequest,
   serviceOf,
@@ -147,6 +149,10 @@ export const openZerodhaSession = (
   return { user_id: account.clientCode, access_token: token, public_token: `public-${token}` };
 };
 
+/** A market order must say how far its price may slip. */
+const protectionOf = (form: Fields): Record<string, Rule> =>
+  form.order_type === 'MARKET' ? { market_protection: ['-1'] } : {};
+
 export const zerodha = (world: World): Service => {
   const account = (request: ServiceRequest): TradingAccount => {
     refuseUnless(request.header('x-kite-version') === '3', 'X-Kite-Version must be 3');
@@ -189,6 +195,7 @@ export const zerodha = (world: World): Service => {
         validity: ['DAY'],
         price: isNumberText,
         tag: isTag,
+        ...protectionOf(form),
       });
       const contract = contractBySymbol(world, 'Zerodha', form.tradingsymbol, form.exchange);
       const order = client.place(orderTerms(form, contract));
@@ -202,6 +209,7 @@ export const zerodha = (world: World): Service => {
         quantity: isNumberText,
         validity: ['DAY'],
         price: isNumberText,
+        ...protectionOf(form),
       });
       const order = client.modify(request.parts[0]!, changedTerms(form));
       return success({ order_id: order.id });

@@ -101,6 +101,11 @@ export class Exchange {
     return session;
   }
 
+  /** The session of an account's last login. */
+  tradingSession(account: TradingAccount): Session | undefined {
+    return this.#trading.get(account);
+  }
+
   /** Opens a session beside others, such as one for prices alone. */
   openSession(account: TradingAccount): Session {
     const token = this.#secret(account.clientCode, `session ${++this.#logins}`);

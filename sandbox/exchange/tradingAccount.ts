@@ -6,6 +6,9 @@ import { refuseUnless } from '../refusal';
 
 export type Side = 'BUY' | 'SELL';
 
+/** Why the exchange cancels an order that would meet another of the same client; holds every broker's words for it. */
+export const SELF_TRADE = 'Self trade: order cancelled due to SMPF';
+
 export interface OrderTerms {
   contract: Contract;
   side: Side;
@@ -33,7 +36,7 @@ export interface Order extends OrderTerms {
   averagePrice: number;
   placedAt: number;
   changedAt: number;
-  /** Why the order was rejected. */
+  /** Why the order was rejected, or cancelled by the exchange. */
   reason: string;
 }
 
@@ -91,6 +94,8 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
   depth = Number.POSITIVE_INFINITY;
   /** Gives the reason why an order that the broker has taken is to be rejected. */
   rejects?: (order: Order) => string | undefined;
+  /** Gives the reason why the exchange cancels a new order before anything of it fills, such as `SELF_TRADE`. */
+  cancels?: (order: Order) => string | undefined;
 
   #byId = new Map<string, Order>();
   #resting = new Set<Order>();
@@ -159,6 +164,8 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
     }
     this.#resting.add(order);
     this.emit('order', order, 'new');
+    const reason = this.cancels?.(order);
+    if (reason) return this.cancel(order.id, reason);
     this.#match(order);
     if (order.isImmediate && this.#resting.has(order)) this.cancel(order.id);
     return order;
@@ -178,8 +185,9 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
     return order;
   }
 
-  cancel(id: string): Order {
+  cancel(id: string, reason = ''): Order {
     const order = this.#restingOrder(id);
+    order.reason = reason;
     this.#change(order, 'cancelled', 'cancelled');
     return order;
   }

@@ -1,7 +1,8 @@
-import { isDeepStrictEqual } from 'node:util';
-import { type WebSocket, WebSocketServer } from 'ws';
 import type { Ground } from '../ground';
-import { type Place, placeOf } from './instruments';
+import { parseFields } from '../http/service';
+import { acceptSockets, onRequest } from '../http/sockets';
+import { listed, type Place } from './instruments';
+import { type Quote, sendPrices } from './sendPrices';
 
 const EXCHANGES: Record<string, Place | undefined> = {
   NSECM: { exchange: 'NSE', isSpot: true },
@@ -10,38 +11,16 @@ const EXCHANGES: Record<string, Place | undefined> = {
   BSEFO: { exchange: 'BSE', isSpot: false },
 };
 
-/** MultiTrade's broadcast of prices: one request per instrument, then every price that moves. */
-export const openBroadcast = ({ server, market, faults }: Pick<Ground, 'server' | 'market' | 'faults'>) => {
-  const sockets = new WebSocketServer({ noServer: true });
-  server.onUpgrade('/broadcast', (request, connection, head) =>
-    sockets.handleUpgrade(request, connection, head, (socket) => {
-      /** Security id to the price that was sent last. */
-      const asked = new Map<string, number>();
-      const send = () => sendMoved(socket, asked);
-      socket.on('error', () => {});
-      socket.on('message', (data) => {
-        const { Message, EXC, SECID } = JSON.parse(String(data));
-        const instrument = market.instrument('multitrade', SECID);
-        if (Message !== 'Broadcast' || typeof SECID !== 'string' || !instrument) return;
-        if (!isDeepStrictEqual(EXCHANGES[EXC], placeOf(instrument))) return;
-        if (!asked.has(SECID)) asked.set(SECID, 0);
-        send();
-      });
-      market.on('tick', send);
-      socket.on('close', () => market.off('tick', send));
-    }),
-  );
+const textOf = ({ id, price }: Quote): string =>
+  `${JSON.stringify({ Message: 'Broadcast', SECID: id, LTP: price.toFixed(2) })}\n\n`;
 
-  const sendMoved = (socket: WebSocket, asked: Map<string, number>) => {
-    const objects: string[] = [];
-    for (const [id, sent] of asked) {
-      const price = market.price(market.instrument('multitrade', id)!);
-      if (price === sent) continue;
-      asked.set(id, price);
-      objects.push(JSON.stringify({ Message: 'Broadcast', SECID: id, LTP: price.toFixed(2) }));
-    }
-    if (objects.length === 0) return;
-    const text = `${objects.join('\n\n')}\n\n`;
-    socket.send(faults.draw('broadcast', 'prices')?.kind === 'garbage' ? text.slice(5) : text);
-  };
-};
+/** MultiTrade's broadcast of prices: one request per instrument, then every price that moves. */
+export const openBroadcast = (ground: Pick<Ground, 'server' | 'market' | 'faults'>): void =>
+  acceptSockets(ground.server, '/broadcast', () => (socket) => {
+    const ask = sendPrices(ground, 'broadcast', socket, (quotes) => [quotes.map(textOf).join('')]);
+    onRequest(socket, (text) => {
+      const { Message, EXC, SECID } = parseFields(text);
+      if (Message === 'Broadcast')
+        ask(listed(ground.market, 'multitrade', SECID, EXCHANGES[String(EXC)] ?? null));
+    });
+  });

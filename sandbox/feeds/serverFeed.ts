@@ -1,5 +1,6 @@
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Ground } from '../ground';
+import { openInterest } from '../market/openInterest';
 
 /** Pavona's own feed: open interest of the options of one underlying, and the indices' equilibrium prices. */
 export const openServerFeed = ({ server, market, faults }: Pick<Ground, 'server' | 'market' | 'faults'>) => {
@@ -28,7 +29,7 @@ export const openServerFeed = ({ server, market, faults }: Pick<Ground, 'server'
   const sendFeeds = (socket: WebSocket, underlying: string) => {
     const contracts = market.contracts.filter((contract) => contract.underlying.name === underlying);
     const feeds = Object.fromEntries([
-      ...contracts.map(({ symbol, strike }) => [symbol, { oi: ((strike % 997) + moves) * 75 }]),
+      ...contracts.map((contract) => [contract.symbol, { oi: openInterest(contract, moves) }]),
       ...['NIFTY', 'BANKNIFTY', 'SENSEX'].map((name) => [name, { iep: market.spots.get(name)?.value }]),
     ]);
     const text = JSON.stringify({ feeds });

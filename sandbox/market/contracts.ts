@@ -22,42 +22,39 @@ const nextWeek = (day: Date, weeks = 1): Date =>
 
 const isLastOfMonth = (day: Date): boolean => nextWeek(day).getMonth() !== day.getMonth();
 
-/** The next five weekly expiries from a day on, and the last ones of the two months after them. */
-export const expiryDays = (from: Date, weekday: number): Date[] => {
-  const days = (weekday - from.getDay() + 7) % 7;
+/** From a day on: the next five weekly expiries, where there are such, and the last ones of two further months. */
+const expiryDays = (from: Date, { expiryWeekday, hasWeeklies }: Underlying): Date[] => {
+  const days = (expiryWeekday - from.getDay() + 7) % 7;
   const first = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days);
   const weeks = Array.from({ length: 18 }, (_, week) => nextWeek(first, week));
-  return [...weeks.slice(0, 5), ...weeks.slice(5).filter(isLastOfMonth).slice(0, 2)];
+  const weeklies = hasWeeklies ? 5 : 0;
+  return [...weeks.slice(0, weeklies), ...weeks.slice(weeklies).filter(isLastOfMonth).slice(0, 2)];
 };
 
-/** NIFTY2681124500CE, in the last week of a month NIFTY26AUG24500CE. */
-const exchangeSymbol = (name: string, day: Date, strikeAndType: string): string => {
-  const [dd, mon, yy] = words(day);
-  const month = '123456789OND'[day.getMonth()];
-  return name + yy + (isLastOfMonth(day) ? mon : month + dd) + strikeAndType;
-};
-
-const words = (day: Date): [day: string, month: string, year: string] => {
-  const word = expiryWord(day);
-  return [word.slice(0, 2), word.slice(2, 5), word.slice(7)];
+/** The words of an expiry, made once for all its contracts. */
+const wordsOf = (expiryDay: Date) => {
+  const word = expiryWord(expiryDay);
+  const [dd, mon, yy] = [word.slice(0, 2), word.slice(2, 5), word.slice(7)];
+  // NIFTY2681124500CE, in the last week of a month NIFTY26AUG24500CE.
+  const atExchange = yy + (isLastOfMonth(expiryDay) ? mon : '123456789OND'[expiryDay.getMonth()] + dd);
+  return { expiryDay, word, shortWord: dd + mon + yy, atExchange };
 };
 
 const contractOf = (
   underlying: Underlying,
-  expiryDay: Date,
+  { expiryDay, word, shortWord, atExchange }: ReturnType<typeof wordsOf>,
   type: 'CE' | 'PE',
   strike: number,
   token: number,
 ): Contract => {
   const { name, exchange } = underlying;
-  const [dd, mon, yy] = words(expiryDay);
-  const symbol = `${name} ${expiryWord(expiryDay)} ${type} ${strike}`;
-  const short = exchangeSymbol(name, expiryDay, strike + type);
+  const symbol = `${name} ${word} ${type} ${strike}`;
+  const short = name + atExchange + strike + type;
   return {
     symbol,
     underlying,
     expiryDay,
-    expiryWord: expiryWord(expiryDay),
+    expiryWord: word,
     type,
     strike,
     // No two brokers share an id, so that one sent to the wrong broker is refused there.
@@ -78,10 +75,10 @@ const contractOf = (
       PaperTrade: symbol,
       Upstox: short,
       Kotak: short,
-      AngleOne: `${name}${dd}${mon}${yy}${strike}${type}`,
+      AngleOne: `${name}${shortWord}${strike}${type}`,
       Zerodha: short,
-      Greek: `${name} ${dd}${mon}${yy} ${type} ${strike}`,
-      Kambala: `${name}${dd}${mon}${yy}${type[0]}${strike}`,
+      Greek: `${name} ${shortWord} ${type} ${strike}`,
+      Kambala: exchange === 'BSE' ? short : `${name}${shortWord}${type[0]}${strike}`,
     },
   };
 };
@@ -99,14 +96,15 @@ const tokenOf = (place: number, expiryDay: Date, step: number): number => {
 export const listContracts = (from: number): Contract[] => {
   const contracts: Contract[] = [];
   for (const [place, underlying] of underlyings.entries()) {
-    const { interval, expiryWeekday } = underlying;
+    const { interval } = underlying;
     const middle = Math.round(spotsAtStart[underlying.name]! / interval) * interval;
-    for (const day of expiryDays(new Date(from), expiryWeekday)) {
+    for (const day of expiryDays(new Date(from), underlying)) {
+      const expiry = wordsOf(day);
       for (let step = -stepsEachSide; step <= stepsEachSide; step++) {
         const strike = middle + step * interval;
         const token = tokenOf(place, day, step);
-        contracts.push(contractOf(underlying, day, 'CE', strike, token));
-        contracts.push(contractOf(underlying, day, 'PE', strike, token + 1));
+        contracts.push(contractOf(underlying, expiry, 'CE', strike, token));
+        contracts.push(contractOf(underlying, expiry, 'PE', strike, token + 1));
       }
     }
   }

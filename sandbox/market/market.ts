@@ -26,6 +26,10 @@ const minutesOfDay = (time: Date): number => time.getHours() * 60 + time.getMinu
 export const isTradingTime = (time = new Date(now())): boolean =>
   time.getDay() % 6 !== 0 && minutesOfDay(time) >= 9 * 60 + 15 && minutesOfDay(time) < 15 * 60 + 30;
 
+/** Where a push between -0.5 and 0.5 takes a spot. The VIX is drawn back to where it began. */
+const walk = ({ name, value }: Spot, push: number): number =>
+  name === 'VIX' ? value + push * 0.03 + (spotsAtStart.VIX! - value) * 0.001 : value * (1 + push * 0.0004);
+
 /**
  * The simulated market: spots that walk at random under the seed, and options priced from them. Nothing
  * moves but by `step`, which tells so with the event `tick`. The event `day` begins a new date.
@@ -34,6 +38,7 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   /** By name; India VIX is "VIX". */
   readonly spots: ReadonlyMap<string, Spot>;
   #random: Random;
+  #volatilities: Record<string, number> = {};
   #contracts: readonly Contract[] = [];
   /** By symbol, with those that have expired: who holds or watches one still asks for it. */
   #everListed = new Map<string, Contract>();
@@ -91,7 +96,14 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   /** The last price. */
   price(instrument: Contract | Spot): number {
     if ('value' in instrument) return instrument.value;
-    return optionPrice(this.spots.get(instrument.underlying.name)!.value, instrument, now());
+    const { name } = instrument.underlying;
+    return optionPrice(this.spots.get(name)!.value, instrument, now(), this.#volatilities[name]);
+  }
+
+  /** Makes the options of the named underlyings dearer or cheaper: a fraction a year, 0.12 at the start. */
+  setVolatility(values: Record<string, number>): void {
+    Object.assign(this.#volatilities, values);
+    this.emit('tick');
   }
 
   /** Begins a new day once the clock shows another date. */
@@ -121,9 +133,10 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   step(values?: Record<string, number>): void {
     this.followDate();
     for (const spot of this.spots.values()) {
-      const value = values ? values[spot.name] : spot.value * (1 + (this.#random() - 0.5) * 0.0004);
+      const value = values ? values[spot.name] : walk(spot, this.#random() - 0.5);
       if (value === undefined) continue;
-      spot.value = Math.round(value * 20) / 20;
+      const ticksToAPoint = spot.name === 'VIX' ? 100 : 20;
+      spot.value = Math.round(value * ticksToAPoint) / ticksToAPoint;
       spot.high = Math.max(spot.high, spot.value);
       spot.low = Math.min(spot.low, spot.value);
     }

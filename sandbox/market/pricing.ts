@@ -16,10 +16,15 @@ const normal = (x: number): number => {
 };
 
 /** A fair price without interest, with dearer wings, in whole ticks and never below one. */
-export const optionPrice = (spot: number, { strike, type, expiryDay }: Contract, time: number): number => {
+export const optionPrice = (
+  spot: number,
+  { strike, type, expiryDay }: Contract,
+  time: number,
+  volatility = 0.12,
+): number => {
   const left = Math.max((expiryDay.getTime() + closingTime - time) / year, 0);
   const distance = Math.log(spot / strike);
-  const spread = (0.12 + 0.6 * Math.abs(distance)) * Math.sqrt(left);
+  const spread = (volatility + 0.6 * Math.abs(distance)) * Math.sqrt(left);
   let call = Math.max(spot - strike, 0);
   if (spread > 0) {
     const d1 = distance / spread + spread / 2;

@@ -1,6 +1,6 @@
-import { InstrumentFreezeQty, InstrumentLotSize, originalInstrumentIntervals } from '../../src/model';
+import { ExpiringInstrumentOptions, InstrumentFreezeQty, InstrumentLotSize, originalInstrumentIntervals, tradesAtBse } from '../../src/model';
 
-/** An index with options. */
+/** An index or a share with options. */
 export interface Underlying {
   name: string;
   exchange: 'NSE' | 'BSE';
@@ -13,28 +13,24 @@ export interface Underlying {
   expiryWeekday: number;
   /** Time of day that the contract list gives its expiries. */
   expiryTime: string;
+  /** Without them, contracts end only in the last week of a month. */
+  hasWeeklies: boolean;
 }
 
-const underlying = (
-  name: string,
-  exchange: Underlying['exchange'],
-  expiryWeekday: number,
-  expiryTime: string,
-): Underlying => ({
-  name,
-  exchange,
-  lotSize: InstrumentLotSize[name]!,
-  freezeQuantity: InstrumentFreezeQty[name]!,
-  interval: originalInstrumentIntervals[name]!,
-  expiryWeekday,
-  expiryTime,
-});
+const weekly = ['NIFTY', 'BANKNIFTY', 'SENSEX'];
 
-export const underlyings = [
-  underlying('NIFTY', 'NSE', 2, '14:30:00'),
-  underlying('BANKNIFTY', 'NSE', 2, '14:30:00'),
-  underlying('SENSEX', 'BSE', 4, '00:00:00'),
-];
+export const underlyings = [...new Set([...weekly, ...ExpiringInstrumentOptions])].map(
+  (name): Underlying => ({
+    name,
+    lotSize: InstrumentLotSize[name]!,
+    freezeQuantity: InstrumentFreezeQty[name]!,
+    interval: originalInstrumentIntervals[name]!,
+    hasWeeklies: weekly.includes(name),
+    ...(tradesAtBse(name)
+      ? { exchange: 'BSE', expiryWeekday: 4, expiryTime: '00:00:00' }
+      : { exchange: 'NSE', expiryWeekday: 2, expiryTime: '14:30:00' }),
+  }),
+);
 
 /** Everything whose own value the market moves, and where it stands at the start. */
 export const spotsAtStart: Record<string, number> = {

@@ -2,33 +2,26 @@ import { xtsOrder, xtsTrade } from '../brokers/xts';
 import type { Session } from '../exchange/exchange';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import { type EventClient, openEventServer } from '../feeds/eventServer';
-import type { Ground } from '../ground';
 import type { Service } from '../http/service';
 import { Refusal } from '../refusal';
+import { type OrderGround, OrderLines } from './orderLines';
 
-type EventName = 'order' | 'trade';
-
-interface Line {
-  clients: Set<EventClient>;
-  /** All that the account has been told. */
-  sent: [EventName, string][];
-}
-
-/** The name of the fault switches of these sockets. */
-const SERVICE = 'xtsorders';
-
-/** The order sockets of an XTS broker: every order and trade of an account as it happens, as JSON text. */
-export class XtsOrderStream {
-  #lines = new Map<TradingAccount, Line>();
-
-  constructor(private readonly sandbox: Pick<Ground, 'server' | 'exchange' | 'faults'>) {}
+/** The order sockets of an XTS broker: events whose bodies are JSON texts. */
+export class XtsOrderStream extends OrderLines<EventClient> {
+  constructor(private readonly ground: OrderGround) {
+    super(ground.faults, {
+      service: 'xtsorders',
+      order: (account, order) => JSON.stringify(xtsOrder(account, order)),
+      trade: (account, trade) => JSON.stringify(xtsTrade(account, trade)),
+    });
+  }
 
   /** The trading service with the sockets of all its installations. */
   joinedTo(service: Service): Service {
     const installations = ['/interactive', '/hosted/interactive', '/totp/interactive'].map((path) => ({
       path: `${path}/socket.io/`,
       events: openEventServer(
-        this.sandbox.server,
+        this.ground.server,
         `/${service.name}${path}/socket.io`,
         (query) => this.#sessionOf(query) !== undefined,
         (client) => this.#join(client),
@@ -43,30 +36,9 @@ export class XtsOrderStream {
     };
   }
 
-  isHeard(account: TradingAccount): boolean {
-    return Boolean(this.#lines.get(account)?.clients.size);
-  }
-
-  /** Cuts the lines of an account without a word; nobody hears of what happens until it connects again. */
-  drop(account: TradingAccount): void {
-    this.#end(account, (client) => client.drop());
-  }
-
-  /** Ends them as a server does that goes down; the session stays. */
+  /** Ends the lines of an account as a server does that goes down; the session stays. */
   dismiss(account: TradingAccount): void {
-    this.#end(account, (client) => client.disconnect());
-  }
-
-  /** Sends all that an account has been told once more, as some servers do after a new connection. */
-  replay(account: TradingAccount): void {
-    const line = this.#lines.get(account);
-    for (const [event, text] of line?.sent ?? []) emit(line, event, text);
-  }
-
-  #end(account: TradingAccount, end: (client: EventClient) => void): void {
-    const { clients } = this.#lineTo(account);
-    for (const client of clients) end(client);
-    clients.clear();
+    this.end(account, (client) => client.disconnect());
   }
 
   #sessionOf(query: URLSearchParams): Session | undefined {
@@ -75,7 +47,7 @@ export class XtsOrderStream {
       query.get('broadcastMode') === 'Full' &&
       query.get('apiType') === 'INTERACTIVE';
     try {
-      const session = this.sandbox.exchange.session('xts', query.get('token') ?? '');
+      const session = this.ground.exchange.session('xts', query.get('token') ?? '');
       return isWhole && session.account.clientCode === query.get('userID') ? session : undefined;
     } catch (refusal) {
       if (refusal instanceof Refusal) return undefined;
@@ -89,40 +61,16 @@ export class XtsOrderStream {
       client.disconnect();
       return;
     }
-    const { clients } = this.#lineTo(session.account);
-    clients.add(client);
+    const remove = this.add(session.account, client);
     const logout = () => {
       client.emit('logout');
       client.disconnect();
     };
     session.once('end', logout);
     client.onClose(() => {
-      clients.delete(client);
+      remove();
       session.off('end', logout);
     });
     client.emit('joined', 'Joined successfully');
   }
-
-  #lineTo(account: TradingAccount): Line {
-    const known = this.#lines.get(account);
-    if (known) return known;
-    const line: Line = { clients: new Set(), sent: [] };
-    this.#lines.set(account, line);
-    account.on('order', (order) => this.#tell(account, line, 'order', xtsOrder(account, order)));
-    account.on('trade', (trade) => this.#tell(account, line, 'trade', xtsTrade(account, trade)));
-    return line;
-  }
-
-  #tell(account: TradingAccount, line: Line, event: EventName, row: object): void {
-    const text = JSON.stringify(row);
-    line.sent.push([event, text]);
-    const { kind, delay = 1_000 } = this.sandbox.faults.draw(SERVICE, event) ?? {};
-    if (kind === 'dropReply') this.drop(account);
-    else if (kind !== 'late') emit(line, event, kind === 'garbage' ? text.slice(1) : text);
-    if (kind === 'late' || kind === 'repeatEvent') setTimeout(() => emit(line, event, text), delay);
-  }
 }
-
-const emit = (line: Line | undefined, event: EventName, text: string): void => {
-  for (const client of line?.clients ?? []) client.emit(event, text);
-};

@@ -108,8 +108,9 @@ it('keeps paper orders under one number each', async () => {
     [2, 'New'],
   ]);
   expect(await refusal(fetchXtsOrder({ ...order, orderQuantity: 64 }, account))).toContain('lot size 65');
-  const other = { ...order, exchangeInstrumentID: contract.ids.xts };
-  expect(await refusal(fetchXtsOrder(other, account))).toContain('not tradable');
+  await fetchXtsOrder({ ...order, exchangeInstrumentID: contract.ids.xts }, account);
+  const other = { ...order, exchangeInstrumentID: Number(contract.ids.xts) + 1 };
+  expect(await refusal(fetchXtsOrder(other, account))).toContain('differ');
 });
 
 describe('broker accounts', () => {

@@ -9,7 +9,8 @@ import {
 } from '../../src/model';
 import type { AccountBootstrapData, UserSettings } from '../../src/model/user/records';
 import { openTokens } from '../brokers/accounts';
-import { contractById, type World } from '../brokers/broker';
+import { contractBySymbol, type World } from '../brokers/broker';
+import { redeemKambalaCode } from '../brokers/kambala';
 import { kotakSessionId } from '../brokers/kotak';
 import { openZerodhaSession } from '../brokers/zerodha';
 import { isRightCode, oneTimeCode } from '../exchange/oneTimeCode';
@@ -239,8 +240,13 @@ export class AccountService {
       refuseUnless(Array.isArray(records) && records.length > 0, 'raw_datas is required');
       for (const record of records) {
         const { data, token_response } = record ?? {};
-        refuseUnless(data && sessionOf(data, token_response), 'token_response is required');
-        this.saveAccount(user, data, token_response);
+        // An account that is switched off may be saved without a login at its broker.
+        const mayLackSession = token_response && data?.copyTradeStatus === 0;
+        refuseUnless(
+          data && (mayLackSession || sessionOf(data, token_response)),
+          'token_response is required',
+        );
+        this.#saveSent(user, data, token_response);
       }
       return list(user);
     };
@@ -251,7 +257,8 @@ export class AccountService {
       'POST /upsert-multiple': (request) => logins(this.#user(request), request.json().raw_datas),
       'POST /upsert': (request) => {
         const user = this.#user(request);
-        this.saveAccount(user, request.json());
+        const data: Partial<BrokerAccount> = request.json();
+        this.#saveSent(user, data, sessionOf(data) ? undefined : this.#logIn(data));
         return list(user);
       },
       'POST /updateAll': (request) => {
@@ -311,6 +318,32 @@ export class AccountService {
     };
   }
 
+  #saveSent(user: User, data: Partial<BrokerAccount>, login?: Partial<LoginResult>): void {
+    const isKnown = !data.id || user.accounts.some(({ id }) => id === Number(data.id));
+    refuseUnless(isKnown, 'Broker account not found', 404);
+    this.saveAccount(user, data, login);
+  }
+
+  /** Logs an account in that comes without a session. */
+  #logIn(data: Partial<BrokerAccount>): Partial<LoginResult> {
+    const server = BrokerServerMapper[data.brokerServer as BrokerServerKey];
+    refuseUnless(server, 'brokerServer is unknown');
+    const { payload, totp, totp_secret } = data;
+    const client = payload
+      ? redeemKambalaCode(this.world, payload.code, payload.checksum)
+      : this.#clientAt(server.brokerName, data);
+    const isCodeAsked = ['AngleOne', 'XTS-NirmalBang'].includes(String(data.brokerServer));
+    refuseUnless(
+      client?.clientCode === clientOf(data) &&
+        (!totp_secret || totp_secret === client.credentials.totp_secret) &&
+        (!isCodeAsked || isRightCode(client, totp)),
+      'Invalid credentials or one-time code',
+    );
+    const { clientCode, isDealer } = client;
+    const result = { userID: clientCode, clientCodes: [clientCode], isInvestorClient: !isDealer };
+    return { token_Data: openTokens(this.world, client), user_session: { result } };
+  }
+
   /** Keeps a new account or the changes of an old one, with the session that its broker's login gave. */
   saveAccount(user: User, data: Partial<BrokerAccount>, login?: Partial<LoginResult>): BrokerAccount {
     const server = BrokerServerMapper[data.brokerServer as BrokerServerKey];
@@ -321,14 +354,17 @@ export class AccountService {
         account.id === Number(data.id) ||
         (!data.id && account.brokerServer === data.brokerServer && clientOf(account) === clientOf(data)),
     );
+    const lastAccountId = (user.lastAccountId ?? user.accounts.at(-1)?.id ?? 0) + (old ? 0 : 1);
     const account: BrokerAccount = {
       copyTradeStatus: 1,
       multiplier: 1,
       role: user.accounts.length === 0 ? 'primary' : 'secondary',
       ...old,
+      // An account is sent whole: without a proxy it has none.
+      ...(old?.proxyConfig && { proxyConfig: null }),
       ...kept,
       ...clientFields(data, login),
-      id: old?.id ?? Math.max(0, ...user.accounts.map((each) => each.id)) + 1,
+      id: old?.id ?? lastAccountId,
       brokerServer: String(data.brokerServer),
       brokerName: data.brokerName ?? old?.brokerName ?? server.brokerName,
       token: sessionOf(data, login) ?? old?.token ?? null,
@@ -336,7 +372,7 @@ export class AccountService {
     const accounts = old
       ? user.accounts.map((each) => (each === old ? account : each))
       : [...user.accounts, account];
-    this.store.save({ id: user.id, accounts });
+    this.store.save({ id: user.id, accounts, lastAccountId });
     return account;
   }
 
@@ -370,7 +406,7 @@ export class AccountService {
             checksum: String(checksum),
           });
           const interactive_token = `token ${account.InteractiveApiKey}:${access_token}`;
-          this.saveAccount(user, account, { token_Data: { interactive_token, market_token: public_token } });
+          this.#saveSent(user, account, { token_Data: { interactive_token, market_token: public_token } });
           return json({ data: user.accounts });
         } catch (error) {
           return refused(error);
@@ -382,7 +418,7 @@ export class AccountService {
         try {
           this.world.exchange.session('Upstox', String(access_token));
           const token_Data = { interactive_token: String(access_token) };
-          this.saveAccount(user, { ...account, brokerServer: 'Upstox' }, { token_Data });
+          this.#saveSent(user, { ...account, brokerServer: 'Upstox' }, { token_Data });
           return json({ data: user.accounts });
         } catch (error) {
           return refused(error);
@@ -449,7 +485,7 @@ export class AccountService {
   }
 
   /** The client whom a broker would let in with the credentials of an account. */
-  #clientAt(broker: BrokersAlias, account: BrokerAccount): TradingAccount | undefined {
+  #clientAt(broker: BrokersAlias, account: Partial<BrokerAccount>): TradingAccount | undefined {
     const names = [
       'InteractiveApiKey',
       'InteractiveSecretKey',
@@ -480,10 +516,11 @@ export class AccountService {
     };
   }
 
-  /** On paper there is no freeze quantity. */
+  /** On paper there is no freeze quantity, and the id is that of the user's own broker, whichever it is. */
   #checkPaperContract({ instrument_token, exchange, tradingsymbol, quantity }: PaperOrder): void {
-    const { symbols, underlying } = contractById(this.world, 'PaperTrade', instrument_token, exchange);
-    refuseUnless(symbols.PaperTrade === tradingsymbol, 'tradingsymbol and instrument_token differ');
+    const { ids, underlying } = contractBySymbol(this.world, 'PaperTrade', tradingsymbol, exchange);
+    const isItsId = Object.values(ids).some((id) => String(id) === String(instrument_token));
+    refuseUnless(isItsId, 'tradingsymbol and instrument_token differ');
     refuseUnless(
       Number(quantity) % underlying.lotSize === 0,
       `Quantity must be a multiple of the lot size ${underlying.lotSize}`,

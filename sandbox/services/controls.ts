@@ -41,12 +41,14 @@ export const controls = (sandbox: Ground & { mails: unknown[]; logs: unknown[] }
         if (referenceAhead !== undefined) clock.referenceAhead = Number(referenceAhead);
         return json(clock.reading());
       },
-      /** One move: at random or, with {"NIFTY": 24600}, to where it says. */
+      /** One move: at random or, with {"NIFTY": 24600}, to where it says; {"volatility": {"NIFTY": 0.2}}. */
       'POST /market': (request) => {
         const values = request.text ? request.json() : undefined;
         const names = [...market.spots.keys()].map((name) => [`${name}?`, isNumber]);
-        if (values) checkFields(values, Object.fromEntries(names));
-        market.step(values as Record<string, number> | undefined);
+        const { volatility = {}, ...spots } = values ?? {};
+        for (const each of [spots, Object(volatility)]) checkFields(each, Object.fromEntries(names));
+        market.setVolatility(volatility as Record<string, number>);
+        market.step(values && (spots as Record<string, number>));
         return json(Object.fromEntries([...market.spots.values()].map(({ name, value }) => [name, value])));
       },
       /** Every client: how the program logs in as it, what it ordered and what it holds. */

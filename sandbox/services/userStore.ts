@@ -31,6 +31,8 @@ export interface User {
   profile: UserProfile;
   settings: UserSettings;
   accounts: BrokerAccount[];
+  /** The id of a deleted account is not given again. */
+  lastAccountId?: number;
   /** The first has the id 1. */
   paperOrders: PaperOrder[];
 }

@@ -8,6 +8,8 @@ export interface AppSettings {
   refundPolicyAddress?: string;
   whatsAppCommunityAddress?: string;
   telegramChannelAddress?: string;
+  /** A video player that may be embedded. */
+  autoDeltaTutorialAddress?: string;
   supportEmail?: string;
   supportPhone?: string;
   /** Pages on which a user signs in at the broker itself. */
@@ -19,6 +21,8 @@ export interface AppSettings {
     /** Path "/OAuthlogin/authorize/oauth"; used for accounts without a market address. */
     kambala: string;
   };
+  /** Address of the X network, without the path "/intent/tweet". */
+  xShareAddress?: string;
   /** Close every share caption. */
   xAccountHandle?: string;
   xHashtag?: string;

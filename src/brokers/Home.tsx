@@ -1,38 +1,79 @@
 import Button from '@mui/material/Button';
-import { useEffect, useEffectEvent } from 'react';
+import Stack from '@mui/material/Stack';
+import Typography from '@mui/material/Typography';
+import { type SubmitEvent, useState } from 'react';
 import { useNavigate } from 'react-router';
-import { type UserProfile, userDataKey, xtsMarketSessionKey } from '../model';
-import { useCacheEntry } from '../model/page';
+import { useRefreshPrimaryBroker, useUpsertBroker } from '../execution/page';
+import { useXtsAuthToken } from '../marketdata/page';
+import { useWhenChanged } from '../model/page';
+import { useUserProfile } from '../shell/account/page';
 import { logInfo } from '../shell/logging/page';
 import { AccountCard, AccountScreen, useEmailCode } from '../ui/page';
+import { CredentialFields } from './form/CredentialFields';
+import { notifySaved } from './form/savedNotice';
+import { useBrokerForm } from './form/useBrokerForm';
+import { useFailureWatch } from './form/useFailureWatch';
 
-/** Leads on; stands here until a first broker account can be added on it. */
+/** Whoever has no business here goes on: to the check of the e-mail address, or to the dashboard. */
+const useLeadOn = (isLeaving: boolean): void => {
+  const navigate = useNavigate();
+  const { data: session } = useXtsAuthToken();
+  const { data: user } = useUserProfile();
+  const { sendCode } = useEmailCode();
+  useWhenChanged([user, session], () => {
+    if (user?.data.email && user.data.isEmailVerified === 0) {
+      sendCode(user.data.email).catch(console.error);
+      navigate('/verify');
+    } else if (session?.interactive_token && !isLeaving) navigate('/dashboard');
+  });
+};
+
+/** Where a newcomer adds a first broker account. */
 export const Home = () => {
   const navigate = useNavigate();
-  const { data: session } = useCacheEntry(xtsMarketSessionKey);
-  const { data: user } = useCacheEntry(userDataKey);
-  const { sendCode } = useEmailCode();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
+  const { watched, supportDialog } = useFailureWatch();
+  const { form, setForm, errors, isBusy, saveBrokerCredentials, otpDialog } = useBrokerForm(
+    'setUp',
+    watched(useUpsertBroker().mutateAsync),
+  );
+  // The dashboard's code may take a while to come, and a second save would make a second account.
+  const [isSaved, setSaved] = useState(false);
+  useLeadOn(isSaved);
 
-  const leadOn = useEffectEvent((profile?: UserProfile, token?: string) => {
-    if (profile?.email && profile.isEmailVerified === 0) {
-      sendCode(profile.email).catch(console.error);
-      navigate('/verify');
-    } else if (token) navigate('/dashboard');
-  });
-  useEffect(() => leadOn(user?.data, session?.interactive_token), [user, session]);
-
+  const save = (event: SubmitEvent) => {
+    event.preventDefault();
+    saveBrokerCredentials(form, (accounts) => {
+      setSaved(true);
+      refreshPrimaryBroker(accounts);
+      navigate('/dashboard', { replace: true });
+      notifySaved('Edited');
+    });
+  };
   const skip = () => {
-    logInfo('User Action Skip Broker Form');
+    logInfo('User Action Skip Broker Form', {});
     navigate('/dashboard');
   };
   return (
     <AccountScreen>
-      <AccountCard sx={{ maxWidth: 450 }}>
-        Adding broker accounts is not built yet.
-        <Button variant="contained" onClick={skip}>
-          Skip
-        </Button>
+      <AccountCard sx={{ maxWidth: 680 }}>
+        <Stack component="form" noValidate onSubmit={save} sx={{ gap: 2.5 }}>
+          <Typography component="h1" variant="h5">
+            Add Broker Credentials
+          </Typography>
+          <CredentialFields place="setUp" form={form} errors={errors} onChange={setForm} />
+          <Stack direction="row" sx={{ gap: 1.5, '& > *': { flex: 1 } }}>
+            <Button type="submit" variant="contained" loading={isBusy || isSaved}>
+              Save
+            </Button>
+            <Button variant="outlined" onClick={skip}>
+              Skip
+            </Button>
+          </Stack>
+        </Stack>
       </AccountCard>
+      {otpDialog}
+      {supportDialog}
     </AccountScreen>
   );
 };

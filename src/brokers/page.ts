@@ -1,7 +1,7 @@
-export { Broker } from './Broker';
 export { ContactSupportDialog } from './ContactSupportDialog';
 export { Home } from './Home';
-export { KambalaRedirect } from './KambalaRedirect';
+export { KambalaRedirect, UpstoxRedirect, ZerodhaRedirect } from './login/returnPages';
+export { BulkMultiplierModal } from './multipliers/BulkMultiplierModal';
+export { isRefusedMultiplier, MultiplierField, TitledDialog, type Typed } from './multipliers/pieces';
+export { type Multipliers, multipliersOf, TradingMultiplierCalc } from './multipliers/TradingMultiplierCalc';
 export { SafeExitErrorDialog } from './SafeExitErrorDialog';
-export { UpstoxRedirect } from './UpstoxRedirect';
-export { ZerodhaRedirect } from './ZerodhaRedirect';

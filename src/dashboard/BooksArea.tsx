@@ -17,6 +17,9 @@ import { useUserSettings } from '../shell/account/page';
 import { inDesktop } from '../shell/bridge/page';
 import { PayOffGraph } from '../strategies/page';
 import { OrderBook, PositionsAccordions, TimeBasedExitAll, TradeBook } from '../trading/page';
+import { MTMHistory } from './mtmwindow/MTMHistory';
+import { ErrorNotificationCount } from './notifications/ErrorNotificationCount';
+import { ErrorNotificationListing } from './notifications/ErrorNotificationListing';
 import { PositionBrokerSelect } from './PositionBrokerSelect';
 import { useSatelliteWindows } from './satelliteWindows';
 import { CasBox } from './toolbar/CasBox';
@@ -24,7 +27,6 @@ import { OrderCount } from './toolbar/OrderCount';
 import { PayoffIcon } from './toolbar/PayoffIcon';
 import { ReconcileButton } from './toolbar/ReconcileButton';
 import { ToolbarButton } from './toolbar/ToolbarButton';
-import { ErrorNotificationCount, ErrorNotificationListing, MTMHistory } from './unbuilt';
 
 const Book = ({ children }: { children: ReactNode }) => (
   <Card variant="outlined" sx={{ p: 0, gap: 0 }}>

@@ -7,26 +7,23 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import { useTheme } from '@mui/material/styles';
 import Tooltip from '@mui/material/Tooltip';
-import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { atmValuesKey, ohlcKey, quoteKey } from '../marketdata';
 import { AtmStraddleLabel, useInstrumentOhlc, usePrefetchOhlc } from '../marketdata/page';
-import { ExpiringInstrumentOptions, formatIsoExpiryDate, stocks } from '../model';
+import { byExpiry, ExpiringInstrumentOptions, formatIsoExpiryDate, stocks } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
-import { forEachIndex, IepTicker, RulesRunner, SpotPriceTicker, SyntheticFutureTicker } from '../rules/page';
-import { ipcBridge } from '../shell/bridge/page';
-import type { SpotWindowSymbol } from '../shell/records';
+import {
+  IepTicker,
+  RulesRunner,
+  SpotPriceTicker,
+  SyntheticFutureTicker,
+  useOpenSpotWindow,
+} from '../rules/page';
 import { green, red, selectMenuProps } from '../ui/page';
-import { byExpiry } from './headerBar/changeInstrument';
 import { IndexSpotsWindow } from './headerBar/IndexSpotsWindow';
 import { useContractChoice } from './headerBar/useContractChoice';
 import { VixTicker } from './headerBar/VixTicker';
 
 const indices = ExpiringInstrumentOptions.filter((name) => !stocks.includes(name));
-
-const spotWindowSymbols: readonly string[] = ['NIFTY', 'BANKNIFTY', 'SENSEX'] satisfies SpotWindowSymbol[];
-
-const spotWindowTabs = { table: 0, chart: 1 };
 
 /** The day's high or low as the feed names it, with its stand-in. */
 const dayFigure = (...values: unknown[]): string =>
@@ -47,26 +44,9 @@ const DayRange = () => {
 
 /** Opens the spot window; in a plain browser its small stand-in. */
 const useSpotWindow = () => {
-  const cache = useQueryClient();
-  const { palette } = useTheme();
-  const { primaryBroker, instrumentName } = useInstrumentStoreContext();
+  const openWindow = useOpenSpotWindow();
   const [isOpen, setIsOpen] = useState(false);
-  const open = (initialTab: number) => {
-    const desktop = ipcBridge();
-    if (!desktop) return setIsOpen(true);
-    desktop.send('open-spot-window', {
-      theme: palette.mode,
-      atmValues: cache.getQueryData(atmValuesKey) ?? {},
-      initialTab,
-      selectedSymbol: (spotWindowSymbols.includes(instrumentName)
-        ? instrumentName
-        : 'NIFTY') as SpotWindowSymbol,
-      instrumentQuotes: forEachIndex(primaryBroker.brokerName, (id) => ({
-        quote: cache.getQueryData(quoteKey(id)) ?? 0,
-        ohlCData: cache.getQueryData(ohlcKey(id)),
-      })),
-    });
-  };
+  const open = (tab: 'table' | 'chart') => setIsOpen(!openWindow(tab));
   return { open, popup: isOpen && <IndexSpotsWindow setOpen={setIsOpen} /> };
 };
 
@@ -138,7 +118,7 @@ export const InstrumentSelectionPanel = () => {
           sx={{ display: 'flex', alignItems: 'center', gap: 0.5, borderBottom: 1, borderColor: 'divider' }}
         >
           Spot:
-          <ButtonBase aria-label="Spot Table" onClick={() => spotWindow.open(spotWindowTabs.table)}>
+          <ButtonBase aria-label="Spot Table" onClick={() => spotWindow.open('table')}>
             <Launch sx={{ fontSize: 13 }} />
           </ButtonBase>
           <SpotPriceTicker />
@@ -159,10 +139,7 @@ export const InstrumentSelectionPanel = () => {
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
           ATM: <AtmStraddleLabel />
           <Tooltip title="Straddle & Spot Chart (Spot, Synthetic, Straddle)">
-            <ButtonBase
-              aria-label="Straddle & Spot Chart"
-              onClick={() => spotWindow.open(spotWindowTabs.chart)}
-            >
+            <ButtonBase aria-label="Straddle & Spot Chart" onClick={() => spotWindow.open('chart')}>
               <CandlestickChart />
             </ButtonBase>
           </Tooltip>

@@ -20,7 +20,7 @@ const ActiveRulesPanel = () => {
     <Box sx={{ position: 'relative' }}>
       <Accordion defaultExpanded>
         <AccordionSummary expandIcon={<ExpandMore />}>Active Rules</AccordionSummary>
-        <AccordionDetails>
+        <AccordionDetails sx={{ px: 1, pt: 0, pb: 0.5 }}>
           <ActiveRules />
         </AccordionDetails>
       </Accordion>

@@ -2,7 +2,7 @@ import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
 import { useState } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
-import type { CalendarRule, RatioRule } from '../rules';
+import type { PremiumRule } from '../rules';
 import {
   ActiveCalendar,
   ActiveChurning,
@@ -36,8 +36,8 @@ const multiLegInfo = [
 export const StrategyPanel = () => {
   const { strategyGroup, instrumentName, instrumentExpiry, displayRowMultiplier } =
     useInstrumentStoreContext();
-  const [calendarRule, setCalendarRule] = useState<CalendarRule | null>(null);
-  const [ratioRule, setRatioRule] = useState<RatioRule | null>(null);
+  const [calendarRule, setCalendarRule] = useState<PremiumRule | null>(null);
+  const [ratioRule, setRatioRule] = useState<PremiumRule | null>(null);
   const chain = { instrumentName, instrumentExpiry, displayRowMultiplier };
 
   switch (strategyGroup) {

@@ -118,6 +118,8 @@ describe('bulk actions', () => {
     const exitAll = mount(useExitAllPositions);
     const addAll = mount(useAddAllPositions);
     const selected = mount(useExitAddSelectedPosition);
+    const outcome = { result: { data: {} }, brokerAlias: 'xts', arrivedAt: 5 };
+    order.mockReturnValue([{ brokerId: 1, execute: async () => outcome }]);
     const run = async (action: () => Promise<unknown>) => {
       order.mockClear();
       expect(await act(action)).toBe('successful');
@@ -131,8 +133,10 @@ describe('bulk actions', () => {
       `SELL 65 ${CALL}`,
     ]);
     expect(await run(() => selected.exit.mutateAsync({ tradingSymbols: [PUT] }))).toEqual([`SELL 65 ${PUT}`]);
+    expect(order.mock.calls[0]?.[0].isExit).toBe(true);
     const units = { tradingSymbols: [PUT], addQty: 130, isPercentage: false };
     expect(await run(() => selected.add.mutateAsync(units))).toEqual([`BUY 130 ${PUT}`]);
+    expect(order.mock.calls[0]?.[0].isExit).toBe(false);
     const safeExit = {
       forExitPositionBroker: accountOf(3),
       isExitSecondary: true,
@@ -141,6 +145,7 @@ describe('bulk actions', () => {
     expect(await run(() => exitAll.mutateAsync(safeExit))).toEqual([`BUY 130 ${CALL} on 3 alone`]);
     expect(order.mock.calls[0]?.[0]).toMatchObject({
       isExitSecondary: true,
+      isExit: false,
       logContext: { message: 'Exit', positions: [{ tradingSymbol: CALL }] },
     });
   });

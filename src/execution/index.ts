@@ -1,7 +1,9 @@
-export { isLeaving, noteExit, sizeAfterExits } from './bulk/leavingPositions';
+export { type CopyTerms, multiplierOf, shiftedSymbol } from './accounts/copyTerms';
+export { type LotsBreakdown, multiplierBreakdown } from './accounts/multiplierBreakdown';
 export {
   accountSlTargetKey,
   balanceKey,
+  cancelAllMutationKey,
   customOrderMutationKey,
   exitMultiplePositionsMutationKey,
   failedBrokersKey,
@@ -26,6 +28,7 @@ export type {
   BrokerWisePositions,
   CustomOrderLeg,
   FailedBrokerEntry,
+  FlowResult,
   OrderBookReply,
   OrderExecutor,
   OrderLeg,

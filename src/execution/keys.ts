@@ -42,3 +42,4 @@ export const balanceKey = (accountId: number) =>
 
 export const tradeBookKey = (accountId: number) =>
   cacheKey<{ data: unknown }>()('xts', 'interactive', 'tradebook', accountId);
+export const cancelAllMutationKey = (key: unknown) => ['cancelAllLimitOrder', key] as const;

@@ -23,9 +23,9 @@ export const useXtsOrderBook = (broker: BrokerAccount) => {
 
 /**
  * Puts the broker's own order book in place of the cached one, which stays when the broker does not answer. An answer
- * that is still on its way may lack the last order, and is dropped.
+ * that is still on its way may lack the last order, and is dropped. Answers whether the book has been read.
  */
-export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount): Promise<void> => {
+export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount): Promise<boolean> => {
   const holder = bookHolder(broker);
   const query = cache.defaultQueryOptions({
     queryKey: orderBookKey(holder.id),
@@ -33,13 +33,15 @@ export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount
   });
   try {
     await cache.getQueryCache().build(cache, query).fetch(query, { cancelRefetch: true });
+    return true;
   } catch (failure) {
     logError('Error loading the order book', { account: accountLabel(broker), failure });
+    return false;
   }
 };
 
 /** Reloads the primary's order book; after paper orders, so that the paper positions follow. */
-export const verifyOrder = async (cache: QueryClient): Promise<void> => {
+export const verifyOrder = async (cache: QueryClient): Promise<boolean> => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  if (primary) await refreshOrderBook(cache, primary);
+  return primary ? refreshOrderBook(cache, primary) : false;
 };

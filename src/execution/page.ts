@@ -17,8 +17,17 @@ export {
 } from './accounts/brokerAccounts';
 export { markBrokerEnableTriggered } from './accounts/brokerEnablePulse';
 export { getBrokerWisePositions, getMargins } from './accounts/margins';
+export {
+  accountOfEntry,
+  enabledFamilyEntries,
+  entryMargin,
+  type MultiplierEntry,
+  primaryEntry,
+  storedMargin,
+} from './accounts/multiplierEntries';
 export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export {
+  type ExitAllInput,
   useAddAllPositions,
   useExitAddSelectedPosition,
   useExitAllPositions,
@@ -28,14 +37,32 @@ export { type PositionFilters, passesFilters } from './bulk/positionActions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
+  type LegsInput,
   useCustomBuy,
   useCustomSell,
   useExitMultiplePositions,
 } from './flows/orderFlowHooks';
 export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from './flows/orderLatency';
-export { type BrokerOrderRow, retrySocketOrder } from './flows/retrySocketOrder';
+export {
+  type AnnouncedOrder,
+  announceSocketOrder,
+  type BrokerOrderRow,
+  retrySocketOrder,
+} from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { notifyThrottled } from './placement/notifyThrottled';
+export {
+  awaitLeaving,
+  hasOrderedSince,
+  isLeaving,
+  quantityOnItsWay,
+  quantityOrderedSince,
+  refuseIfLeaving,
+  registerBookReader,
+  settleSums,
+  sumOf,
+} from './placement/ordersOnTheirWay';
+export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';

@@ -39,7 +39,19 @@ export interface OrderTicket {
   returnExecutors?: boolean;
   /** Exits a family account: passes the account's order stop and the one-lot minimum. */
   isExitSecondary?: boolean;
+  /** Of the legs that go out together: an account that gets none of the smallest gets none of the others. */
+  smallestLegLots?: number;
+  /** Marks a correction of a reconcile; `held` is the net quantity that its reading has found. */
+  corrects?: { held: number };
+  /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
+  isExit?: boolean;
 }
+
+/**
+ * What an action has come to: every leg gave an order and all went through; no order was taken and none is unclear;
+ * or anything between.
+ */
+export type FlowResult = 'successful' | 'refused' | 'incomplete';
 
 /** The broker's answer to one order. */
 export interface OrderResult {
@@ -57,10 +69,19 @@ export interface OrderExecutor {
   brokerName: BrokersAlias;
   /** Sends the order. Resolves to null after a failure, which it has reported itself; never rejects. */
   execute: () => Promise<OrderResult | null>;
+  /** For an order that is not sent after all: it counts as on its way until it is answered or dropped. */
+  drop: () => void;
+  /** After a failure: the broker may have taken the order all the same. */
+  isUnclear?: boolean;
+  /** The account in notices. */
+  label: string;
+  /** The option that the account trades. */
+  tradingSymbol: string;
+  quantity: number;
 }
 
 /** One ready-made order of a rule, an exit or a reconcile. */
-export interface OrderLeg {
+export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects'> {
   tradingSymbol: string;
   strikePrice: number;
   derivativeType: 'CE' | 'PE';
@@ -69,6 +90,8 @@ export interface OrderLeg {
   action: 'BUY' | 'SELL';
   /** Place on this account alone, with multiplier 1. Without it every copying account gets the leg. */
   positionBroker?: BrokerAccount;
+  /** Meant to close or reduce a position. */
+  isExit?: boolean;
 }
 
 /** A broker's order row in the form in which it can be placed again. */

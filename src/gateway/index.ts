@@ -1,5 +1,8 @@
+export { fromBase64, toBase64 } from './base64';
 export { catchErrors, getOrderId } from './brokerReplies';
 export { brokerRequests } from './brokerRequests';
+export { greekSession } from './brokers/greek';
+export { kambalaAddress } from './brokers/kambala';
 export { authenticateInteractiveXts } from './brokers/xts';
 export type { GatewayRequests, XtsCancelAllBody } from './channels';
 export { fetchClient } from './fetchClient';

@@ -1,4 +1,5 @@
 import type { Platform } from '../shell/platform';
+import type { IpcNotice } from '../shell/records';
 import { connectMainGateway } from './gateway';
 import { createMainWindow, receiveLink } from './mainWindow';
 import { getMainWindowHolder, setMainWindowHolder } from './mainWindowHolder';
@@ -7,6 +8,11 @@ import { registerWindowChannels } from './windows';
 
 const LINK_SCHEME = 'pavona';
 
+const downloadNotice = (path: string | undefined): IpcNotice =>
+  path
+    ? { message: `Saved to ${path}`, options: { variant: 'success', key: path } }
+    : { message: 'The file could not be saved', options: { variant: 'error', key: 'download' } };
+
 /** The program from its start to its end, on whatever desktop it is given. */
 export const runProgram = async (platform: Platform): Promise<void> => {
   const mainWindow = () => getMainWindowHolder().getMainWindow();
@@ -14,6 +20,7 @@ export const runProgram = async (platform: Platform): Promise<void> => {
   registerWindowChannels(platform, mainWindow);
 
   platform.onOpenAddress(receiveLink);
+  platform.onDownloadEnded((path) => mainWindow()?.push('enqueue-snackbar', downloadNotice(path)));
   platform.onActivate(() => {
     if (!mainWindow()) createMainWindow(platform);
   });

@@ -15,7 +15,7 @@ const madeFolders = new Set<string>();
 const ensureLogDirectory = async (path: string) => {
   const folder = dirname(path);
   if (madeFolders.has(folder)) return;
-  await mkdir(folder, { recursive: true });
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   madeFolders.add(folder);
 };
 
@@ -37,7 +37,7 @@ export const appendAsync = async (path: string, lines: string[]): Promise<void> 
     const text = `${queue.splice(0).join('\n')}\n`;
     try {
       await ensureLogDirectory(path);
-      await appendFile(path, text);
+      await appendFile(path, text, { mode: 0o600 });
     } catch (error) {
       console.error('[appendAsync] failed:', error);
     }

@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { followClock } from '../model/clock';
 import { deleteCred, getCred, writeCred } from './savedLogins';
@@ -74,4 +74,9 @@ it('writes what is no command as it is, and says when it cannot write', () => {
   rmSync(join(home, '.pavona'), { recursive: true });
   writeFileSync(join(home, '.pavona'), 'in the way');
   expect(save('a@b.c', 'x')).toBe(false);
+});
+
+it.skipIf(process.platform === 'win32')('lets no other user of the machine read them', () => {
+  save('asha@example.com', 'hers');
+  expect([dirname(file), file].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600]);
 });

@@ -68,7 +68,7 @@ const readLogins = (): Partial<SavedLoginEntry>[] => {
 const replaceFile = (content: unknown) => {
   const path = savedLoginsFile();
   const unfinished = `${path}.${process.pid}`;
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(unfinished, JSON.stringify(content, null, 2));
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileSync(unfinished, JSON.stringify(content, null, 2), { mode: 0o600 });
   renameSync(unfinished, path);
 };

@@ -75,6 +75,16 @@ describe('opening a window', () => {
     expect(newest().pushes).toEqual([]);
   });
 
+  it.each([
+    { first: {}, second: {}, warnings: 0 },
+    { first: {}, second: { customOrders: [] }, warnings: 1 },
+    { first: { customOrders: [] }, second: {}, warnings: 1 },
+  ])('warns when the payoff window shows other legs than were asked for', ({ first, second, warnings }) => {
+    platform.send(main, 'open-window-b', { ...payoffData, ...first });
+    platform.send(main, 'open-window-b', { ...payoffData, ...second });
+    expect(channelsOf(main)).toEqual(Array(warnings).fill('enqueue-snackbar'));
+  });
+
   it('leaves "always on top" of an open positions window alone unless it is told', () => {
     platform.send(main, 'open-position-window', positionData);
     platform.send(main, 'open-position-window', positionData);

@@ -1,9 +1,9 @@
 import type { AppWindow, Platform } from '../shell/platform';
-import type { PositionWindowData, SpotWindowData } from '../shell/records';
+import type { IpcNotice, PositionWindowData, SpotWindowData } from '../shell/records';
 
 /** Everything that passes between the main page and the windows beside it goes through here. */
 export const registerWindowChannels = (platform: Platform, mainWindow: () => AppWindow | undefined): void => {
-  registerPayoffWindow(platform);
+  registerPayoffWindow(platform, mainWindow);
   registerSpotWindow(platform);
   const positionWindow = registerPositionWindow(platform);
   registerMtmWindow(platform);
@@ -19,11 +19,21 @@ const greet = (window: AppWindow, pushStartData: () => void) =>
     window.push('removeLoading');
   });
 
-const registerPayoffWindow = (platform: Platform) => {
+const earlierLegsNotice: IpcNotice = {
+  message: 'The payoff window still shows its earlier legs. Close it first.',
+  options: { variant: 'warning', key: 'earlier-payoff' },
+};
+
+const registerPayoffWindow = (platform: Platform, mainWindow: () => AppWindow | undefined) => {
   let window: AppWindow | undefined;
+  let showsAnOrder = false;
 
   platform.listen('open-window-b', (_, data) => {
-    if (window?.isOpen()) return window.bringToFront();
+    if (window?.isOpen()) {
+      if (showsAnOrder || data.customOrders) mainWindow()?.push('enqueue-snackbar', earlierLegsNotice);
+      return window.bringToFront();
+    }
+    showsAnOrder = data.customOrders !== undefined;
     const opened = platform.openWindow({
       page: 'secondWindow',
       size: { width: 700, height: 600 },

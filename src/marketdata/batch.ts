@@ -1,6 +1,6 @@
 const BATCH_INTERVAL = 100;
 
-/** Values on their way to the page: the newest of each key, all together every 100 ms. */
+/** Values on their way to the page: the newest of each key, all together, as a rule every 100 ms. */
 export interface Batch<Key, Value> {
   /** A later value takes the place of the earlier one. */
   set(key: Key, value: Value): void;
@@ -9,7 +9,10 @@ export interface Batch<Key, Value> {
   clear(): void;
 }
 
-export const createBatch = <Key, Value>(handOn: (entries: [Key, Value][]) => void): Batch<Key, Value> => {
+export const createBatch = <Key, Value>(
+  handOn: (entries: [Key, Value][]) => void,
+  interval = BATCH_INTERVAL,
+): Batch<Key, Value> => {
   const pending = new Map<Key, Value>();
   let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -22,7 +25,7 @@ export const createBatch = <Key, Value>(handOn: (entries: [Key, Value][]) => voi
   return {
     set: (key, value) => void pending.set(key, value),
     start: () => {
-      timer ??= setInterval(flush, BATCH_INTERVAL);
+      timer ??= setInterval(flush, interval);
     },
     stop: () => {
       clearInterval(timer);

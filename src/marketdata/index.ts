@@ -1,6 +1,8 @@
+export { type Batch, createBatch } from './batch';
 export { isBetween315And335 } from './closingSession';
 export { debounce } from './debounce';
 export { feedIndexIds, feedVixId } from './feedIds';
+export { parseAngelOneLtpPackets } from './feeds/angelOnePackets';
 export {
   atmValuesKey,
   equilibriumPriceKey,

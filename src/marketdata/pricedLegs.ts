@@ -1,13 +1,17 @@
 import type { PositionsStoryRow } from '../model';
 import type { InstrumentId } from './records';
 
-/** An option that needs a price although the option chain may not show it. */
+/** An option that needs a price. */
 export interface PricedLeg {
   underlying: string;
   id: InstrumentId;
 }
 
 export const underlyingOf = (tradingSymbol: string): string => tradingSymbol.split(' ', 1)[0]!;
+
+/** The options of the selected contract's strike map. */
+export const legsOfChain = (underlying: string, strikes: ReadonlyMap<string, InstrumentId>): PricedLeg[] =>
+  [...strikes.values()].flatMap((id) => (id ? [{ underlying, id }] : []));
 
 /** The legs of the open positions, and the strikes to which they may be moved. */
 export const legsOfPositions = (positions: readonly PositionsStoryRow[]): PricedLeg[] =>

@@ -27,6 +27,9 @@ export const formatIndianCurrency = (amount: number | string | null | undefined)
 export const indianCurrencyFormatter = (amount: number | string | null | undefined): string =>
   grouped.format(Number(amount) || 0);
 
+/** Rupees, rounded to two decimals. */
+export const inPaise = (amount: number): number => Number(amount.toFixed(2));
+
 /** "5 Jun". */
 export const formatIsoExpiryDate = (date: string | number | Date): string =>
   dayAndMonth.format(new Date(date));

@@ -1,4 +1,5 @@
 export { accountLabel, streamAccountLabel } from './accounts/accountLabel';
+export { inUserOrder } from './accounts/inUserOrder';
 export {
   nextRetryTag,
   ORDER_TAG,
@@ -22,11 +23,13 @@ export {
   formatIsoExpiryDate,
   formatPrice,
   indianCurrencyFormatter,
+  inPaise,
   toEpochSeconds,
   toTitleCase,
 } from './formats';
 export { extractBrokerFromMessage } from './history/noticeBroker';
 export {
+  byExpiry,
   defaultContractExpirations,
   filterExpiredContracts,
   getInstrumentDetails,
@@ -45,9 +48,16 @@ export {
   VIXInstrumentIDs,
   ZerodhaInstrumentIDs,
 } from './instruments/indexIds';
-export { findNearestMultiple } from './instruments/quantities';
+export { getLotAndFreezeQty } from './instruments/lotAndFreezeQty';
+export { allowedQuantity, findNearestMultiple, roundingOf, roundToLot } from './instruments/quantities';
 export { buildRollingStrikeList, type ChainStrike } from './instruments/rollingStrikes';
-export { generateAtmOptionsCallPut, generateStrikePriceList, hedgeRoundOff } from './instruments/strikes';
+export {
+  generateAtmOptionsCallPut,
+  generateStrikePriceList,
+  type Hedging,
+  hedgeRoundOff,
+  hedgeStrikeOf,
+} from './instruments/strikes';
 export {
   convertTradingSymbol,
   formatAngleOneSymbol,
@@ -59,7 +69,7 @@ export {
   isoToXtsTradingSymbolData,
   parseExpiryDate,
 } from './instruments/symbols';
-export { ATM_TRACKED_SYMBOLS } from './instruments/trackedUnderlyings';
+export { ATM_TRACKED_SYMBOLS, METRICS_SYMBOLS } from './instruments/trackedUnderlyings';
 export {
   DEFAULT_TICK_SIZE,
   defaultFilters,
@@ -72,7 +82,9 @@ export {
   OptionInstrumentSegment,
   originalInstrumentIntervals,
   stocks,
+  tradesAtBse,
 } from './instruments/underlyings';
+export { followUserIntervals } from './instruments/userIntervals';
 export {
   allIndexMetricsHistoryKey,
   allMtmHistoryKey,
@@ -89,6 +101,7 @@ export {
 } from './keys';
 export { isWithinBlockedTime } from './marketWindow';
 export { pause } from './pause';
+export type { BrokerColumnSetting, BrokerSummarySettings, PriceRuleValues } from './records';
 export {
   type AngleOneInstrument,
   type BrokerAccount,
@@ -124,6 +137,8 @@ export {
 export { encipheredEntry, plainEntry, type StoredKey } from './storage/storedKey';
 export {
   storedAccessToken,
+  storedBrokerColumns,
+  storedBrokerSummary,
   storedDefaultRule,
   storedDisplayRowMultiplier,
   storedEmail,
@@ -137,8 +152,10 @@ export {
 } from './storedKeys';
 export { choosePrimaryBroker, primaryOf } from './stores/instrumentSelection';
 export { getOpenOptionPositions, type OpenOption } from './stores/openPositions';
+export { clockText, intoTradingHours, timeToday } from './timeOfDay';
 export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './user/keys';
 export type { ThemeMode, UserProfile, UserSettings } from './user/records';
 export { isOn, isValidValue } from './user/settingValues';
 export { StateList } from './user/states';
 export { setting, shownSettings } from './user/userSettings';
+export { within } from './within';

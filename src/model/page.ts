@@ -3,10 +3,21 @@ export { useCacheEntry, usePositionStories } from './cache/cacheQueries';
 export { createQueryCache } from './cache/queryCache';
 export { deleteMtmDatabase } from './history/historyDatabase';
 export { setupIndexMetricsPersistenceInterval, setupMtmPersistenceInterval } from './history/historyFlush';
-export { loadIndexMetricsHistory, saveIndexMetricsHistory } from './history/indexMetricsHistory';
+export {
+  carryOn,
+  loadIndexMetricsHistory,
+  mergeSamples,
+  saveIndexMetricsHistory,
+  startOfMinute,
+} from './history/indexMetricsHistory';
 export { loadMtmHistory, saveMtmHistory } from './history/mtmHistory';
-export { loadErrorNotifications, NOTICE_STORED_EVENT, saveErrorNotification } from './history/noticeHistory';
-export { getInstrumentData } from './instruments/instrumentFiles';
+export {
+  countErrorNotifications,
+  loadErrorNotifications,
+  NOTICE_STORED_EVENT,
+  saveErrorNotification,
+} from './history/noticeHistory';
+export { getInstrumentData, loadedInstruments } from './instruments/instrumentFiles';
 export { getExchangeDataByExchangeId, getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
 export {
   type ExpiryFilters,
@@ -15,7 +26,6 @@ export {
   saveExpiryFilters,
 } from './storage/expiryFilters';
 export {
-  changeListEntry,
   clearAllLocalStorageData,
   getLocalStorageData,
   getQueryLocalStorageData,
@@ -28,6 +38,7 @@ export {
   setLocalStorageData,
   setQueryLocalStorageData,
 } from './storage/storage';
+export { appendListEntry, changeListEntry, readList } from './storage/storedLists';
 export { type ChurningRuleRow, initialPriceRule, initialRule } from './stores/blankRules';
 export {
   getOpenStrangle,

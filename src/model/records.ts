@@ -188,8 +188,15 @@ export interface PriceRuleRow {
   to?: string;
   /** The rule has been saved. */
   isDisabled?: boolean;
+  /** Check, action and range check: what was saved last, and for which contract (DDMONYYYY). */
+  submitted?: PriceRuleValues & { underlying: string; expiry: string };
   errors: Record<string, string>;
 }
+
+export type PriceRuleValues = Pick<
+  PriceRuleRow,
+  'selectedRollingOption' | 'upperBound' | 'lowerBound' | 'from' | 'to'
+>;
 
 export interface MtmPoint {
   /** Epoch milliseconds. */

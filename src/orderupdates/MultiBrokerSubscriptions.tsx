@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -8,15 +9,35 @@ import {
   userSettingsKey,
 } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
+import { useAngleOneInteractive } from './streams/angelOne';
+import { useGreekInteractive } from './streams/greek';
+import { useKambalaSocket, useKambalaSubscription } from './streams/kambala';
+import { useKotakInteractive } from './streams/kotak';
+import { useMultiTradeInteractive } from './streams/multiTrade';
 import { usePaperTradeInteractive } from './streams/paperTrade';
+import { useUpstoxinteractive } from './streams/upstox';
 import { useXtsInteractiveSubscription } from './streams/xts';
+import { useZerodhaSubscription, useZerodhaTicker } from './streams/zerodha';
 
-/** Streams the orders of an account for as long as it is mounted. */
-type OrderStream = (account: BrokerAccount) => void;
+/** Streams the orders of an account for as long as it is mounted, with whatever it returns. */
+type OrderStream = ((account: BrokerAccount) => void) | ((account: BrokerAccount) => ReactNode);
 
 const orderStreamHookMap: Partial<Record<string, OrderStream>> = {
   [BrokersAlias.XTS]: useXtsInteractiveSubscription,
+  [BrokersAlias.MULTITRADE]: useMultiTradeInteractive,
+  [BrokersAlias.UPSTOX]: useUpstoxinteractive,
   [BrokersAlias.PAPERTRADE]: usePaperTradeInteractive,
+  [BrokersAlias.KOTAK]: useKotakInteractive,
+  [BrokersAlias.ANGLEONE]: useAngleOneInteractive,
+  [BrokersAlias.Zerodha]: useZerodhaSubscription,
+  [BrokersAlias.GREEK]: useGreekInteractive,
+  [BrokersAlias.KAMBALA]: useKambalaSubscription,
+};
+
+/** These brokers send prices on the order socket, so a primary without an order stream opens it for prices alone. */
+const priceSockets: Partial<Record<string, OrderStream>> = {
+  [BrokersAlias.Zerodha]: useZerodhaTicker,
+  [BrokersAlias.KAMBALA]: useKambalaSocket,
 };
 
 /** A real account that stands in for paper trading is streamed as a paper account. */
@@ -30,18 +51,32 @@ export const MultiBrokerSubscriptions = () => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   const streaming = isPaper ? [primaryBroker] : accounts.filter((account) => isOn(account.copyTradeStatus));
-  return streaming.map((account) => (
-    <BrokerSubscriptionComponent key={`${streamKind(account)} ${account.id}`} broker={account} />
-  ));
+  const isPrimaryStreamed = !isPaper && streaming.some(({ id }) => id === primaryBroker.id);
+  return (
+    <>
+      {streaming.map((account) => (
+        <BrokerSubscriptionComponent
+          key={`${streamKind(account)} ${account.id}`}
+          broker={account}
+          useStream={orderStreamHookMap[streamKind(account)]}
+        />
+      ))}
+      {!isPrimaryStreamed && (
+        <BrokerSubscriptionComponent
+          key={`${primaryBroker.brokerName} ${primaryBroker.id}`}
+          broker={primaryBroker}
+          useStream={priceSockets[primaryBroker.brokerName]}
+        />
+      )}
+    </>
+  );
 };
 
-const BrokerSubscriptionComponent = ({ broker }: { broker: BrokerAccount }) => {
-  useBrokerSubscriptions(broker);
-  return null;
-};
+interface SubscriptionProps {
+  broker: BrokerAccount;
+  /** The kind of an account never changes while it is mounted, so the same hook runs each time. */
+  useStream: OrderStream | undefined;
+}
 
-/** The kind of an account never changes while it is mounted, so the same hook runs each time. */
-const useBrokerSubscriptions = (account: BrokerAccount): void => {
-  const useStream = orderStreamHookMap[streamKind(account)];
-  useStream?.(account);
-};
+const BrokerSubscriptionComponent = ({ broker, useStream }: SubscriptionProps): ReactNode =>
+  useStream?.(broker) ?? null;

@@ -42,7 +42,8 @@ export interface OrderUpdatesPushes {
   [open: `onopen-${number}`]: [];
   [message: `onmessage-${number}`]: [text: string, accountId: number];
   [socketError: `onerror-${number}`]: [error: unknown];
-  [close: `onClose-${number}`]: [event: unknown];
+  /** It also comes for a socket that was closed or replaced; only a lost one is opened again. */
+  [close: `onClose-${number}`]: [event: { code: number; reason: string; isLost: boolean }];
 
   /** MultiTrade order sockets, by account. */
   [multiTradeOpen: `onopen-interactive-${number}`]: [];

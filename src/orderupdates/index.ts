@@ -1,3 +1,4 @@
+export type { BrokerRow } from './brokerRows';
 export type { InteractiveDisconnect } from './channels';
 export {
   allPositionsKey,
@@ -7,13 +8,16 @@ export {
   slTargetKey,
   spotWiseSlTargetKey,
 } from './keys';
+export type { SpotWiseSlTargetEntry } from './records';
 export {
   type BrokerValue,
   type CachedPositions,
   Direction,
+  type Holding,
   type InteractivePortMessage,
   type MovedStrike,
   type NormalizedOrder,
+  type OwnPendingOrder,
   type SlTargetQtyCode,
   type SlTargetRecord,
   type XtsInteractiveSocketRequest,

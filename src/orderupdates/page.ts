@@ -1,9 +1,18 @@
 export { fetchBalance, fetchTradeBook, useXtsBalance, useXtsTradeBook } from './accountBooks';
 export { changeOrder, readOrders, withdrawOrder } from './duties/changes';
+export { useExecutionCooldowns } from './duties/cooldowns';
 export type { ReportedOrder } from './duties/format';
+export { rejectionText } from './duties/retries';
+export { registerFailedPriceRuleHandler } from './failedPriceRules';
+export { readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelOrder, modifyOrder, useCancelOrder, useModifyOrder } from './orderChanges';
+export { hasOpenOrder } from './orderRows/hasOpenOrder';
+export { type FieldNames, normalizeRows, rowsOf } from './orderRows/normalizeRows';
+export { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
+export { transformOrderData } from './orderRows/orderFields';
+export { resolveOrderTradingSymbol } from './orderRows/resolveOrderTradingSymbol';
 export { useCopyTradingPositions } from './positions/hooks';
 export {
   blankSlTarget,

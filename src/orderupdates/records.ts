@@ -1,4 +1,5 @@
 import type { InstrumentId } from '../marketdata/records';
+import type { PositionsStoryRow, TradingSymbol } from '../model';
 import type { BrokersAlias } from '../model/records';
 
 /** An account's positions as its broker answered them; only the broker's own code reads the body. */
@@ -119,4 +120,14 @@ export interface NormalizedOrder {
   exchangeSegment?: BrokerValue;
   /** The same code as `exchangeSegment`, from Kambala only. */
   ExchangeSegment?: BrokerValue;
+}
+
+/** What a reading says of one option, open or closed. */
+export type Holding = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
+
+/** What is left of one of the program's own orders. Side and option are absent where they cannot be read. */
+export interface OwnPendingOrder {
+  side?: 'BUY' | 'SELL';
+  tradingSymbol?: TradingSymbol;
+  quantity: number;
 }

@@ -1,5 +1,3 @@
-import { createRoot } from 'react-dom/client';
+import { mountPayoffWindow } from '../strategies/page';
 
-createRoot(document.getElementById('root')!).render(
-  <p style={{ color: 'white' }}>This window shows nothing yet.</p>,
-);
+mountPayoffWindow();

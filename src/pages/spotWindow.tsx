@@ -1,5 +1,4 @@
 import { createRoot } from 'react-dom/client';
+import { SpotWindowApp } from '../dashboard/spotwindow/page';
 
-createRoot(document.getElementById('root')!).render(
-  <p style={{ color: 'white' }}>This window shows nothing yet.</p>,
-);
+createRoot(document.getElementById('root')!).render(<SpotWindowApp />);

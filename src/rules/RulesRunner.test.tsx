@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { act, render } from '@testing-library/react';
-import { useEffect } from 'react';
+import { act } from '@testing-library/react';
+import { useEffect, useState } from 'react';
 import { expect, test, vi } from 'vitest';
+import { openPage } from '../dashboard/testing/openPage';
 import { RulesRunner } from './RulesRunner';
 
 let running = 0;
@@ -17,16 +18,23 @@ vi.mock('./stopOrders/stopOrderHooks', () => ({
     }, []),
 }));
 
-test('the rules run once, however many header bars there are, and stop with the last', () => {
-  const bars = (...names: string[]) => names.map((name) => <RulesRunner key={name} />);
-  const page = render(bars('top bar'));
+let setNames: (names: string[]) => void;
+const Bars = () => {
+  const [names, set] = useState(['top bar']);
+  setNames = set;
+  return names.map((name) => <RulesRunner key={name} />);
+};
+
+test('the rules run once, however many header bars there are, and stop with the last', async () => {
+  const show = (...names: string[]) => act(() => setNames(names));
+  const page = await openPage(<Bars />);
   expect([running, starts]).toEqual([1, 1]);
-  page.rerender(bars('top bar', 'drawer'));
+  show('top bar', 'drawer');
   expect([running, starts]).toEqual([1, 1]);
-  page.rerender(bars('drawer'));
+  show('drawer');
   expect([running, starts]).toEqual([1, 2]);
-  page.rerender(bars('top bar', 'drawer'));
+  show('top bar', 'drawer');
   expect([running, starts]).toEqual([1, 2]);
-  act(() => page.unmount());
+  act(() => page.close());
   expect(running).toBe(0);
 });

@@ -5,6 +5,7 @@ export {
   autoDeltaRuleKey,
   calendarRulesKey,
   churningRulesKey,
+  isExitTriggredKey,
   isResetRulesKey,
   isUpdatedRollingKey,
   mtmMultiplierRulesKey,
@@ -24,6 +25,8 @@ export {
   timeBasedEntryRulesKey,
 } from './keys';
 export { readQtyCode } from './quantityCode';
+export { findCorrections, type LotSizeOf, lotSizes } from './reconcile/corrections';
+export type { PremiumRule, StrikeChoice } from './records';
 export {
   type AtmEntryRule,
   type AtmQtyCode,
@@ -48,6 +51,7 @@ export {
   type RangeCheckRule,
   type RatioRule,
   type RollingRule,
+  type RollingRuleRow,
   type RuleDescription,
   type RuleKind,
   type SecondaryBrokerRuleAction,
@@ -57,6 +61,7 @@ export {
   type StrikeOffsetLabel,
   type TimeBasedEntryRule,
 } from './records';
+export { marked } from './ruleMark';
 export {
   storedAtmEntryRules,
   storedAtmSlTarget,
@@ -75,3 +80,4 @@ export {
   storedTimeBasedEntryRules,
 } from './storedKeys';
 export { isValidStrikeValue, parseRangeCheckOffset, strikeFromOffsetLabel } from './strikeLabels';
+export { readNumber } from './typedNumbers';

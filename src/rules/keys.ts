@@ -19,6 +19,7 @@ import type {
   RatioRule,
   RollingRule,
   RuleDescription,
+  RuleKind,
   StraddleRule,
   StrangleRule,
   TimeBasedEntryRule,
@@ -47,6 +48,9 @@ export const priceActionRuleKey = (instrumentId: InstrumentId) =>
 
 export const rangeCheckRuleKey = (instrumentId: InstrumentId) =>
   cacheKey<RangeCheckRule>()('Rules', 'RangeCheck', instrumentId);
+
+/** The beginning of all entries of one kind of rule. */
+export const rulesOfKindKey = (kind: RuleKind) => ['Rules', kind] as const;
 
 /** The one description of a range check, for all positions, carries this key. */
 export const rangeCheckDescriptionKey = ['Rules', 'RangeCheck'] as const;
@@ -90,3 +94,6 @@ export const underlyingPositionValueKey = (underlying: string) =>
 /** `ids` are the instrument ids joined by ",". */
 export const instrumentsPositionValueKey = (accountId: number, ids: string) =>
   cacheKey<InstrumentsValueSummary>()('positionValue', accountId, ids);
+
+/** True while an exit of all positions runs or cools down. */
+export const isExitTriggredKey = cacheKey<boolean>()('isExitTriggred');

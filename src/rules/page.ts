@@ -1,15 +1,76 @@
+export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';
-export { NetPremiumLabel } from './display/NetPremiumLabel';
+export { NetPremiumLabel, useNetPremium } from './display/NetPremiumLabel';
+export { PriceDiffLabel } from './display/PriceDiffLabel';
+export { type AtmLevelKind, changeAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
+export { useAtmPremium } from './engines/atmLimits/useAtmLimits';
+export { saveAutoDeltaRule, writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
+export { useEntryPage, watchedPrice } from './engines/entries/entryPage';
+export { placeMultilegNow } from './engines/entries/multilegEntry';
+export {
+  deleteTimeEntryRule,
+  dropAppliedTimeRules,
+  handleTimeBasedEnterNow,
+} from './engines/entries/timeEntry';
+export { intervalOf, readStrikeKey, selectedShorts, selectionOf, strikeKeyOf } from './engines/heldPositions';
+export { tellPriceMissing } from './engines/optionPrices';
+export { optionSymbol, readSymbol } from './engines/orderLegs';
+export { placePairEntryOrders } from './engines/pair/pairEngine';
+export { computePairDiffValue, pairLegSymbol } from './engines/pair/pairSteps';
+export { placePremiumRuleNow } from './engines/premium/premiumEngine';
+export { type PremiumKind, premiumKinds } from './engines/premium/premiumKinds';
+export { netPremium } from './engines/premium/premiumSteps';
+export { isDifferenceRow, storedStrikesOf } from './engines/price/differenceBook';
+export { addPriceRule, deletePriceRule } from './engines/price/priceBook';
+export { validatePriceRule } from './engines/price/validatePriceRule';
+export { describeBand, priceTypeOf } from './engines/rolling/bandRules';
+export { useRollingFormRules } from './engines/rolling/keepBandRules';
+export {
+  addRollingRule,
+  bandKeyOfRow,
+  deleteRule,
+  isBandRow,
+  rollingMarketOf,
+} from './engines/rolling/rollingBook';
+export { validateForm } from './engines/rolling/validateForm';
+export type { SelectedContract } from './engines/selectedContract';
+export { writeSpotLevel } from './engines/spotWise';
+export { findAndPrice, useLegsPage } from './engines/steps/legsPage';
+export { isSameAs } from './engines/steps/ruleSteps';
+export { readStepMarket } from './engines/steps/stepMarket';
+export { useExitShare } from './engines/useExitShare';
+export { useWhenFlat } from './engines/useWhenFlat';
+export { mtmWindowData } from './engines/windowFeeders';
+export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
+export { useExitWhatStays } from './mtm/exitWhatStays';
 export { useMtm, useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
-export { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtm/mtmStopLoss';
-export { usePositionValue, usePositionValueFromInstrument } from './positionValue/positionValue';
+export { saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
+export { numberedRows } from './numberedRows';
+export {
+  useNetValueTotals,
+  usePositionValue,
+  usePositionValueFromInstrument,
+} from './positionValue/positionValue';
+export { summarizePositions, sumNetValues } from './positionValue/summarize';
 export { RulesRunner } from './RulesRunner';
+export { useCancelAllOrder } from './reconcile/cancelAll';
+export {
+  addMtmMultiplierRule,
+  clearMtmMultiplierRules,
+  percentOf,
+  removeMtmMultiplierRule,
+  signedPercent,
+  signedRupees,
+  toOptionalNumber,
+  useAreCopyRulesOffered,
+  useIsTradingOnPaper,
+} from './reconcile/mtmMultiplierRules';
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
-export { handleResetActiveRules, removeQueryData } from './resetRules';
+export { clearPrimaryAccountRules, handleResetActiveRules, removeQueryData } from './resetRules';
 export {
   useAllRollingRules,
   useAllStraddleRules,
@@ -19,6 +80,7 @@ export {
   useCalendar,
   useChurning,
   useIsResetRules,
+  useIsUpdateRolling,
   useMtmHistory,
   useMtmMultiplierRule,
   useMultilegRules,
@@ -34,6 +96,8 @@ export {
   useSpotSlTarget,
   useTimeRule,
 } from './ruleEntries';
+export { atmEntryRules, multilegRules, pairRules, timeBasedEntryRules } from './ruleLists';
 export { useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';
+export { useOpenSpotWindow } from './ticks/useOpenSpotWindow';

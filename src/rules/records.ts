@@ -1,5 +1,6 @@
 import type { OrderLeg } from '../execution';
 import type { InstrumentId } from '../model';
+import type { RuleMark } from './ruleMark';
 
 type OptionType = 'CE' | 'PE';
 type Side = 'BUY' | 'SELL';
@@ -132,14 +133,14 @@ export interface RollingRuleRow {
   upperBound: string;
   lowerBound: string;
   isSynth: 'Spot' | 'Synthetic';
-  transType: 'Sell' | 'Buy' | 'All';
-  derivativeType: OptionType | 'All';
+  /** The row of a stored straddle or strangle has no side, that of a strangle no type either. */
+  transType?: 'Sell' | 'Buy' | 'All';
+  derivativeType?: OptionType | 'All';
   nextInterval: string;
   shiftingPoints: string;
   roundoff: 'ATM Strike' | 'Current Price';
   /** The row has been saved. */
   isDisabled?: boolean;
-  errors: Record<string, string>;
 }
 
 interface PriceRuleProgress {
@@ -196,6 +197,8 @@ export interface RangeCheckRule {
 /** How the entry rules read their strikes: "1" offset labels, "2" premiums, "3" strikes. */
 export type EntryStrikeType = '1' | '2' | '3';
 
+export type StrikeChoice = Pick<AtmEntryRule, 'strikeType' | 'ceStrike' | 'peStrike'>;
+
 export interface AtmEntryRule {
   id: string;
   /** The watched price: ATM straddle value, index spot or synthetic futures price. */
@@ -240,6 +243,8 @@ export interface TimeBasedEntryRule {
   /** "09:20:00 AM" */
   time: string;
   isApplied?: boolean;
+  /** From the moment it is applied. */
+  mark?: RuleMark;
 }
 
 export interface PairRuleLeg {
@@ -276,6 +281,7 @@ export interface PairRule {
   entryCount?: number;
   lastAveragePrice?: TypedNumber;
   averageCount?: number;
+  mark: RuleMark;
 }
 
 /** One leg of a churning, calendar or ratio rule. */
@@ -292,8 +298,8 @@ export interface PremiumRuleLeg {
   ratio?: string;
 }
 
-/** A set of legs traded on their net premium. Addressed by its place in the list. */
-interface PremiumRule {
+/** A set of legs traded on their net premium. */
+export interface CalendarRule {
   formData: PremiumRuleLeg[];
   entryPrice: number;
   stopLoss: number | null;
@@ -307,22 +313,26 @@ interface PremiumRule {
   /** Level of the last averaging step; the stored names are spelled so. */
   lastAvaragePoint?: number | null;
   avarageCount?: number;
+  mark: RuleMark;
 }
 
-export type CalendarRule = PremiumRule;
-
-export interface RatioRule extends PremiumRule {
+export interface RatioRule extends CalendarRule {
   ratioA: string;
   ratioB: string;
   /** In lots. */
   qty: TypedNumber;
 }
 
-export interface ChurningRule extends PremiumRule {
+export interface ChurningRule extends CalendarRule {
   lotSize: number;
   /** Averaging and booking orders so far. */
   totalOrderCount?: number;
+  /** Units per leg that the entry was sent with. */
+  entryQuantity?: number;
 }
+
+/** A rule of any of these three kinds. */
+export type PremiumRule = CalendarRule & Partial<ChurningRule & RatioRule>;
 
 export const AUTO_DELTA_METHODS = {
   ADDITIONAL_SELL: '1',

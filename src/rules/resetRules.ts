@@ -1,12 +1,20 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isValidValue } from '../model';
+import { type InstrumentId, isValidValue, positionsStoryKey, primaryBrokerKey } from '../model';
 import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
 import { storedSlTarget } from '../orderupdates';
 import { clearedSlTarget } from '../orderupdates/page';
-import { autoDeltaRuleKey, isResetRulesKey, mtmSlTargetKey, ruleFamilies, slTargetFamilies } from './keys';
+import {
+  autoDeltaRuleKey,
+  isResetRulesKey,
+  mtmMultiplierRulesKey,
+  mtmSlTargetKey,
+  ruleFamilies,
+  slTargetFamilies,
+} from './keys';
 import { ENDED_MTM_LIMIT } from './records';
+import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
 import {
   storedAtmEntryRules,
   storedAtmSlTarget,
@@ -51,6 +59,12 @@ export const removeQueryData = (withSlTarget: boolean): void => {
   storedPerIndex.forEach(removeLocalStorageKeysContaining);
 };
 
+/** Another primary account has other positions and instrument ids. The page starts anew after this. */
+export const clearPrimaryAccountRules = (cache: QueryClient): void => {
+  cache.setQueryData(mtmMultiplierRulesKey, []);
+  removeQueryData(true);
+};
+
 /**
  * Removes all entries that begin so. Whoever shows one is told first: a reader that is on the screen would go on
  * showing what it read last.
@@ -61,6 +75,12 @@ const removeFamily = (cache: QueryClient, queryKey: readonly [string]): void => 
     query.setState({ data: undefined, status: 'pending' });
     queries.remove(query);
   }
+};
+
+const primaryInstruments = (cache: QueryClient): InstrumentId[] => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
+  return story?.data.map(({ instrumentId }) => instrumentId) ?? [];
 };
 
 /** Rule forms and engines drop their own state while the flag is up. */
@@ -86,6 +106,7 @@ export const handleResetActiveRules = async (
     for (const family of ruleFamilies) removeFamily(cache, family);
     if (withSlTarget) {
       for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, { data: clearedSlTarget });
+      cancelStopOrdersOf(cache, primaryInstruments(cache));
     }
 
     cache.setQueryData(autoDeltaRuleKey, null);

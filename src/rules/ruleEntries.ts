@@ -2,6 +2,7 @@ import { type DataTag, useQueries } from '@tanstack/react-query';
 import { InstrumentIDs, type InstrumentId, mtmHistoryKey, noop, type StoredKey } from '../model';
 import { getStoredValue, useCacheEntry } from '../model/page';
 import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
+import { storedDescriptions } from './descriptions';
 import {
   atmEntryRulesKey,
   atmSlTargetKey,
@@ -25,6 +26,7 @@ import {
   timeBasedEntryRulesKey,
 } from './keys';
 import { storedMtmRecord } from './mtm/mtmRecords';
+import { marked } from './ruleMark';
 import {
   storedAtmEntryRules,
   storedAtmSlTarget,
@@ -36,7 +38,6 @@ import {
   storedPairRules,
   storedRatioRules,
   storedRollingRules,
-  storedRuleDescriptions,
   storedStraddleRules,
   storedStrangleRules,
   storedTimeBasedEntryRules,
@@ -50,15 +51,20 @@ export const useAtmRules = () =>
 export const useMultilegRules = () =>
   useCacheEntry(multilegRulesKey, () => getStoredValue(storedMultilegRules) ?? []);
 
-export const usePairRules = () => useCacheEntry(pairRulesKey, () => getStoredValue(storedPairRules) ?? {});
+export const usePairRules = () =>
+  useCacheEntry(pairRulesKey, () => {
+    const rules = getStoredValue(storedPairRules)?.data;
+    return rules ? { data: rules.map(marked) } : {};
+  });
 
 export const useChurning = () =>
-  useCacheEntry(churningRulesKey, () => getStoredValue(storedChurningRules) ?? []);
+  useCacheEntry(churningRulesKey, () => getStoredValue(storedChurningRules)?.map(marked) ?? []);
 
 export const useCalendar = () =>
-  useCacheEntry(calendarRulesKey, () => getStoredValue(storedCalendarRules) ?? []);
+  useCacheEntry(calendarRulesKey, () => getStoredValue(storedCalendarRules)?.map(marked) ?? []);
 
-export const useRatio = () => useCacheEntry(ratioRulesKey, () => getStoredValue(storedRatioRules) ?? []);
+export const useRatio = () =>
+  useCacheEntry(ratioRulesKey, () => getStoredValue(storedRatioRules)?.map(marked) ?? []);
 
 export const useAutoDelta = () => useCacheEntry(autoDeltaRuleKey, () => getStoredValue(storedAutoDeltaRule));
 
@@ -135,11 +141,7 @@ export const usePriceDiffRules = () => useCacheEntry(priceDiffRulesKey);
 
 export const useIsUpdateRolling = () => useCacheEntry(isUpdatedRollingKey);
 
-export const useRulesDesc = () =>
-  useCacheEntry(ruleDescriptionsKey, () => {
-    const stored = getStoredValue(storedRuleDescriptions);
-    return Array.isArray(stored) ? stored : [];
-  });
+export const useRulesDesc = () => useCacheEntry(ruleDescriptionsKey, storedDescriptions);
 
 export const useTimeRule = () =>
   useCacheEntry(timeBasedEntryRulesKey, () => getStoredValue(storedTimeBasedEntryRules) ?? []);

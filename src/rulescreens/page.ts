@@ -1,19 +1,13 @@
+export { ATMStraddlePriceSLTarget } from './atmCard/ATMStraddlePriceSLTarget';
+export { AtmRule } from './entries/AtmRule';
+export { MultiLegsEntry } from './entries/MultiLegsEntry';
+export { TimeBasedEntry } from './entries/TimeBasedEntry';
 export { MTMPrice } from './mtmCard/MTMPrice';
 export { PriceRulesContext, PriceRulesProvider } from './PriceRulesProvider';
+export { Pair } from './pair/Pair';
+export { ActiveRules } from './panel/ActiveRules';
+export { RenderRulesCard } from './panel/RenderRulesCard';
+export { Calendar, Churning, Ratio } from './premium/PremiumForm';
+export { ActiveCalendar, ActiveChurning, ActiveRatio } from './premium/PremiumList';
 export { useResetSettings } from './resetSettings';
-export {
-  ActiveCalendar,
-  ActiveChurning,
-  ActiveRatio,
-  ActiveRules,
-  ATMStraddlePriceSLTarget,
-  AtmRule,
-  Calendar,
-  Churning,
-  MultiLegsEntry,
-  Pair,
-  Ratio,
-  RenderRulesCard,
-  TimeBasedEntry,
-} from './unbuilt';
 export { useInstrumentExpiry } from './useInstrumentExpiry';

@@ -41,7 +41,7 @@ export interface SpotWindowData {
 
 export interface SpotWindowLiveData {
   atmValues: AtmValues;
-  /** Today's samples. */
+  /** Today's samples; a list that has not changed is left out. */
   indexMetrics: Partial<Record<SpotWindowSymbol, IndexMetricsSample[]>>;
   instrumentQuotes: IndexQuoteMap;
 }

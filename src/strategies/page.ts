@@ -1,1 +1,4 @@
-export { CustomOrders, PayOffGraph, PrebuiltStrategies } from './unbuilt';
+export { PrebuiltStrategies } from './builder/PrebuiltStrategies';
+export { CustomOrders } from './CustomOrders';
+export { mountPayoffWindow } from './payoff/mountPayoffWindow';
+export { PayOffGraph } from './payoff/PayOffGraph';

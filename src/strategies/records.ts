@@ -1,4 +1,5 @@
 import type { ReactElement, SVGProps } from 'react';
+import type { InstrumentId, TradingSymbol } from '../model';
 
 export interface PayoffPoint {
   price: number;
@@ -32,3 +33,19 @@ export interface StrategyTemplateLeg {
   lots: 1 | 2;
   strikeOffset: string;
 }
+
+/** The selected contract, as the legs of an order need it. */
+export interface LegContract {
+  underlying: string;
+  expiry: string;
+  /** All expiries of the underlying, earliest first. */
+  expiries: readonly string[];
+  /** Those of the selected expiry, ascending: what every leg is offered, whatever its own expiry. */
+  strikes: readonly number[];
+  strikesOf: (expiry: string) => readonly number[];
+  /** The option's id in the price feed; empty when the feed does not list it. */
+  idOf: (symbol: TradingSymbol) => InstrumentId;
+}
+
+/** The two screens on which legs are put together. */
+export type LegScreen = 'custom' | 'prebuilt';

@@ -9,7 +9,4 @@ export const oiTopRanksKey = (underlying: string, expiry: string, type: 'CE' | '
 export const instrumentsMtmKey = (accountId: number, ids: string) =>
   cacheKey<{ data: number }>()('mtm', accountId, ids);
 
-/** True while an exit of all positions runs or cools down. */
-export const isExitTriggredKey = cacheKey<boolean>()('isExitTriggred');
-
 export const movedStrikeKey = (tradingSymbol: string) => cacheKey<MovedStrike>()('moveTo', tradingSymbol);

@@ -3,14 +3,13 @@ import { lazy } from 'react';
 export { PaperLimitOrders } from './books/PaperLimitOrders';
 export { StraddleTable } from './chain/StraddleTable';
 export { StrangleTable } from './chain/StrangleTable';
-export { TimeBasedExitAll } from './chain/TimeBasedExitAll';
-export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { focusCell } from './positions/focusCell';
 export { SelectAutocomplete, type SelectOptions } from './positions/SelectAutocomplete';
 export { PositionNetValue } from './positionValue/PositionNetValue';
 export type { PositionValueType } from './positionValue/valueFigures';
 export { QuantityField } from './quantity/QuantityField';
 export { useQuantityLimit } from './quantity/useQuantityLimit';
+export { TimeBasedExitAll } from './timedExit/TimeBasedExitAll';
 
 /** These bring the data grids with them, so they are loaded when they first show. */
 export const PositionsAccordions = lazy(async () => ({
@@ -18,3 +17,4 @@ export const PositionsAccordions = lazy(async () => ({
 }));
 export const OrderBook = lazy(async () => ({ default: (await import('./books/OrderBook')).OrderBook }));
 export const TradeBook = lazy(async () => ({ default: (await import('./books/TradeBook')).TradeBook }));
+export { isPriceText } from './positions/slTargetCell/slTargetLevels';

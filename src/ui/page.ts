@@ -1,9 +1,12 @@
 export { NoticeProvider } from './notices/NoticeProvider';
 export { notifyFailure } from './notices/notifyFailure';
+export { ChildWindow } from './pieces/ChildWindow';
+export { CodeInput } from './pieces/CodeInput';
 export { CommonDialog } from './pieces/CommonDialog';
 export { HedgeSwitch } from './pieces/HedgeSwitch';
 export { InfoInlineLabel, InfoLabel } from './pieces/InfoLabel';
 export { InputComponent } from './pieces/InputComponent';
+export { ButtonRow, InstallerButtons } from './pieces/InstallerButtons';
 export {
   AccountCard,
   AccountScreen,
@@ -18,12 +21,17 @@ export {
 export { MaterialUISwitch } from './pieces/MaterialUISwitch';
 export { NoDataFound } from './pieces/NoDataFound';
 export { NotFound } from './pieces/NotFound';
+export { OtpDialog, TOTP_LENGTH, totpServers } from './pieces/OtpDialog';
 export { SupportContact } from './pieces/SupportContact';
 export { a11yProps, TabPanel } from './pieces/TabPanel';
+export { TimeField } from './pieces/TimeField';
+export { canShare, openInBrowser, shareAddress } from './shareOnX';
 export { getAppTheme } from './theme/appTheme';
 export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
 export { getPaletteTheme } from './theme/palette';
 export { ThemeProviderWithContext, useThemeContext } from './theme/ThemeProviderWithContext';
+export { WindowTheme } from './theme/WindowTheme';
+export { useBusy } from './useBusy';
 export { useEmailCode } from './useEmailCode';
 export { usePush } from './usePush';
 export { settingTabs, type UtilityStore, UtilityStoreProvider, useUtilityStoreContext } from './utilityStore';

@@ -14,6 +14,7 @@ import { useLoading } from '../overlays';
 import { keepReferralCode } from '../referralCode';
 import { AppRoutes } from './AppRoutes';
 import { ContextProviders } from './ContextProviders';
+import { FailedExits } from './FailedExits';
 import { FloatingCommunityButton } from './footer/FloatingCommunityButton';
 import { Footer } from './footer/Footer';
 import { TimeSyncGateManager } from './guards/TimeSyncGate';
@@ -85,6 +86,7 @@ export const App = () => {
         <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh' }}>
           {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
           <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
+          <FailedExits />
           {inDesktop() && (
             <>
               <DownloadProgressModal preloadAPI={runStartupPreload} />

@@ -16,7 +16,7 @@ export const InstrumentSelectionPanel = whenShown(
 );
 
 export const Home = whenShown(async () => (await import('../../brokers/page')).Home);
-export const Broker = whenShown(async () => (await import('../../brokers/page')).Broker);
+export const Broker = whenShown(async () => (await import('../../brokers/list/page')).Broker);
 export const UpstoxRedirect = whenShown(async () => (await import('../../brokers/page')).UpstoxRedirect);
 export const ZerodhaRedirect = whenShown(async () => (await import('../../brokers/page')).ZerodhaRedirect);
 export const KambalaRedirect = whenShown(async () => (await import('../../brokers/page')).KambalaRedirect);

@@ -2,13 +2,11 @@ import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useState } from 'react';
-import { useUpdatePassword } from '../../shell/account/page';
+import { useUpdatePassword, useUserProfile } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { notifyFailure } from '../../ui/page';
+import { notifyFailure, useBusy } from '../../ui/page';
 import { PasswordField } from '../signin/PasswordField';
 import { passwordComplaint } from '../signin/passwordRules';
-import { useBusy } from '../signin/useBusy';
-import { useUserProfile } from './useUserProfile';
 
 interface PasswordErrors extends Record<string, string> {
   old_password: string;

@@ -4,9 +4,9 @@ import CardHeader from '@mui/material/CardHeader';
 import { useState } from 'react';
 import { useWhenChanged } from '../../model/page';
 import type { UserProfile } from '../../model/user/records';
+import { useUserProfile } from '../../shell/account/page';
 import { PasswordForm } from './PasswordForm';
 import { ProfileForm } from './ProfileForm';
-import { useUserProfile } from './useUserProfile';
 
 /** The user's own data, and in its place, on a press of the button, the change of the password. */
 export const Profile = () => {

@@ -3,12 +3,10 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { type ChangeEvent, type SubmitEvent, useState } from 'react';
 import type { UserProfile } from '../../model/user/records';
-import { useUpsertProfile } from '../../shell/account/page';
+import { useUpsertProfile, useUserProfile } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { InputComponent, notifyFailure } from '../../ui/page';
+import { InputComponent, notifyFailure, useBusy } from '../../ui/page';
 import { StateSelect } from '../signin/StateSelect';
-import { useBusy } from '../signin/useBusy';
-import { useUserProfile } from './useUserProfile';
 
 const required = {
   first_name: 'First name is required',

@@ -11,7 +11,7 @@ import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { useBusy } from '../signin/useBusy';
+import { useBusy } from '../../ui/page';
 import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 

@@ -4,15 +4,12 @@ import Link from '@mui/material/Link';
 import Stack from '@mui/material/Stack';
 import { useQueryClient } from '@tanstack/react-query';
 import { type SubmitEvent, useState } from 'react';
-import { useVerifyOtp } from '../../shell/account/page';
+import { useUserProfile, useVerifyOtp } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { notifyFailure, useEmailCode } from '../../ui/page';
+import { CodeInput, notifyFailure, useBusy, useEmailCode } from '../../ui/page';
 import { forgetUser } from '../frame/startupLoad';
-import { useUserProfile } from '../profile/useUserProfile';
 import { AccountFrame } from './AccountFrame';
-import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
-import { useBusy } from './useBusy';
 import { useLeave } from './useLeave';
 
 /** Asks a signed-in user for the code that went to the e-mail address. */

@@ -8,12 +8,10 @@ import { Link as RouterLink, useNavigate } from 'react-router';
 import { deployment } from '../../model';
 import { useUpdatePassword, useVerifyOtp } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { InputComponent, notifyFailure, useEmailCode } from '../../ui/page';
+import { CodeInput, InputComponent, notifyFailure, useBusy, useEmailCode } from '../../ui/page';
 import { AccountFrame } from './AccountFrame';
-import { CodeInput } from './CodeInput';
 import { CodeSentTo } from './CodeSentTo';
 import { PasswordField } from './PasswordField';
-import { useBusy } from './useBusy';
 
 type Step = 'email' | 'code' | 'password';
 

@@ -265,7 +265,7 @@ describe('in the desktop program', () => {
       await logIn(familyTrader);
       await ends();
       const target = decodeURIComponent(assign.mock.lastCall?.[0]);
-      const pending = getStoredValue(stored)!;
+      const pending = getStoredValue(stored as typeof storedPendingLogin)!;
       expect(pending).toMatchObject({ id: account.id, api_secret: account.InteractiveSecretKey });
       const secrets = [pending.api_secret, pending.access_token, 'proxy-user', 'proxy-password'];
       expect(secrets.filter((secret) => target.includes(secret))).toEqual([]);

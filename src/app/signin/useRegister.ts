@@ -5,9 +5,8 @@ import type { AccountBootstrapData } from '../../model/user/records';
 import type { SignUpRequest } from '../../shell/account';
 import { useUserRegister } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { notifyFailure, useEmailCode } from '../../ui/page';
+import { notifyFailure, useBusy, useEmailCode } from '../../ui/page';
 import type { RegisterForm } from './registerForm';
-import { useBusy } from './useBusy';
 import { useLeave } from './useLeave';
 import { useStartSession } from './useStartSession';
 

@@ -1,14 +1,9 @@
 import { enqueueSnackbar } from 'notistack';
-import { lazy, Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useRefreshPrimaryBroker } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useAngleOneToken, useNirmalBangToken } from '../../shell/account/page';
-import { notifyFailure } from '../../ui/page';
-import { useBusy } from './useBusy';
-
-const OtpDialog = lazy(async () => ({ default: (await import('./OtpDialog')).OtpDialog }));
-
-const CODE_LENGTH = 6;
+import { notifyFailure, OtpDialog, TOTP_LENGTH, useBusy } from '../../ui/page';
 
 /** Logs the primary account in at a broker that wants the code of the user's authenticator every time. */
 export const useTotpLogin = (leaveFor: (address: string) => void) => {
@@ -44,17 +39,15 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
   };
 
   const dialog = isOpen && (
-    <Suspense>
-      <OtpDialog
-        open
-        otp={totp}
-        brokerServer={brokerServer}
-        loading={isBusy}
-        onChangeOtp={setTotp}
-        onClose={() => setOpen(false)}
-        onSubmit={() => totp.length === CODE_LENGTH && void run(submit)}
-      />
-    </Suspense>
+    <OtpDialog
+      open
+      otp={totp}
+      brokerServer={brokerServer}
+      loading={isBusy}
+      onChangeOtp={setTotp}
+      onClose={() => setOpen(false)}
+      onSubmit={() => totp.length === TOTP_LENGTH && void run(submit)}
+    />
   );
   return { askForTotp: () => setOpen(true), totpDialog: dialog };
 };

@@ -1,4 +1,5 @@
 import {
+  byExpiry,
   type ContractExpirations,
   getInstrumentDetails,
   InstrumentIntervals,
@@ -45,12 +46,6 @@ export const reasonToStay = (rules: SelectionRules): string | undefined => {
     Object.keys(rules.autoDelta ?? {}).length > 0;
   return isActive ? "You're not able to change instruments while rule is active" : undefined;
 };
-
-/** The contract that expires first in front. */
-export const byExpiry = <Contract extends { expiry: string }>(
-  contracts: readonly Contract[] = [],
-): Contract[] =>
-  contracts.toSorted((one, other) => new Date(one.expiry).getTime() - new Date(other.expiry).getTime());
 
 /** With what trading of an underlying begins: its first contract, a quantity in units, a hedge distance in points. */
 export const defaultsFor = (

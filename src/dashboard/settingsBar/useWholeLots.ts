@@ -1,12 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
-import {
-  findNearestMultiple,
-  getInstrumentDetails,
-  setting,
-  storedOrderQuantity,
-  userSettingsKey,
-} from '../../model';
+import { allowedQuantity, getInstrumentDetails, storedOrderQuantity } from '../../model';
 import {
   setLocalStorageData,
   useInstrumentStoreContext,
@@ -32,9 +26,7 @@ export const useWholeLots = (): void => {
   const round = useEffectEvent(() => {
     // Another underlying may have brought another quantity just now: that one has its own pause.
     if (!lot || settled !== orderQuantity) return;
-    const maximum = setting(cache.getQueryData(userSettingsKey), 'max_quantity') ?? Number.POSITIVE_INFINITY;
-    const whole = findNearestMultiple(cache, settled, lot);
-    const allowed = whole > maximum ? Math.floor(maximum / lot) * lot : whole;
+    const allowed = allowedQuantity(cache, settled, lot);
     setOrderQuantity(allowed);
     setLocalStorageData(storedOrderQuantity, allowed);
   });

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, positionsStoryKey } from '../../model';
+import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useOrderLatency } from '../flows/orderLatency';
 import { bulkActionMutationKey } from '../keys';
@@ -19,6 +19,13 @@ interface ExitInput extends BulkInput {
   exitQty?: number;
   /** Exit this account alone. */
   forExitPositionBroker?: BrokerAccount;
+}
+
+export interface ExitAllInput extends ExitInput {
+  actionFilter?: string;
+  onlyBuySell?: string;
+  isExitSecondary?: boolean;
+  onGivingWay?: (positions: PositionsStoryRow[]) => void;
 }
 
 interface AddInput extends BulkInput {
@@ -63,18 +70,11 @@ export const useExitAllPositions = () => {
   const page = useBulkSurroundings();
   return useMutation({
     mutationKey: bulkActionMutationKey('exitAll'),
-    mutationFn: async (
-      input: ExitInput & {
-        actionFilter?: string;
-        onlyBuySell?: string;
-        isExitSecondary?: boolean;
-        exceptLeaving?: boolean;
-      },
-    ) => {
+    mutationFn: async (input: ExitAllInput) => {
       const action = actionOf(page, input, input.exitQty, input.forExitPositionBroker);
       if (!isLoaded(action, 'Exit all positions failed.')) return '';
-      const { actionFilter, onlyBuySell, isExitSecondary, exceptLeaving } = input;
-      const choice = { actionFilter, onlyBuySell, isExitSecondary, exceptLeaving };
+      const { actionFilter, onlyBuySell, isExitSecondary, onGivingWay } = input;
+      const choice = { actionFilter, onlyBuySell, isExitSecondary, onGivingWay };
       return (await exitAllPositions({ ...action, ...choice })) ?? '';
     },
   });

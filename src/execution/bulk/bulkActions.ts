@@ -9,10 +9,11 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
 } from '../../model';
-import { runExecutors, type SetTimestamp } from '../flows/runExecutors';
+import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { isLeaving, noteExit } from './leavingPositions';
+import { isLeaving } from '../placement/ordersOnTheirWay';
+import type { FlowResult } from '../records';
 import {
   type ActionSize,
   type Lots,
@@ -53,16 +54,15 @@ const lotsOf = (cache: QueryClient): Lots => {
   };
 };
 
-/** Answers whether all orders went through. */
 const placeOrders = (
   orders: PositionOrder[],
   { cache, setTimestamp, account, isSingleOrder, logContext }: BulkAction,
   isExitSecondary = false,
-): Promise<boolean> => {
+): Promise<FlowResult> => {
   const executorsFor = (side: PositionOrder['orderSide']) =>
     orders
       .filter(({ orderSide }) => orderSide === side)
-      .flatMap(({ row, orderSide, quantity }) =>
+      .map(({ row, orderSide, quantity }) =>
         createOrderPromises({
           queryClient: cache,
           positionBroker: account,
@@ -79,20 +79,24 @@ const placeOrders = (
           logContext,
           isSingleOrder,
           isExitSecondary,
+          // A safe exit is sized from a reading of its own.
+          isExit: !isExitSecondary && row.netQuantity > 0 === (orderSide === 'SELL'),
           returnExecutors: true,
         }),
       );
-  const answers = runExecutors({
-    buys: executorsFor('BUY'),
-    sells: executorsFor('SELL'),
-    cache,
-    setTimestamp,
-  });
-  for (const { row, orderSide, quantity } of orders) {
-    const isExit = row.netQuantity > 0 === (orderSide === 'SELL');
-    if (isExit) noteExit(cache, account.id, row, quantity, answers);
-  }
-  return answers;
+  return runLegs({ buys: executorsFor('BUY'), sells: executorsFor('SELL'), cache, setTimestamp });
+};
+
+/** Exits or enlarges these positions. One that is too small for an order leaves the action incomplete. */
+const tradePositions = async (
+  kind: 'exit' | 'add',
+  positions: PositionsStoryRow[],
+  action: SizedAction & Pick<ExitAll, 'isExitSecondary'>,
+): Promise<FlowResult> => {
+  const orders = ordersFor(kind, positions, action, lotsOf(action.cache));
+  const logContext = { ...action.logContext, positions };
+  const result = await placeOrders(orders, { ...action, logContext }, action.isExitSecondary);
+  return result === 'successful' && orders.length < positions.length ? 'incomplete' : result;
 };
 
 /** Says that an action has failed; single orders have reported their own failures. */
@@ -107,48 +111,46 @@ interface ExitAll extends SizedAction {
   /** "B", "S", "L" or an underlying; decides alone when given. */
   onlyBuySell?: string;
   isExitSecondary?: boolean;
-  /** Leave out what another exit is closing already. */
-  exceptLeaving?: boolean;
+  /** Hears of the positions that another order is closing already: the exit gives way to that one. */
+  onGivingWay?: (positions: PositionsStoryRow[]) => void;
 }
 
-export const exitAllPositions = async (action: ExitAll): Promise<'successful' | undefined> => {
-  const { cache, account, onlyBuySell, actionFilter, filters, logContext, isExitSecondary } = action;
+export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | undefined> => {
+  const { cache, account, onlyBuySell, actionFilter, filters } = action;
   try {
     const story = storyOf(action);
     const mtmOf = (row: PositionsStoryRow) =>
       cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
-    const chosen = onlyBuySell
+    const positions = onlyBuySell
       ? restrictedPositions(story, onlyBuySell, mtmOf)
       : openPositions(story, actionFilter, filters);
-    const positions = chosen.filter((row) => !action.exceptLeaving || !isLeaving(cache, account.id, row));
     if (positions.length === 0) {
       enqueueSnackbar('No positions to exit', { variant: 'warning' });
       return undefined;
     }
-    const orders = ordersFor('exit', positions, action, lotsOf(cache));
-    await placeOrders(orders, { ...action, logContext: { ...logContext, positions } }, isExitSecondary);
+    action.onGivingWay?.(positions.filter((row) => isLeaving(cache, account.id, row)));
+    return await tradePositions('exit', positions, action);
   } catch (failure) {
     report('Exit all positions failed.', failure);
+    return 'refused';
   }
-  return 'successful';
 };
 
 export const addAll = async (
   action: SizedAction & Pick<ExitAll, 'actionFilter'>,
-): Promise<'successful' | undefined> => {
-  const { cache, actionFilter, filters, logContext } = action;
+): Promise<FlowResult | undefined> => {
+  const { actionFilter, filters } = action;
   try {
     const positions = openPositions(storyOf(action), actionFilter, filters);
     if (positions.length === 0) {
       enqueueSnackbar('No positions to add', { variant: 'warning' });
       return undefined;
     }
-    const orders = ordersFor('add', positions, action, lotsOf(cache));
-    await placeOrders(orders, { ...action, logContext: { ...logContext, positions } });
+    return await tradePositions('add', positions, action);
   } catch (failure) {
     report('Add positions failed.', failure);
+    return 'refused';
   }
-  return 'successful';
 };
 
 interface Batch extends SizedAction {
@@ -194,7 +196,7 @@ export const matchPositions = async (match: Match): Promise<void> => {
       : positions;
     const orders = ordersToMatch(chosen, targetQty, lotsOf(cache));
     if (orders.length === 0) return;
-    if (!(await placeOrders(orders, match))) return;
+    if ((await placeOrders(orders, match)) !== 'successful') return;
     enqueueSnackbar('Match orders placed successfully', { variant: 'success' });
   } catch (failure) {
     report('Matching positions failed.', failure);

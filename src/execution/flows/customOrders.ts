@@ -4,7 +4,7 @@ import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
   type BrokersAlias,
-  hedgeRoundOff,
+  hedgeStrikeOf,
   type InstrumentId,
   isoToXtsTradingSymbolData,
   setting,
@@ -13,8 +13,8 @@ import {
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { failureText } from '../placement/ticket';
-import type { OrderTicket } from '../records';
-import { runExecutors, type SetTimestamp } from './runExecutors';
+import type { FlowResult, OrderTicket } from '../records';
+import { runLegs, type SetTimestamp } from './runExecutors';
 
 /** What the flows take from the stores of the page. */
 export interface OrderSurroundings {
@@ -29,7 +29,7 @@ export interface OrderSurroundings {
   instrumentExpiry: string;
 }
 
-interface CustomOrder {
+interface CustomOrder extends Pick<OrderTicket, 'smallestLegLots'> {
   strikePrice: number | string;
   type: 'CE' | 'PE';
   /** Without it, or when it is empty, the option of the selected contract. */
@@ -40,6 +40,8 @@ interface CustomOrder {
   /** Paper order that this one replaces. */
   order_id?: number;
   logContext?: LogContext;
+  /** Meant to close or reduce a position; a hedge never is. */
+  isExit?: boolean;
 }
 
 export interface CustomSell extends CustomOrder {
@@ -86,6 +88,7 @@ const ticketFor = async (
     orderType: order.orderType,
     limitPrice: order.limitPrice,
     order_id: order.order_id,
+    smallestLegLots: order.smallestLegLots,
     tradingSymbol,
     logContext: order.logContext,
     returnExecutors: true,
@@ -93,35 +96,41 @@ const ticketFor = async (
 };
 
 /** Single orders report their own failures; this is for whatever keeps an action from getting that far. */
-const orNotice = async (side: 'BUY' | 'SELL', order: CustomOrder, place: () => Promise<void>) => {
+const orNotice = async (
+  side: 'BUY' | 'SELL',
+  order: CustomOrder,
+  place: () => Promise<FlowResult>,
+): Promise<FlowResult> => {
   try {
-    await place();
+    return await place();
   } catch (failure) {
     console.error(`Error placing ${side} order:`, failure);
     const tradingSymbol = order.tradingSymbol || `${order.strikePrice} ${order.type}`;
     const reason = failure instanceof Error ? failure.message : String(failure);
     enqueueSnackbar(failureText({ orderSide: side, tradingSymbol }, reason), { variant: 'error' });
+    return 'refused';
   }
-  return 'successful' as const;
 };
 
 /** Buys one option on every copying account. */
-export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Promise<'successful'> =>
+export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('BUY', order, async () => {
     const ticket = await ticketFor(order, page, 'BUY', Number(order.strikePrice), order.quantity);
-    await runExecutors({ ...page, buys: createOrderPromises(ticket) });
+    return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit })] });
   });
 
 const hedgeStrike = (order: CustomSell, page: OrderSurroundings): number => {
   const settings = page.cache.getQueryData(userSettingsKey);
   const [underlying] = contractOf(order, page);
-  const step = setting(settings, underlying === 'NIFTY' ? 'nifty_hedge_roundoff' : 'sensex_hedge_roundoff');
-  const distance = order.type === 'CE' ? order.hedgeDistance : -order.hedgeDistance;
-  return hedgeRoundOff(Number(order.strikePrice) + distance, step, order.type);
+  return hedgeStrikeOf(
+    { settings, underlying, distance: order.hedgeDistance },
+    order.type,
+    Number(order.strikePrice),
+  );
 };
 
 /** Sells one option on every copying account, or on one alone, and buys its hedge where asked to. */
-export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Promise<'successful'> =>
+export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('SELL', order, async () => {
     const { sell_multiplier, buy_multiplier } = order.logContext ?? {};
     const strike = Number(order.strikePrice);
@@ -132,10 +141,10 @@ export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Pro
     const sell = await ticketFor(order, page, 'SELL', strike, quantity(sell_multiplier));
 
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
-    await runExecutors({
+    return runLegs({
       ...page,
-      buys: hedge ? createOrderPromises(hedge) : [],
-      sells: createOrderPromises(sell),
+      buys: hedge ? [createOrderPromises(hedge)] : [],
+      sells: [createOrderPromises({ ...sell, isExit: order.isExit })],
       sellFirst: isSellFirst && order.isSellFirstCheck === true,
     });
   });

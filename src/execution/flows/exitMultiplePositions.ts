@@ -1,24 +1,27 @@
-import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../gateway';
 import { type BrokerAccount, setting, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import type { OrderExecutor, OrderLeg } from '../records';
-import { runExecutors, type SetTimestamp } from './runExecutors';
+import type { FlowResult, OrderLeg, OrderTicket } from '../records';
+import { type FlowPage, runLegs } from './runExecutors';
+import { runRoll } from './runRoll';
 
-interface LegOrders {
+interface LegOrders extends FlowPage {
   legs: OrderLeg[];
-  cache: QueryClient;
-  setTimestamp: SetTimestamp;
   primaryBroker: BrokerAccount;
   logContext?: LogContext;
+  /** On each account the sells wait for all its buys, and are not sent without them. */
+  isRoll?: boolean;
 }
 
-const executorsOf = async (leg: OrderLeg, orders: LegOrders): Promise<OrderExecutor[]> => {
+const ticketOf = async (
+  leg: OrderLeg,
+  orders: LegOrders,
+): Promise<OrderTicket & { returnExecutors: true }> => {
   const { tradingSymbol, positionBroker } = leg;
   const { brokerName } = orders.primaryBroker;
-  return createOrderPromises({
+  return {
     queryClient: orders.cache,
     positionBroker: positionBroker ?? orders.primaryBroker,
     isSingleOrder: positionBroker !== undefined,
@@ -32,31 +35,47 @@ const executorsOf = async (leg: OrderLeg, orders: LegOrders): Promise<OrderExecu
     orderSide: leg.action,
     tradingSymbol,
     logContext: orders.logContext,
+    isExit: leg.isExit,
+    isExitSecondary: leg.isExitSecondary,
+    corrects: leg.corrects,
     returnExecutors: true,
+  };
+};
+
+const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResult> => {
+  const { cache, setTimestamp, logContext } = orders;
+  // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
+  const tickets = await Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) })));
+  const decide = (side: OrderLeg['action']) =>
+    tickets
+      .filter(({ leg }) => leg.action === side)
+      .map(({ leg, ticket }) => ({ leg, orders: createOrderPromises(ticket) }));
+  const makeSells = () => decide('SELL').map((sell) => sell.orders);
+
+  const buys = decide('BUY');
+  if (orders.isRoll) {
+    const sold = legs.filter(({ action }) => action === 'SELL');
+    return runRoll({ buys, makeSells, sold, cache, setTimestamp });
+  }
+  const isSellFirst = setting(cache.getQueryData(userSettingsKey), 'isSellFirst');
+  return runLegs({
+    buys: buys.map((buy) => buy.orders),
+    sells: makeSells(),
+    sellFirst: isSellFirst && logContext?.isSellFirstCheck === true,
+    cache,
+    setTimestamp,
   });
 };
 
 /** Places ready-made legs, entries as well as exits: the door of the rules and of the reconcile engine. */
-export const exitMultiplePositions = async (orders: LegOrders): Promise<'successful'> => {
-  const { legs, cache, setTimestamp, logContext } = orders;
-  const executorsFor = async (side: OrderLeg['action']) => {
-    const placed = legs.filter(({ action, netQuantity }) => action === side && netQuantity !== 0);
-    return (await Promise.all(placed.map((leg) => executorsOf(leg, orders)))).flat();
-  };
+export const exitMultiplePositions = async (orders: LegOrders): Promise<FlowResult> => {
+  const legs = orders.legs.filter(({ netQuantity }) => netQuantity !== 0);
+  if (legs.length === 0) return 'successful';
   try {
-    const buys = await executorsFor('BUY');
-    const sells = await executorsFor('SELL');
-    const isSellFirst = setting(cache.getQueryData(userSettingsKey), 'isSellFirst');
-    await runExecutors({
-      buys,
-      sells,
-      sellFirst: isSellFirst && logContext?.isSellFirstCheck === true,
-      cache,
-      setTimestamp,
-    });
+    return await placeLegs(legs, orders);
   } catch (failure) {
     console.error('Error placing the legs:', failure);
     enqueueSnackbar('Exit positions failed.', { variant: 'error' });
+    return 'refused';
   }
-  return 'successful';
 };

@@ -83,7 +83,7 @@ describe('custom orders', () => {
 
   it('say so when they do not get as far as the orders', async () => {
     vi.mocked(getExchangeId).mockRejectedValue(new Error('no lists'));
-    expect(await sell({ tradingSymbol: CALL })).toBe('successful');
+    expect(await sell({ tradingSymbol: CALL })).toBe('refused');
     expect(enqueueSnackbar).toHaveBeenCalledWith(`SELL Order Failed for ${CALL}, message : no lists`, {
       variant: 'error',
     });
@@ -120,7 +120,7 @@ describe('ready-made legs', () => {
     order.mockImplementation(() => {
       throw new Error('broken');
     });
-    expect(await run(leg('SELL', 65))).toBe('successful');
+    expect(await run(leg('SELL', 65))).toBe('refused');
     expect(enqueueSnackbar).toHaveBeenCalledWith('Exit positions failed.', { variant: 'error' });
   });
 });

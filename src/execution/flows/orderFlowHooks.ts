@@ -3,13 +3,13 @@ import type { LogContext } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { customOrderMutationKey, exitMultiplePositionsMutationKey } from '../keys';
-import type { OrderLeg } from '../records';
+import type { OrderLeg, OrderTicket } from '../records';
 import { type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
 import { exitMultiplePositions } from './exitMultiplePositions';
 import { useOrderLatency } from './orderLatency';
 
 /** What the screens and rules hand over; numbers may still be the text of a field. */
-interface CustomOrderInput {
+interface CustomOrderInput extends Pick<OrderTicket, 'smallestLegLots'> {
   strikePrice: number | string;
   type: 'CE' | 'PE';
   /** Without it, or when it is empty, the option of the selected contract. */
@@ -19,6 +19,8 @@ interface CustomOrderInput {
   /** Paper order that this one replaces. */
   order_id?: number | string;
   logContext?: LogContext;
+  /** Meant to close or reduce a position; a hedge never is. */
+  isExit?: boolean;
 }
 
 export interface CustomBuyInput extends CustomOrderInput {
@@ -33,6 +35,13 @@ export interface CustomSellInput extends CustomOrderInput {
   isSingleOrder?: boolean;
   interactiveBroker?: BrokerAccount;
   isSellFirstCheck?: boolean;
+}
+
+export interface LegsInput {
+  orders?: OrderLeg[];
+  logContext?: LogContext;
+  /** On each account the sells wait for all its buys, and are not sent without them. */
+  isRoll?: boolean;
 }
 
 const asNumbers = ({ limitPrice, order_id }: CustomOrderInput) => ({
@@ -77,7 +86,7 @@ export const useExitMultiplePositions = () => {
   const { primaryBroker } = useInstrumentStoreContext();
   return useMutation({
     mutationKey: exitMultiplePositionsMutationKey,
-    mutationFn: ({ orders = [], logContext }: { orders?: OrderLeg[]; logContext?: LogContext }) =>
-      exitMultiplePositions({ legs: orders, cache, setTimestamp, primaryBroker, logContext }),
+    mutationFn: ({ orders = [], ...input }: LegsInput) =>
+      exitMultiplePositions({ ...input, legs: orders, cache, setTimestamp, primaryBroker }),
   });
 };

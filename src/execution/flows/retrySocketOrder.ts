@@ -2,8 +2,9 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
 import { type BrokerAccount, BrokersAlias, now, primaryBrokerKey } from '../../model';
 import { getExchangeId } from '../../model/page';
+import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import type { RetryOrder } from '../records';
+import type { OrderTicket, RetryOrder } from '../records';
 
 /** An order as the broker's own order stream sends it, with the program's symbol in its symbol field. */
 export type BrokerOrderRow = Record<string, unknown>;
@@ -65,16 +66,12 @@ export const mapBrokerOrderForRetry = (row: BrokerOrderRow, brokerName: BrokersA
   };
 };
 
-/**
- * Places an order of a broker's stream again: what a rejection has left of an own order on its own account, or
- * an outside order of the primary on the family accounts.
- */
-export const retrySocketOrder = async (
+const ticketOf = (
   queryClient: QueryClient,
   row: BrokerOrderRow,
   broker: BrokerAccount,
-  isThirdPartyOrder = false,
-): Promise<void> => {
+  isThirdPartyOrder: boolean,
+): OrderTicket => {
   const order = mapBrokerOrderForRetry(row, broker.brokerName);
   const [instrumentName = '', , type, strikePrice = ''] = order.TradingSymbol.split(' ');
   const tag = String(row.OrderUniqueIdentifier ?? '');
@@ -88,25 +85,63 @@ export const retrySocketOrder = async (
     executedAt: now(),
     ...(strategy === 'PC' && { strategy, targetStrike, qty: order.orderQuantity }),
   };
+  return {
+    queryClient,
+    positionBroker: broker,
+    instrumentID: order.instrumentID,
+    instrumentBroker: broker.brokerName,
+    strikePrice,
+    orderQuantity: order.orderQuantity,
+    type: type as 'CE' | 'PE',
+    instrumentName,
+    orderSide: order.orderSide,
+    tradingSymbol: order.TradingSymbol,
+    logContext,
+    isSingleOrder: !isThirdPartyOrder,
+    orderUniqueIdentifier: tag,
+    isThirdPartyOrder,
+  };
+};
+
+/** A stream's order that counts as on its way before it is placed. */
+export interface AnnouncedOrder {
+  isExit: boolean;
+  /** Ends that count. */
+  withdraw(): void;
+}
+
+/** Counts a copy or a retry from its event on: no exit may take its place while it waits for its time. */
+export const announceSocketOrder = (
+  queryClient: QueryClient,
+  row: BrokerOrderRow,
+  broker: BrokerAccount,
+  { isThirdPartyOrder, isExit }: { isThirdPartyOrder: boolean; isExit: boolean },
+): AnnouncedOrder => ({
+  isExit,
+  withdraw: announceOrders({ ...ticketOf(queryClient, row, broker, isThirdPartyOrder), isExit }),
+});
+
+/**
+ * Places an order of a broker's stream again: what a rejection has left of an own order on its own account, or
+ * an outside order of the primary on the family accounts.
+ */
+export const retrySocketOrder = async (
+  queryClient: QueryClient,
+  row: BrokerOrderRow,
+  broker: BrokerAccount,
+  isThirdPartyOrder = false,
+  announced?: AnnouncedOrder,
+): Promise<void> => {
+  const ticket = ticketOf(queryClient, row, broker, isThirdPartyOrder);
   // The id in the primary's feed is the one that has a price.
   const feedBroker = queryClient.getQueryData(primaryBrokerKey)?.brokerName;
-  const feedId = feedBroker && (await getExchangeId(order.TradingSymbol, feedBroker));
+  const feedId = feedBroker && (await getExchangeId(ticket.tradingSymbol, feedBroker));
+  announced?.withdraw();
   await Promise.all(
     createOrderPromises({
-      queryClient,
-      positionBroker: broker,
-      instrumentID: feedId || order.instrumentID,
-      instrumentBroker: feedId ? feedBroker : broker.brokerName,
-      strikePrice,
-      orderQuantity: order.orderQuantity,
-      type: type as 'CE' | 'PE',
-      instrumentName,
-      orderSide: order.orderSide,
-      tradingSymbol: order.TradingSymbol,
-      logContext,
-      isSingleOrder: !isThirdPartyOrder,
-      orderUniqueIdentifier: tag,
-      isThirdPartyOrder,
+      ...ticket,
+      ...(feedId && { instrumentID: feedId, instrumentBroker: feedBroker }),
+      isExit: announced?.isExit,
     }),
   );
 };

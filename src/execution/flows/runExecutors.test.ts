@@ -3,8 +3,8 @@ import { expect, it, vi } from 'vitest';
 import { primaryBrokerKey, userSettingsKey } from '../../model';
 import { orderBookKey } from '../keys';
 import type { OrderExecutor } from '../records';
-import { primaryAccount } from '../testing/market';
-import { runExecutors } from './runExecutors';
+import { CALL, primaryAccount } from '../testing/market';
+import { runExecutors, runLegs } from './runExecutors';
 
 vi.mock('../../shell/logging/page', () => ({ logError: vi.fn() }));
 
@@ -14,6 +14,11 @@ const recorder = () => {
   const executor = (name: string): OrderExecutor => ({
     brokerId: Number(name[0]),
     brokerName: 'xts',
+    label: name,
+    tradingSymbol: CALL,
+    quantity: 65,
+    isUnclear: name.endsWith('?!'),
+    drop: () => {},
     execute: async () => {
       events.push(`${name} starts`);
       await new Promise((resolve) => setTimeout(resolve));
@@ -45,6 +50,19 @@ it.each([
   expect(setTimestamp.mock.calls.toSorted()).toEqual(
     ['1b1', '1b2', '1s1', '1s2', '1s3', '2s1'].map((name) => [name, 5]),
   );
+});
+
+// "!" fails, "?!" may have been taken all the same.
+it.each([
+  ['successful', [['1b', '2b'], ['1s']]],
+  ['incomplete', [['1b', '2b!'], ['1s']]],
+  ['incomplete', [['1b'], []]],
+  ['incomplete', [['1b!', '2b?!']]],
+  ['refused', [['1b!', '2b!'], []]],
+  ['refused', [[]]],
+])('an action is %s with the legs %j', async (result, legs) => {
+  const buys = legs.map((names) => names.map(recorder().executor));
+  expect(await runLegs({ buys, cache: new QueryClient(), setTimestamp: vi.fn() })).toBe(result);
 });
 
 it('reads the paper order book again after paper orders', async () => {

@@ -2,47 +2,87 @@ import type { QueryClient } from '@tanstack/react-query';
 import { getOrderId } from '../../gateway';
 import { BrokersAlias, setting, userSettingsKey } from '../../model';
 import { verifyOrder } from '../orderBook';
-import type { OrderExecutor } from '../records';
+import type { FlowResult, OrderExecutor } from '../records';
 
 export type SetTimestamp = (orderId: string, time: number) => void;
 
-interface Run {
-  buys?: OrderExecutor[];
-  sells?: OrderExecutor[];
-  /** Within a pair the sell goes before the buy. */
-  sellFirst?: boolean;
+export interface FlowPage {
   cache: QueryClient;
   setTimestamp: SetTimestamp;
 }
 
+export const isOnPaper = (cache: QueryClient): boolean =>
+  setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
+
+/** Sends the orders of one action, and knows what they have come to. */
+export class OrderRun {
+  #isAnyMissing = false;
+  /** Also an order that the broker may have taken. */
+  #isAnyTaken = false;
+
+  constructor(private readonly page: FlowPage) {}
+
+  /** The orders of these legs in one list. A leg without any leaves the action incomplete. */
+  expectOrders(legs: OrderExecutor[][]): OrderExecutor[] {
+    if (legs.some((orders) => orders.length === 0)) this.#isAnyMissing = true;
+    return legs.flat();
+  }
+
+  /** Answers whether the order went through. */
+  async one(executor: OrderExecutor): Promise<boolean> {
+    const outcome = await executor.execute();
+    if (outcome || executor.isUnclear) this.#isAnyTaken = true;
+    if (!outcome) {
+      this.#isAnyMissing = true;
+      return false;
+    }
+    const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
+    const orderId = !isPaper && getOrderId(outcome.result, outcome.brokerAlias);
+    if (orderId) this.page.setTimestamp(orderId, outcome.arrivedAt);
+    return true;
+  }
+
+  async all(executors: OrderExecutor[]): Promise<boolean> {
+    return (await Promise.all(executors.map((executor) => this.one(executor)))).every(Boolean);
+  }
+
+  drop(executors: OrderExecutor[]): void {
+    this.#isAnyMissing = true;
+    for (const executor of executors) executor.drop();
+  }
+
+  end(): FlowResult {
+    if (isOnPaper(this.page.cache)) void verifyOrder(this.page.cache);
+    if (!this.#isAnyTaken) return 'refused';
+    return this.#isAnyMissing ? 'incomplete' : 'successful';
+  }
+}
+
+interface Run<Orders> extends FlowPage {
+  buys?: Orders[];
+  sells?: Orders[];
+  /** Within a pair the sell goes before the buy. */
+  sellFirst?: boolean;
+}
+
 /**
- * Carries out the orders of one action. On each account the first buy and the first sell form a pair, then the
- * second ones, and so on: in a pair the buy comes first, so that a hedge stands before what it covers. Pairs and
- * accounts do not wait for each other. Resolves when every order has been answered: to true when there were any
- * and all went through.
+ * Carries out the orders of one action, given leg by leg. On each account the first buy and the first sell form a
+ * pair, then the second ones, and so on: in a pair the buy comes first, so that a hedge stands before what it covers.
+ * Pairs and accounts do not wait for each other. Resolves when every order has been answered.
  */
-export const runExecutors = async ({
+export const runLegs = async ({
   buys = [],
   sells = [],
-  sellFirst = false,
-  cache,
-  setTimestamp,
-}: Run): Promise<boolean> => {
-  let isComplete = buys.length + sells.length > 0;
-  const run = async ({ execute }: OrderExecutor) => {
-    const outcome = await execute();
-    if (!outcome) isComplete = false;
-    if (!outcome || outcome.brokerAlias === BrokersAlias.PAPERTRADE) return;
-    const orderId = getOrderId(outcome.result, outcome.brokerAlias);
-    if (orderId) setTimestamp(orderId, outcome.arrivedAt);
-  };
+  sellFirst,
+  ...page
+}: Run<OrderExecutor[]>): Promise<FlowResult> => {
+  const run = new OrderRun(page);
+  const sides = (sellFirst ? [sells, buys] : [buys, sells]).map((legs) => run.expectOrders(legs));
   const runPair = async (pair: (OrderExecutor | undefined)[]) => {
-    for (const executor of pair) if (executor) await run(executor);
+    for (const executor of pair) if (executor) await run.one(executor);
   };
   const runAccount = async (id: number) => {
-    const [first = [], second = []] = (sellFirst ? [sells, buys] : [buys, sells]).map((side) =>
-      side.filter(({ brokerId }) => brokerId === id),
-    );
+    const [first = [], second = []] = sides.map((side) => side.filter(({ brokerId }) => brokerId === id));
     const pairs = Array.from({ length: Math.max(first.length, second.length) }, (_, k) => [
       first[k],
       second[k],
@@ -50,8 +90,11 @@ export const runExecutors = async ({
     await Promise.all(pairs.map(runPair));
   };
 
-  const accounts = new Set([...buys, ...sells].map(({ brokerId }) => brokerId));
+  const accounts = new Set(sides.flat().map(({ brokerId }) => brokerId));
   await Promise.all([...accounts].map(runAccount));
-  if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) void verifyOrder(cache);
-  return isComplete;
+  return run.end();
 };
+
+/** The same for a caller that does not ask whether each of its legs gave an order. */
+export const runExecutors = ({ buys = [], sells = [], ...run }: Run<OrderExecutor>): Promise<FlowResult> =>
+  runLegs({ ...run, buys: buys.map((order) => [order]), sells: sells.map((order) => [order]) });

@@ -1,18 +1,21 @@
 import { enqueueSnackbar } from 'notistack';
-import { BrokerServerMapper } from '../../gateway';
+import { BrokerServerMapper, getOrderId } from '../../gateway';
 import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { logError, logInfo } from '../../shell/logging/page';
 import { refreshOrderBook, verifyOrder } from '../orderBook';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { checkCut, countOrder } from './countOrders';
 import { decideOrders, type OrderDecision, type OrderSlice, orderLabel, type Remark } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
+import type { CountedOrder } from './orderSum';
 import { appendPaperOrderToBook } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
+import { watchForStop } from './stopFlag';
 import { copiedSymbol, failureText } from './ticket';
 
 const tell = (remark: Remark): void => {
@@ -31,24 +34,45 @@ interface Order {
   decision: OrderDecision;
   slice: OrderSlice;
   market: OrderSnapshot;
+  /** A stop order is not counted. */
+  counted?: CountedOrder;
+  /** Whether its account has been stopped since the decision. The orders of a safe exit pass that. */
+  isCalledOff?: () => boolean;
 }
+
+/** Thrown in place of sending, so that the lane takes no rest for the order. */
+const CALLED_OFF = Symbol('called off');
 
 const loadLists = async (): Promise<ListOf> => {
   const instruments = await getInstrumentData();
   return (brokerName) => instrumentsOf(instruments, brokerName);
 };
 
-const placeOrder = async ({ ticket, decision, slice, market }: Order): Promise<OrderResult> => {
+/** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
+const leave = async (
+  { counted, isCalledOff }: Order,
+  ...sending: Parameters<typeof sendOrder>
+): Promise<OrderResult> => {
+  if (isCalledOff?.()) throw CALLED_OFF;
+  const outcome = await sendOrder(...sending);
+  const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
+  counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));
+  return outcome;
+};
+
+const placeOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice, market } = order;
   const { account } = slice;
   const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
   const listOf = await loadLists();
   const { request, logContext } = buildRequest(ticket, decision, slice, brokerName, market, listOf);
-  const send = () => sendOrder(request, account, brokerName, logContext);
+  const send = () => leave(order, request, account, brokerName, logContext);
   const rate = Number(account.rate_limit);
   return rate ? orderQueueManager.getQueue(account.id, rate).add(send) : send();
 };
 
-const placePaperOrder = async ({ ticket, decision, slice }: Order): Promise<OrderResult> => {
+const placePaperOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice } = order;
   const { queryClient: cache, tradingSymbol, logContext } = ticket;
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!primary) throw new Error('No primary broker selected.');
@@ -61,7 +85,8 @@ const placePaperOrder = async ({ ticket, decision, slice }: Order): Promise<Orde
     orderQuantity: slice.quantity,
   };
   appendPaperOrderToBook(request, cache);
-  return sendOrder(
+  return leave(
+    order,
     request,
     { ...primary, brokerName: BrokersAlias.PAPERTRADE },
     BrokersAlias.PAPERTRADE,
@@ -96,26 +121,46 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
   }
 };
 
-const carryOut = async (
-  order: Order,
-  place: (order: Order) => Promise<OrderResult>,
-): Promise<OrderResult | null> => {
-  try {
-    return await retryOrderCall(() => place(order));
-  } catch (failure) {
-    reportFailure(order, (failure ?? {}) as OrderFailure);
-    return null;
-  }
+/** It would open again what the account's safe exit closes. Any other failure goes on to the next attempt. */
+const dropIfCalledOff = ({ ticket, slice, counted }: Order, failure: unknown): null => {
+  if (failure !== CALLED_OFF) throw failure;
+  counted?.drop();
+  logInfo('Order dropped, the account is being exited', {
+    account: orderLabel(slice.account),
+    orderSide: ticket.orderSide,
+    quantity: slice.quantity,
+    tradingSymbol: copiedSymbol(ticket, slice.account),
+  });
+  return null;
 };
 
 const executorOf = (order: Order): OrderExecutor => {
-  const { id: brokerId, brokerName } = order.slice.account;
-  if (brokerId !== PAPER_ACCOUNT_ID) {
-    return { brokerId, brokerName, execute: () => carryOut(order, placeOrder) };
-  }
+  const { ticket, slice, counted } = order;
+  const { account, quantity } = slice;
+  const carryOut = async (place: (order: Order) => Promise<OrderResult>): Promise<OrderResult | null> => {
+    try {
+      return await retryOrderCall(() => place(order).catch((failure) => dropIfCalledOff(order, failure)));
+    } catch (raised) {
+      const failure = (raised ?? {}) as OrderFailure;
+      executor.isUnclear = failure.isUnclear;
+      if (failure.isUnclear) counted?.answered('');
+      else counted?.drop();
+      reportFailure(order, failure);
+      return null;
+    }
+  };
   // A paper order is on its way at once; its executor only waits for it.
-  const outcome = carryOut(order, placePaperOrder);
-  return { brokerId, brokerName, execute: () => outcome };
+  const onPaper = account.id === PAPER_ACCOUNT_ID ? carryOut(placePaperOrder) : undefined;
+  const executor: OrderExecutor = {
+    brokerId: account.id,
+    brokerName: account.brokerName,
+    label: orderLabel(account),
+    tradingSymbol: copiedSymbol(ticket, account),
+    quantity,
+    execute: () => onPaper ?? carryOut(placeOrder),
+    drop: () => counted?.drop(),
+  };
+  return executor;
 };
 
 /**
@@ -128,6 +173,16 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const market = takeSnapshot(ticket.queryClient);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
-  const executors = decision.slices.map((slice) => executorOf({ ticket, decision, slice, market }));
+  const executors = decision.slices.map((slice) =>
+    executorOf({
+      ticket,
+      decision,
+      slice,
+      market,
+      counted: countOrder(ticket, slice),
+      isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, slice.account.id),
+    }),
+  );
+  for (const account of decision.cut) checkCut(ticket, account);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
 }

@@ -39,6 +39,27 @@ const limits: Case[] = [
     orders: '1:3900',
   },
   {
+    name: 'an account that loses the smallest leg gets no other, unless it takes one lot for less',
+    ticket: { orderQuantity: 130, smallestLegLots: 1 },
+    market: {
+      accounts: [
+        primaryAccount(),
+        family({ multiplier: 0.5 }),
+        accountOf(3, { multiplier: 0.5, thirdPartyLowerCopy: 1 }),
+        accountOf(4, { multiplier: 0.25 }),
+      ],
+    },
+    orders: '1:130 3:65',
+    notices: ['user2 was left out: some legs are below one lot.'],
+  },
+  {
+    name: 'the same account where the stream of the primary copies',
+    ticket: { orderQuantity: 130, smallestLegLots: 1 },
+    market: { accounts: [primaryAccount({ isDirectCopy: 1 }), family({ multiplier: 0.5 })] },
+    orders: '1:130',
+    notices: ['user2 gets only some of the legs.'],
+  },
+  {
     name: 'a contract without a lot size',
     market: { lotSize: 0 },
     orders: '',

@@ -4,24 +4,27 @@ import {
   type BrokerAccount,
   BrokersAlias,
   InstrumentSegment,
+  inUserOrder,
   isOn,
   ORDER_TAG,
   PAPER_ACCOUNT_ID,
   priceRuleTag,
   setting,
 } from '../../model';
+import { multiplierOf } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
+import { leftOfTicket, leftToClose } from './exitCut';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
-import { copiedSymbol, failureText, isStopLoss, wishedType } from './ticket';
+import { beingClosedText, copiedSymbol, failureText, isStopLoss, wishedType } from './ticket';
 
 /** Something that the user or the log hears about an order. */
 export type Remark =
   | {
       notice: string;
-      variant: 'error' | 'info';
+      variant: 'error' | 'warning' | 'info';
       /** The account's label. */
       brokerId?: string;
       /** Of the notices that share a key within two seconds only the first is shown. */
@@ -46,7 +49,11 @@ export interface OrderDecision {
   /** By account and, within an account, in the order in which they go out. */
   slices: OrderSlice[];
   remarks: Remark[];
+  /** The accounts that get less of an exit than it asks for. */
+  cut: BrokerAccount[];
 }
+
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'cut'>;
 
 /** Stands for the paper account until an order goes out. */
 const paperAccount: BrokerAccount = {
@@ -91,41 +98,47 @@ const priceOf = (
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
 };
 
+/** An account's orders for a quantity, or for what is left to close of it. */
+const cutTo = (
+  account: BrokerAccount,
+  quantity: number,
+  left: number | undefined,
+  sliceSize: number,
+): Omit<Share, 'remarks'> => {
+  const kept = Math.min(quantity, left ?? quantity);
+  return { slices: slicesOf(account, kept, sliceSize), cut: kept < quantity ? [account] : [] };
+};
+
 const decidePaper = (
   ticket: OrderTicket,
   market: OrderSnapshot,
   { underlying, lotSize, cap }: Sizes,
-): Pick<OrderDecision, 'slices' | 'remarks'> => {
-  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [] };
+): Share => {
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], cut: [] };
   const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
   const net = netQuantity(market, PAPER_ACCOUNT_ID, ticket.tradingSymbol);
   const quantity = underCap(ticket, wanted, cap, net, lotSize);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
-    return { slices: [], remarks: [{ notice, variant: 'error', ...about }] };
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], cut: [] };
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
+  const left = ticket.isExit
+    ? leftToClose(ticket, market, PAPER_ACCOUNT_ID, ticket.tradingSymbol, lotSize)
+    : undefined;
   return {
-    slices: [{ account: paperAccount, quantity }],
+    ...cutTo(paperAccount, quantity, left, 0),
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
   };
 };
 
 /** The copying accounts in the user's own order, the others behind them. */
-const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] => {
-  const served = accounts.filter((account) => isOn(account.copyTradeStatus));
-  let order: unknown;
-  try {
-    order = JSON.parse(settings.broker_sorting || '[]');
-  } catch {
-    return served;
-  }
-  if (!Array.isArray(order)) return served;
-  const ids = order.map(Number);
-  const place = ({ id }: BrokerAccount) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
-  return served.sort((one, other) => place(one) - place(other));
-};
+const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] =>
+  inUserOrder(
+    accounts.filter((account) => isOn(account.copyTradeStatus)),
+    settings,
+  );
 
 const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean => {
   if (market.stopped[account.id] && !ticket.isExitSecondary) return false;
@@ -141,8 +154,21 @@ const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSn
  */
 const factorOf = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot, underlying: string) => {
   if (ticket.isSingleOrder || account.id === market.primary?.id) return 1;
-  const own = { NIFTY: account.nifty_multiplier, SENSEX: account.sensex_multiplier }[underlying];
-  return Number(own) || Number(account.multiplier) || 0;
+  return multiplierOf(account, underlying);
+};
+
+/**
+ * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and a
+ * safe exit only closes, whatever the story says.
+ */
+const capFactorOf = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  factor: number,
+  underlying: string,
+): number => {
+  if (ticket.isExitSecondary) return 0;
+  return ticket.corrects ? Math.max(multiplierOf(account, underlying), 1) : factor;
 };
 
 const slicesOf = (account: BrokerAccount, quantity: number, sliceSize: number): OrderSlice[] => {
@@ -154,35 +180,60 @@ const slicesOf = (account: BrokerAccount, quantity: number, sliceSize: number): 
   return slices;
 };
 
+/** A copy of less than a lot becomes one lot only where the account wants that. */
+const isTooSmall = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  quantity: number,
+  lotSize: number,
+): boolean => {
+  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
+  return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
+};
+
+/** The most that an account gets of an exit: by its own row, else by what the primary's cut leaves. */
+const mostOfExit = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  factor: number,
+  lotSize: number,
+): number => {
+  const own = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize);
+  if (own !== undefined) return own;
+  const share = leftOfTicket(ticket, market, lotSize) * factor;
+  return share === 0 || isTooSmall(ticket, account, share, lotSize) ? 0 : market.toWholeLots(share, lotSize);
+};
+
 /** What one account gets, and what there is to say about it. */
 const decideAccount = (
   ticket: OrderTicket,
   account: BrokerAccount,
   market: OrderSnapshot,
   { underlying, lotSize, sliceSize, cap }: Sizes,
-): Pick<OrderDecision, 'slices' | 'remarks'> => {
+): Share & { losesLegs?: boolean } => {
   const remarks: Remark[] = [];
-  const nothing = { slices: [], remarks };
+  const nothing = { slices: [], remarks, cut: [] };
   const factor = factorOf(ticket, account, market, underlying);
   const wanted = ticket.orderQuantity * factor;
   if (!takesOrder(ticket, account, market) || !(wanted > 0)) return nothing;
 
   const user = account.interactiveUserId || account.id;
   const about = { brokerId: orderLabel(account), throttleKey: account.id };
-  const net = netQuantity(market, account.id, copiedSymbol(ticket, account));
-  const quantity = underCap(ticket, wanted, cap * factor, net, lotSize);
+  const net = ticket.corrects?.held ?? netQuantity(market, account.id, copiedSymbol(ticket, account));
+  const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
+  const quantity = underCap(ticket, wanted, ownCap, net, lotSize);
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
     remarks.push({ notice, variant: 'error', ...about });
     return nothing;
   }
   if (quantity < wanted) {
-    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number((cap * factor).toFixed(2))})`;
+    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
     remarks.push({ notice, variant: 'info', ...about });
   }
 
-  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
-  if (quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy)) {
+  if (isTooSmall(ticket, account, quantity, lotSize)) {
     remarks.push({
       log: 'User thirdPartyLowerCopy Skiped',
       context: {
@@ -195,12 +246,15 @@ const decideAccount = (
     });
     return nothing;
   }
+  const { smallestLegLots = Number.POSITIVE_INFINITY } = ticket;
+  if (isTooSmall(ticket, account, smallestLegLots * factor, 1)) return { ...nothing, losesLegs: true };
   if (!account.token) {
     const notice = `Broker ${account.interactiveUserId} is not connected. Please Generate Token again.`;
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
-  return { slices: slicesOf(account, market.toWholeLots(quantity, lotSize), sliceSize), remarks };
+  const left = ticket.isExit ? mostOfExit(ticket, account, market, factor, lotSize) : undefined;
+  return { ...cutTo(account, market.toWholeLots(quantity, lotSize), left, sliceSize), remarks };
 };
 
 /**
@@ -213,21 +267,33 @@ const noteNoAccount = (ticket: OrderTicket): Remark[] => {
   return [{ notice, variant: 'error', throttleKey: 'no account' }];
 };
 
-const decideLive = (
-  ticket: OrderTicket,
-  market: OrderSnapshot,
-  sizes: Sizes,
-): Pick<OrderDecision, 'slices' | 'remarks'> => {
+/** Some legs of a strategy alone are another trade. Only where the primary's stream copies can that not be helped. */
+const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
+  const brokerId = orderLabel(account);
+  const outcome = isLeftOut ? 'was left out: some legs are below one lot.' : 'gets only some of the legs.';
+  return { notice: `${brokerId} ${outcome}`, variant: 'warning', brokerId };
+};
+
+const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const decisions = inServingOrder(market).map((account) => ({
     account,
     ...decideAccount(ticket, account, market, sizes),
   }));
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
-  const carriedOut = isCopied && ofPrimary?.slices.length ? [ofPrimary] : decisions;
+  const carriedOut =
+    isCopied && (ofPrimary?.slices.length || ofPrimary?.cut.length) ? [ofPrimary] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
-  return { slices, remarks: slices.length || remarks.length ? remarks : noteNoAccount(ticket) };
+  for (const decision of decisions) {
+    if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
+  }
+  const cut = carriedOut.flatMap((decision) => decision.cut);
+  return {
+    slices,
+    cut,
+    remarks: slices.length || remarks.length || cut.length ? remarks : noteNoAccount(ticket),
+  };
 };
 
 /** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */
@@ -248,8 +314,11 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
   const sizes = sizesOf(ticket, market);
   const refused = refusal(ticket, market, sizes);
   if (refused) {
-    return { request, contractQuote, slices: [], remarks: [{ notice: refused, variant: 'error' }] };
+    return { request, contractQuote, slices: [], cut: [], remarks: [{ notice: refused, variant: 'error' }] };
   }
   const decide = market.isPaperMode ? decidePaper : decideLive;
-  return { request, contractQuote, ...decide(ticket, market, sizes) };
+  const { slices, remarks, cut } = decide(ticket, market, sizes);
+  if (slices.length === 0 && cut.length > 0)
+    remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
+  return { request, contractQuote, slices, remarks, cut };
 };

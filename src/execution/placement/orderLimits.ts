@@ -71,7 +71,10 @@ export const refusal = (
   if (isPaperMode && !isOpen && open.length >= MOST_PAPER_POSITIONS) {
     return 'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading';
   }
-  if (!isOpen && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
+  const isPrimarys = !isPaperMode && primary && netQuantity(market, primary.id, ticket.tradingSymbol) !== 0;
+  // A correction trades only what the account or the primary holds, by readings that are newer than the stories.
+  const isHeld = isOpen || isPrimarys || ticket.corrects;
+  if (!isHeld && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
     const tooNear = strikeRefusal(ticket, market);
     if (tooNear) return tooNear;
   }

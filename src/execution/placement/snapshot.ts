@@ -17,6 +17,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { stopOrderPlacementKey } from '../keys';
+import { quantityOnItsWay } from './ordersOnTheirWay';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {
@@ -33,6 +34,8 @@ export interface OrderSnapshot {
   /** Nothing while it is unknown. */
   atmStrike: (underlying: string) => number | undefined;
   positions: (accountId: number) => readonly PositionsStoryRow[];
+  /** The units that an account has ordered and its positions do not show yet. */
+  onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -53,6 +56,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
+    onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
   };

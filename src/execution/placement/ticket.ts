@@ -1,20 +1,18 @@
-import { type BrokerAccount, InstrumentIntervals } from '../../model';
+import type { BrokerAccount } from '../../model';
+import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 
-/** The option that an account trades for a copied order: as many strikes further out as it is set to. */
-export const copiedSymbol = (ticket: OrderTicket, account: BrokerAccount): string => {
-  const shift = ticket.isSingleOrder ? 0 : Number(account.copy_to) || 0;
-  const [underlying = '', expiry, type, strike] = ticket.tradingSymbol.split(' ');
-  const points = shift * (InstrumentIntervals[underlying] ?? 0);
-  if (!points) return ticket.tradingSymbol;
-  return `${underlying} ${expiry} ${type} ${Number(strike) + (type === 'CE' ? points : -points)}`;
-};
+/** The option that an account trades for a ticket: a copy is shifted, an order of its own is not. */
+export const copiedSymbol = (ticket: OrderTicket, account: BrokerAccount): string =>
+  ticket.isSingleOrder ? ticket.tradingSymbol : shiftedSymbol(account, ticket.tradingSymbol);
 
 /** What the user reads when an order is not placed. */
 export const failureText = (
   { orderSide, tradingSymbol }: Pick<OrderTicket, 'orderSide' | 'tradingSymbol'>,
   reason: string,
 ): string => `${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`;
+
+export const beingClosedText = (tradingSymbol: string): string => `${tradingSymbol} is being closed already`;
 
 /** The order type in lower case; empty when the settings decide. */
 export const wishedType = (ticket: OrderTicket): string => ticket.orderType?.toLowerCase() ?? '';

@@ -41,6 +41,8 @@ export interface MarketState {
   atmStrike?: number;
   /** Net quantities by account and symbol. */
   positions?: Record<number, Record<string, number>>;
+  /** Units on their way by account, of every option: bought above 0, sold below. */
+  onTheirWay?: Record<number, number>;
   quotes?: Record<InstrumentId, number>;
   lotSize?: number;
   freezeQuantity?: number;
@@ -52,6 +54,7 @@ export const marketOf = ({
   stopped = {},
   atmStrike = 24_500,
   positions = {},
+  onTheirWay = {},
   quotes = { [CALL_ID]: 100 },
   lotSize = 65,
   freezeQuantity = 1800,
@@ -68,6 +71,7 @@ export const marketOf = ({
     Object.entries(positions[accountId] ?? {}).map(
       ([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }) as PositionsStoryRow,
     ),
+  onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
 });

@@ -22,10 +22,7 @@ export const angelOne: BrokerAdapter = {
   placeOrder: (account) => ({
     url: address('/order/v1/placeOrder'),
     ...apiKey(account),
-    refusal: (reply) => {
-      const { status, success, message } = (reply || {}) as AngelOneReply;
-      return status === false || success === false ? text(message) : undefined;
-    },
+    refusal,
   }),
 
   modifyBody: (change) => ({
@@ -41,11 +38,12 @@ export const angelOne: BrokerAdapter = {
     quantity: text(change.modifiedOrderQuantity, '0'),
     ordertag: text(change.orderUniqueIdentifier),
   }),
-  modifyOrder: (account) => ({ url: address('/order/v1/modifyOrder'), ...apiKey(account) }),
+  modifyOrder: (account) => ({ url: address('/order/v1/modifyOrder'), ...apiKey(account), refusal }),
   cancelOrder: (account, orderId) => ({
     url: address('/order/v1/cancelOrder'),
     ...apiKey(account),
     body: { orderid: String(orderId), variety: 'NORMAL' },
+    refusal,
   }),
 
   positions: (account) => ({ method: 'get', url: address('/order/v1/getPosition'), ...apiKey(account) }),
@@ -67,6 +65,11 @@ interface AngelOneReply {
   success?: boolean;
   message?: string;
 }
+
+const refusal = (reply: unknown): string | undefined => {
+  const { status, success, message } = (reply || {}) as AngelOneReply;
+  return status === false || success === false ? text(message) : undefined;
+};
 
 const address = (path: string): string => `${deployment().gateway.angleOne_url}${path}`;
 

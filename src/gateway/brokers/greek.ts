@@ -29,7 +29,7 @@ export const greek: BrokerAdapter = {
       token: text(order.exchangeInstrumentID),
       segment: isNse ? '2' : '5',
       side: order.orderSide === 'BUY' ? '1' : '2',
-      gcid: text(session(account).gcid),
+      gcid: text(greekSession(account).gcid),
       validity: '0',
       price: text(order.limitPrice),
       exchange: isNse ? 'NSE' : 'BSE',
@@ -55,7 +55,7 @@ export const greek: BrokerAdapter = {
   modifyBody: (change, account) =>
     envelope('ModifyOrderRequest', {
       trigger_price: '0',
-      gcid: text(session(account).gcid),
+      gcid: text(greekSession(account).gcid),
       validity: '0',
       price: change.modifiedLimitPrice || '0',
       disclosed_qty: '0',
@@ -74,14 +74,14 @@ export const greek: BrokerAdapter = {
   }),
 
   positions: (account, { isNetWise }) => {
-    const { gscid } = session(account);
+    const { gscid } = greekSession(account);
     const type = isOn(isNetWise) ? '&type=expiry' : '';
     return read(account, 'getStrategyNameWiseNetPositionDetail', `gscid=${text(gscid)}${type}`);
   },
   orderBook: (account) => readOrders(account, 'ALL'),
   tradeBook: (account) => readOrders(account, 'Traded'),
   balance: (account) => {
-    const { gcid, sessionId } = session(account);
+    const { gcid, sessionId } = greekSession(account);
     return {
       url: `${account.MarketUrl}/MarginDetailRequest`,
       body: {
@@ -102,7 +102,8 @@ const envelope = (streaming_type: string, data: Record<string, unknown>) => ({
   request: { data, response_format: 'json', request_type: 'subscribe', streaming_type },
 });
 
-const session = (account: BrokerAccount): GreekExtraData => {
+/** What the login has said about the session. */
+export const greekSession = (account: BrokerAccount): GreekExtraData => {
   const { extra_data } = account.token ?? {};
   return typeof extra_data === 'string' ? JSON.parse(extra_data || '{}') : (extra_data ?? {});
 };
@@ -122,7 +123,7 @@ const read = (account: BrokerAccount, service: string, query: string): BrokerCal
 });
 
 const readOrders = (account: BrokerAccount, which: 'ALL' | 'Traded'): BrokerCall => {
-  const { gcid, gscid } = session(account);
+  const { gcid, gscid } = greekSession(account);
   const client = `exchangeType=ALL&ClientCode=${text(gcid)}`;
   const orders = `Order_Status=${which}&Ordertype=${which}&gscid=${text(gscid)}`;
   return read(account, 'getOrderBookDetailWithLegV2', `${client}&${orders}`);

@@ -24,10 +24,7 @@ export const kambala: BrokerAdapter = {
   }),
   placeOrder: (account) => ({
     url: `${addressAt(account.token?.interactive_url || account.InteractiveUrl)}/PlaceOrder`,
-    refusal: (reply) => {
-      const { stat, emsg } = (reply || {}) as { stat?: string; emsg?: string };
-      return stat === 'Not_Ok' ? text(emsg) : undefined;
-    },
+    refusal,
   }),
 
   modifyBody: (change, account) => ({
@@ -43,15 +40,21 @@ export const kambala: BrokerAdapter = {
     ret: change.modifiedTimeInForce || 'DAY',
     norenordno: text(change.appOrderID, '0'),
   }),
-  modifyOrder: (account) => ({ url: `${kambalaAddress(account)}/ModifyOrder` }),
+  modifyOrder: (account) => ({ url: `${kambalaAddress(account)}/ModifyOrder`, refusal }),
   cancelOrder: (account, orderId) => ({
     url: `${kambalaAddress(account)}/CancelOrder`,
     body: { uid: userId(account), norenordno: String(orderId) },
+    refusal,
   }),
 
   positions: (account) => ({
     url: `${kambalaAddress(account)}/PositionBook`,
     body: { uid: userId(account), actid: userId(account) },
+    // No positions and an expired session both come as a message in place of the list.
+    refusal: (reply) => {
+      const message = text((reply as KambalaReply | null)?.emsg);
+      return Array.isArray(reply) || /no data/i.test(message) ? undefined : message;
+    },
   }),
   orderBook: (account) => ({ url: `${kambalaAddress(account)}/OrderBook`, body: { uid: userId(account) } }),
   tradeBook: (account) => ({
@@ -64,11 +67,16 @@ export const kambala: BrokerAdapter = {
   }),
 };
 
+const refusal = (reply: unknown): string | undefined => {
+  const { stat, emsg } = (reply || {}) as KambalaReply;
+  return stat === 'Not_Ok' ? text(emsg) : undefined;
+};
+
 /** The form of an account keeps the user's id in the one or the other field. */
 const userId = (account: AccountToLogIn): string => text(account.interactiveUserId || account.marketUserId);
 
 /** The account's own address, else the broker's. */
-const kambalaAddress = ({ InteractiveUrl }: AccountToLogIn): string => addressAt(InteractiveUrl);
+export const kambalaAddress = ({ InteractiveUrl }: AccountToLogIn): string => addressAt(InteractiveUrl);
 
 const addressAt = (url: string | undefined): string =>
   url?.replace(/\/+$/, '') || `${deployment().gateway.kambalaUrl}/NorenWClientAPI`;

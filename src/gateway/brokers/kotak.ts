@@ -44,11 +44,12 @@ export const kotak: BrokerAdapter = {
     pt: change.modifiedOrderType === 'MARKET' ? 'MKT' : 'L',
     am: 'NO',
   }),
-  modifyOrder: (account) => ({ url: `${tradingAddress(account)}/quick/order/vr/modify` }),
+  modifyOrder: (account) => ({ url: `${tradingAddress(account)}/quick/order/vr/modify`, refusal }),
   cancelOrder: (account, orderId) => kotak.cancelListedOrder!(account, String(orderId)),
   cancelListedOrder: (account, orderId) => ({
     url: `${tradingAddress(account)}/quick/order/cancel`,
     body: { on: orderId, am: 'NO' },
+    refusal,
   }),
 
   positions: (account) => ({ method: 'get', url: `${tradingAddress(account)}/quick/user/positions` }),
@@ -58,6 +59,11 @@ export const kotak: BrokerAdapter = {
     url: `${tradingAddress(account)}/quick/user/limits`,
     body: { seg: 'ALL', exch: 'ALL', prod: 'ALL' },
   }),
+};
+
+const refusal = (reply: unknown): string | undefined => {
+  const { stCode, errMsg } = (reply || {}) as { stCode?: number | string | null; errMsg?: string };
+  return Number(stCode ?? 200) === 200 ? undefined : text(errMsg);
 };
 
 type KotakSession = { sid?: string; token?: string; baseUrl?: string; hsServerId?: string };

@@ -14,6 +14,7 @@ export const zerodha: BrokerAdapter = {
     validity: 'DAY',
     price: Number(order.limitPrice) || 0,
     tag: shortenOrderTag(order.orderUniqueIdentifier),
+    ...marketProtection(limitOrMarket(order.limitPrice)),
   }),
   placeOrder: () => ({ url: address('/orders/regular') }),
 
@@ -22,6 +23,7 @@ export const zerodha: BrokerAdapter = {
     quantity: Number(change.modifiedOrderQuantity) || 0,
     validity: 'DAY',
     price: Number(change.modifiedLimitPrice) || 0,
+    ...marketProtection(change.modifiedOrderType),
   }),
   modifyOrder: (_account, { appOrderID }) => ({
     method: 'put',
@@ -38,6 +40,9 @@ export const zerodha: BrokerAdapter = {
   tradeBook: () => ({ method: 'get', url: address('/trades') }),
   balance: () => ({ method: 'get', url: address('/user/margins') }),
 };
+
+/** The broker refuses a market order without it; -1 leaves the band to the broker. */
+const marketProtection = (orderType: string) => (orderType === 'MARKET' ? { market_protection: -1 } : {});
 
 const address = (path: string): string => `${deployment().gateway.zerodha_url}${path}`;
 

@@ -1,46 +1,46 @@
 import { WebSocket } from 'ws';
+import { type Batch, createBatch, parseAngelOneLtpPackets } from '../../marketdata';
 import type { Push } from '../../shell/channels';
-import { parseAngelOneLtpPackets } from './angelOnePackets';
 import { keepAlive } from './keepAlive';
 
-const BATCH_INTERVAL = 100;
 const LARGEST_FRAME = 65_536;
 const MOST_RECONNECTS = 5;
 
 let socket: WebSocket | undefined;
 let reconnectTimer: NodeJS.Timeout | undefined;
-let batchTimer: NodeJS.Timeout | undefined;
-/** Prices since the last batch, by instrument token. */
-const prices = new Map<number, number>();
+/** Whose socket it is, and its prices on their way to the page. */
+let feed: { accountId: number; url: string; prices: Batch<number, number> } | undefined;
 let isStoppedByHand = false;
 let reconnects = 0;
 /** Set once the broker has said that it holds too many connections of ours. */
 let isRateLimited = false;
 
 export const connectAngelOneMarketSocket = (accountId: number, url: string, push: Push): void => {
-  if (socket?.readyState === WebSocket.OPEN) {
+  // A page that was loaded again finds the socket of the one before, which may have had another primary or session.
+  const isSame = feed?.accountId === accountId && feed.url === url;
+  if (isSame && socket?.readyState === WebSocket.OPEN) {
     push(`onopen-angleone-market-${accountId}`);
     return;
   }
-  if (socket?.readyState === WebSocket.CONNECTING) return;
+  if (isSame && socket?.readyState === WebSocket.CONNECTING) return;
   resetAngelOneMarketSocket();
   isStoppedByHand = false;
 
   const opened = new WebSocket(url, { maxPayload: LARGEST_FRAME });
   socket = opened;
+  const prices = createBatch<number, number>((batch) =>
+    push(`onmessage-angleone-market-${accountId}`, batch),
+  );
+  feed = { accountId, url, prices };
   opened.on('open', () => {
     reconnects = 0;
     isRateLimited = false;
     keepAlive(opened);
     push(`onopen-angleone-market-${accountId}`);
-    batchTimer = setInterval(() => {
-      if (prices.size === 0) return;
-      push(`onmessage-angleone-market-${accountId}`, [...prices]);
-      prices.clear();
-    }, BATCH_INTERVAL);
+    prices.start();
   });
   opened.on('message', (frame: Buffer, isBinary) => {
-    if (isBinary) parseAngelOneLtpPackets(frame, (token, price) => prices.set(token, price));
+    if (isBinary) parseAngelOneLtpPackets(frame, prices.set);
   });
   opened.on('error', ({ message }) => {
     if (opened !== socket) return;
@@ -54,8 +54,7 @@ export const connectAngelOneMarketSocket = (accountId: number, url: string, push
   });
   opened.on('close', (code, reason) => {
     if (opened !== socket) return;
-    clearInterval(batchTimer);
-    prices.clear();
+    prices.stop();
     push(`onClose-angleone-market-${accountId}`, { code, reason: reason.toString() });
     scheduleReconnect(() => connectAngelOneMarketSocket(accountId, url, push));
   });
@@ -79,8 +78,7 @@ const scheduleReconnect = (connect: () => void) => {
 const resetAngelOneMarketSocket = (): void => {
   clearTimeout(reconnectTimer);
   reconnectTimer = undefined;
-  clearInterval(batchTimer);
-  prices.clear();
+  feed?.prices.stop();
   const ended = socket;
   socket = undefined;
   ended?.terminate();

@@ -3,16 +3,26 @@ import { deployment } from '../../model/deployment';
 import type { Push } from '../../shell/channels';
 import { keepAlive } from './keepAlive';
 
-/** One order-update socket per AngelOne account. A closed one stays closed until the page connects again. */
-const orderSockets = new Map<number, WebSocket>();
+const RECONNECT_DELAY = 5000;
+
+/** One order-update socket per AngelOne account, and the wait after which a lost one is opened again. */
+const orderSockets = new Map<number, { socket: WebSocket; retry?: NodeJS.Timeout }>();
+
+/** Answers whether the account had a socket. */
+const close = (accountId: number): boolean => {
+  const entry = orderSockets.get(accountId);
+  clearTimeout(entry?.retry);
+  entry?.socket.close();
+  return orderSockets.delete(accountId);
+};
 
 export const connectAngelOneOrderSocket = (accessToken: string, accountId: number, push: Push): void => {
-  orderSockets.get(accountId)?.close();
+  close(accountId);
 
   const socket = new WebSocket(deployment().orderUpdates.angelOneOrderSocketUrl, {
     headers: { Authorization: `Bearer ${accessToken}` },
   });
-  orderSockets.set(accountId, socket);
+  orderSockets.set(accountId, { socket });
 
   socket.on('open', () => {
     keepAlive(socket);
@@ -20,15 +30,18 @@ export const connectAngelOneOrderSocket = (accessToken: string, accountId: numbe
   });
   socket.on('message', (frame) => push(`onmessage-${accountId}`, frame.toString(), accountId));
   socket.on('error', ({ message }) => push(`onerror-${accountId}`, { message }));
-  socket.on('close', (code, reason) => push(`onClose-${accountId}`, { code, reason: reason.toString() }));
+  socket.on('close', (code, reason) => {
+    const entry = orderSockets.get(accountId);
+    const isLost = entry?.socket === socket;
+    push(`onClose-${accountId}`, { code, reason: reason.toString(), isLost });
+    if (!isLost) return;
+    entry.retry = setTimeout(() => connectAngelOneOrderSocket(accessToken, accountId, push), RECONNECT_DELAY);
+  });
 };
 
 export const disconnectAngelOneOrderSocket = (accountId: number, push: Push): void => {
-  const socket = orderSockets.get(accountId);
-  socket?.close();
-  orderSockets.delete(accountId);
   push(
     'disconnect',
-    socket ? { disconnected: true } : { disconnected: false, error: 'No active connection' },
+    close(accountId) ? { disconnected: true } : { disconnected: false, error: 'No active connection' },
   );
 };

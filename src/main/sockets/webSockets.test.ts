@@ -2,9 +2,9 @@ import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { parseAngelOneLtpPackets } from '../../marketdata';
 import { applyDeploymentSettings, type DeploymentSettings } from '../../model/deployment';
 import { FakePlatform, type FakeWindow } from '../../shell/platform/testing/fakePlatform';
-import { parseAngelOneLtpPackets } from './angelOnePackets';
 import { wsXtsRegister } from './register';
 
 let server: WebSocketServer;
@@ -140,6 +140,20 @@ describe('the AngelOne market socket', () => {
     await platform.invoke(main, 'dcwsAngleOneMarket');
     expect(valuesOf('disconnect-angleone-market')).toEqual([[{ disconnected: true }]]);
     expect(valuesOf('onClose-angleone-market-5')).toEqual([]);
+  });
+
+  it('is replaced when a page that was loaded again has another primary', async () => {
+    for (const brokerId of [5, 6]) {
+      await platform.invoke(main, 'wsAngleOneMarket', {
+        brokerId,
+        url: `${address}/?clientCode=${brokerId}`,
+      });
+      await pushed(`onopen-angleone-market-${brokerId}`);
+    }
+    connections.at(-1)?.socket.send(record(1, '26000', 100));
+    await pushed('onmessage-angleone-market-6');
+    await vi.waitFor(() => expect(server.clients.size).toBe(1));
+    await platform.invoke(main, 'dcwsAngleOneMarket');
   });
 
   it.each([

@@ -1,8 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BrokersAlias, indexContractExpirationsKey } from '../../model';
 import { atmValuesKey, quoteKey } from '../keys';
-import type { InstrumentToSubscribe } from '../records';
 import { AtmKeeper } from './atmKeeper';
 
 const cache = new QueryClient();
@@ -36,7 +35,6 @@ beforeEach(() => {
   subscribed = [];
   lookups = [];
   areLookupsHeld = false;
-  let list: InstrumentToSubscribe[] = [];
   keeper = new AtmKeeper(cache);
   stop = keeper.start({
     brokerKind: BrokersAlias.XTS,
@@ -44,13 +42,7 @@ beforeEach(() => {
       if (areLookupsHeld) await new Promise<void>((answer) => void lookups.push(answer));
       return idOf(symbol);
     },
-    remember: (legs) => {
-      if (legs.length > 0) list = [...list, ...legs];
-      return legs.length > 0 ? list : undefined;
-    },
-    subscribe: (instruments) => {
-      subscribed = instruments.map(({ tradingSymbol }) => tradingSymbol);
-    },
+    priceLegs: (legs) => subscribed.push(...legs.map(({ tradingSymbol }) => tradingSymbol)),
   });
 });
 afterEach(() => stop());
@@ -93,15 +85,11 @@ test.each([
   });
 });
 
-test('subscribes the legs of both strikes together, each once', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+test('has the legs of both strikes priced, each once', async () => {
   await spot(24500);
   price(24500, 140);
   price(-24500, 100);
-  await vi.advanceTimersByTimeAsync(199);
-  expect(subscribed).toEqual([]);
-  await vi.advanceTimersByTimeAsync(200);
-  vi.useRealTimers();
+  await settled();
   expect(subscribed).toEqual(
     [24500, 24550].flatMap((strike) => [`NIFTY 11AUG2026 CE ${strike}`, `NIFTY 11AUG2026 PE ${strike}`]),
   );

@@ -5,7 +5,6 @@ import {
   indexContractExpirationsKey,
   isoToXtsTradingSymbolData,
 } from '../../model';
-import { debounce } from '../debounce';
 import { atmValuesKey, quoteKey } from '../keys';
 import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, InstrumentId, InstrumentToSubscribe } from '../records';
@@ -17,18 +16,14 @@ import {
   type WantedStrike,
 } from './decideAtmValues';
 
-const SUBSCRIPTION_DELAY = 200;
-
 /** What the keeper asks of the page. */
 export interface AtmSurroundings {
   /** The kind of the broker whose feed runs. */
   brokerKind: BrokersAlias;
   /** The id of an option there; 0 or nothing when it is not listed. */
   getExchangeId: (tradingSymbol: string, brokerKind: BrokersAlias) => Promise<InstrumentId | undefined>;
-  /** Puts legs on the list of what is to be priced; answers the whole list, or nothing when all were on it. */
-  remember: (legs: InstrumentToSubscribe[]) => InstrumentToSubscribe[] | undefined;
-  /** Has the instruments priced by the feed. */
-  subscribe: (instruments: InstrumentToSubscribe[]) => void;
+  /** Has the legs priced by the feed. */
+  priceLegs: (legs: InstrumentToSubscribe[]) => void;
 }
 
 interface SpotTick {
@@ -40,10 +35,6 @@ interface SpotTick {
 export class AtmKeeper {
   #surroundings: AtmSurroundings | undefined;
   #isDue = false;
-  #subscription = debounce(
-    (list: InstrumentToSubscribe[]) => this.#surroundings?.subscribe(list),
-    SUBSCRIPTION_DELAY,
-  );
   #latestTick = new Map<string, SpotTick>();
 
   constructor(private readonly cache: QueryClient) {}
@@ -57,7 +48,6 @@ export class AtmKeeper {
     this.#followSoon();
     return () => {
       stopWatching();
-      this.#subscription.cancel();
       if (this.#surroundings === surroundings) this.#surroundings = undefined;
     };
   }
@@ -81,7 +71,9 @@ export class AtmKeeper {
     if (!legs || this.#latestTick.get(underlying) !== tick) return;
     const before = this.#values()[underlying];
     this.#write(underlying, enterStrike(before, tick, wanted, legs));
-    this.#subscribe(freshLegs(legs, before?.ceInitialInstrumentId, before?.peInitialInstrumentId));
+    this.#surroundings?.priceLegs(
+      freshLegs(legs, before?.ceInitialInstrumentId, before?.peInitialInstrumentId),
+    );
   }
 
   /** All prices of one moment are followed together. */
@@ -109,7 +101,7 @@ export class AtmKeeper {
     // The ATM strike may have moved on while its legs were looked up.
     if (!legs || entry?.atmPrice !== wanted.strike) return;
     this.#write(wanted.underlying, takeAtmLegs(entry, legs));
-    this.#subscribe(freshLegs(legs, entry.ceInstrumentId, entry.peInstrumentId));
+    this.#surroundings?.priceLegs(freshLegs(legs, entry.ceInstrumentId, entry.peInstrumentId));
   }
 
   async #findLegs({ underlying, expiryDate, strike }: WantedStrike): Promise<StrikeLegs | undefined> {
@@ -128,12 +120,6 @@ export class AtmKeeper {
     const contracts = this.cache.getQueryData(indexContractExpirationsKey)?.[underlying] ?? [];
     const expiries = contracts.map(({ expiry }) => new Date(expiry).getTime());
     return expiries.length > 0 ? isoToXtsTradingSymbolData(Math.min(...expiries)) : undefined;
-  }
-
-  /** Legs that come one after the other are subscribed together. */
-  #subscribe(legs: InstrumentToSubscribe[]): void {
-    const list = this.#surroundings?.remember(legs);
-    if (list) this.#subscription.ask(list);
   }
 
   #values(): AtmValues {

@@ -1,7 +1,14 @@
 // @vitest-environment jsdom
+import { inspect } from 'node:util';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
-import { BrokersAlias, brokerInstrumentMappings, isBrokerEnableTriggredKey } from '../../model';
+import {
+  BrokersAlias,
+  brokerInstrumentMappings,
+  isBrokerEnableTriggredKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+} from '../../model';
 import { atmValuesKey, quoteKey, syntheticFuturesPriceKey } from '../keys';
 import { openDesktop } from '../testing/desktop';
 import { openFeedPage } from '../testing/feedPage';
@@ -15,7 +22,7 @@ let page: ReturnType<typeof openFeedPage>;
 const priceOf = (broker: BrokersAlias, symbol: string) => {
   const contract = sandbox.market.contract(symbol)!;
   return {
-    shown: page.cache.getQueryData(quoteKey(Number(contract.ids[broker]))),
+    shown: page.cache.getQueryData(quoteKey(contract.ids[broker])),
     real: sandbox.market.price(contract),
   };
 };
@@ -26,13 +33,17 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   page.close();
+  vi.useRealTimers();
   await sandbox.stop();
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
+const accountAt = (broker: BrokersAlias) =>
+  broker === 'PaperTrade' ? undefined : sandbox.brokerAccount(sandbox.exchange.open(broker));
+
 /** Opens the page and waits for the option chain. */
-const openChain = async (broker: BrokersAlias) => {
-  const account = broker === 'PaperTrade' ? undefined : sandbox.brokerAccount(sandbox.exchange.open(broker));
+const openChain = async (broker: BrokersAlias, account = accountAt(broker)) => {
   page = openFeedPage(sandbox, account);
   await vi.waitFor(() => {
     expect(page.stores.instruments.atmPrice).toBeGreaterThan(0);
@@ -47,7 +58,17 @@ const priceArrives = (broker: BrokersAlias, price: number) =>
     expect(page.cache.getQueryData(quoteKey(brokerInstrumentMappings[broker].NIFTY!))).toBe(price);
   });
 
-test.each(['xts', 'multitrade', 'PaperTrade'] as const)(
+const faultNames = {
+  multitrade: 'broadcast',
+  Upstox: 'upstoxfeed',
+  Kotak: 'kotakfeed',
+  AngleOne: 'angelonefeed',
+  Greek: 'greekfeed',
+};
+/** The kinds whose prices come on a plain socket of their own. */
+const ownSockets = Object.keys(faultNames) as (keyof typeof faultNames)[];
+
+test.each(['xts', 'PaperTrade', ...ownSockets] as const)(
   'the whole picture of a market (%s)',
   async (broker) => {
     await openChain(broker);
@@ -63,6 +84,80 @@ test.each(['xts', 'multitrade', 'PaperTrade'] as const)(
     });
   },
 );
+
+const optionIsPriced = (broker: BrokersAlias, symbol: string) =>
+  vi.waitFor(() => {
+    const { shown, real } = priceOf(broker, symbol);
+    expect(shown).toBe(real);
+  });
+
+test.each(ownSockets)('%s prices what is held beside the chain, each at its exchange', async (broker) => {
+  const account = sandbox.brokerAccount(sandbox.exchange.open(broker, { isDealer: broker === 'Greek' }));
+  await openChain(broker, account);
+  const [own, ofFamily] = ['SENSEX 20AUG2026 CE 81000', 'SENSEX 20AUG2026 PE 79000'];
+  const idOf = (symbol: string) => sandbox.market.contract(symbol)!.ids[broker];
+  const row = { instrument: 'SENSEX', instrumentId: idOf(own), netQuantity: -20, moveToStrikes: [] };
+  page.cache.setQueryData(positionsStoryKey(account.id), { data: [row as unknown as PositionsStoryRow] });
+  await optionIsPriced(broker, own);
+  expect(priceOf(broker, ofFamily).shown).toBeUndefined();
+  page.stores.instruments.setCustomStrikePriceMapper((known) => new Map(known).set(ofFamily, idOf(ofFamily)));
+  await optionIsPriced(broker, ofFamily);
+});
+
+test.each([
+  ...ownSockets.map((broker) => ({ broker, where: 'browser' })),
+  { broker: BrokersAlias.ANGLEONE, where: 'desktop' },
+])(
+  '$broker in the $where outlasts cut frames and a restart, and tells of the gap',
+  async ({ broker, where }) => {
+    const logs = (['log', 'warn', 'error'] as const).map((level) =>
+      vi.spyOn(console, level).mockReturnValue(),
+    );
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    const leaveDesktop = where === 'desktop' ? openDesktop() : undefined;
+    const account = accountAt(broker)!;
+    await openChain(broker, account);
+    sandbox.faults.set(faultNames[broker], {
+      kind: 'garbage',
+    });
+    sandbox.market.step({ NIFTY: 24_510 });
+    sandbox.faults.clear();
+    await priceArrives(broker, 24_520);
+    expect(page.text()).toBe('');
+
+    await sandbox.server.restart();
+    await vi.waitFor(() => expect(page.text()).toContain(`${account.interactiveUserId}: no prices.`));
+    await vi.advanceTimersByTimeAsync(5000);
+    await priceArrives(broker, 24_505);
+    await optionIsPriced(broker, 'NIFTY 11AUG2026 CE 24900');
+    await vi.waitFor(() => expect(page.text()).toBe(''));
+
+    const logged = inspect(
+      logs.map(({ mock }) => mock.calls),
+      { depth: 8, maxArrayLength: null },
+    );
+    const { interactive_token, market_token, sid } = account.token!;
+    for (const token of [interactive_token, market_token, sid])
+      if (token) expect(logged).not.toContain(token);
+    page.close();
+    leaveDesktop?.();
+  },
+);
+
+test.each([
+  ['Upstox', 'The connection is down'],
+  ['Kotak', 'The broker has refused the login'],
+  ['AngleOne', 'The connection is down'],
+] as const)('a dead session at %s is told, and a new one brings the prices', async (broker, notice) => {
+  const client = sandbox.exchange.open(broker);
+  const dead = sandbox.brokerAccount(client);
+  const renewed = sandbox.brokerAccount(client);
+  page = openFeedPage(sandbox, dead);
+  await vi.waitFor(() => expect(page.text()).toContain(`no prices. ${notice}`));
+  page.stores.instruments.setPrimaryBroker(renewed);
+  await optionIsPriced(broker, 'NIFTY 11AUG2026 CE 24900');
+  await vi.waitFor(() => expect(page.text()).toBe(''));
+});
 
 test('on the desktop the main process holds the XTS socket, and the page tells of its end', async () => {
   const leaveDesktop = openDesktop();
@@ -85,6 +180,11 @@ test('on the desktop the main process holds the XTS socket, and the page tells o
     sandbox.market.step();
     expect(page.text()).toContain('transport close, Reconnecting market data feed...');
   });
+  sandbox.faults.clear();
+  await vi.waitFor(() => {
+    sandbox.market.step();
+    expect(page.text()).toBe('');
+  });
   page.close();
   leaveDesktop();
 });
@@ -92,11 +192,15 @@ test('on the desktop the main process holds the XTS socket, and the page tells o
 test.each([
   { broker: BrokersAlias.Zerodha, ce: [22_500, 26_500], pe: [22_500, 26_500] },
   { broker: BrokersAlias.GREEK, ce: [23_500, 26_500], pe: [22_500, 24_500] },
+  { broker: BrokersAlias.UPSTOX, ce: [22_500, 26_500], pe: [22_500, 26_500] },
+  { broker: BrokersAlias.ANGLEONE, ce: [22_500, 26_500], pe: [22_500, 26_500] },
+  { broker: BrokersAlias.KOTAK, ce: [23_500, 26_500], pe: [22_500, 24_500] },
   { broker: BrokersAlias.KAMBALA, ce: [23_500, 26_500], pe: [22_500, 24_500] },
 ])('$broker maps the strikes around the spot and finds the ATM strike', async ({ broker, ce, pe }) => {
-  page = openFeedPage(sandbox, sandbox.brokerAccount(sandbox.exchange.open(broker)));
+  // Without a session the only prices are those written here.
+  page = openFeedPage(sandbox, { ...accountAt(broker)!, token: null, MarketUrl: '' });
   const { cache, stores } = page;
-  const id = (symbol: string) => Number(sandbox.market.contract(symbol)!.ids[broker]);
+  const id = (symbol: string) => sandbox.market.contract(symbol)!.ids[broker];
   cache.setQueryData(quoteKey(brokerInstrumentMappings[broker].NIFTY!), 24_012.35);
   cache.setQueryData(quoteKey(id('NIFTY 11AUG2026 CE 24000')), 120);
   cache.setQueryData(quoteKey(id('NIFTY 11AUG2026 PE 24000')), 95);

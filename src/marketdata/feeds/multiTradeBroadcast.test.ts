@@ -2,6 +2,7 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type WebSocket as ServerSocket, WebSocketServer } from 'ws';
 import type { PositionsStoryRow } from '../../model';
+import { legsOfChain, legsOfCustomStrikes, legsOfPositions } from '../pricedLegs';
 import {
   allRequests,
   type BroadcastRequest,
@@ -21,15 +22,17 @@ test('asks each exchange for its own, every instrument once', () => {
     closeAwayInstrumentId: 0,
     moveToStrikes: [{ tradingSymbol: 'NIFTY 11AUG2026 CE 24600', instrumentId: 8 }],
   } as Partial<PositionsStoryRow> as PositionsStoryRow;
-  const requests = allRequests(
-    'SENSEX',
-    new Map([['80000CE', 5]]),
-    new Map([
-      ['NIFTY 11AUG2026 CE 24500', 7],
-      ['SENSEX 13AUG2026 CE 80000', 5],
-    ]),
-    [position, { ...position, netQuantity: 0, instrumentId: 9 }],
-  );
+  const requests = allRequests({
+    chain: legsOfChain('SENSEX', new Map([['80000CE', 5]])),
+    custom: legsOfCustomStrikes(
+      new Map([
+        ['NIFTY 11AUG2026 CE 24500', 7],
+        ['SENSEX 13AUG2026 CE 80000', 5],
+      ]),
+    ),
+    positions: legsOfPositions([position, { ...position, netQuantity: 0, instrumentId: 9 }]),
+    hasStory: true,
+  });
   expect(requests.slice(0, 11).map(({ EXC }) => EXC)).toEqual([...Array(9).fill('NSECM'), 'BSECM', 'BSECM']);
   expect(requests.slice(11).map(({ EXC, SECID }) => `${EXC} ${SECID}`)).toEqual([
     'BSEFO 5',
@@ -65,6 +68,10 @@ let connections: ServerSocket[];
 const requestsFor = (count: number): BroadcastRequest[] =>
   Array.from({ length: count }, (_, id) => ({ Message: 'Broadcast', EXC: 'NSEFO', SECID: String(id) }));
 
+const watch = { opened: vi.fn(), lost: vi.fn(), refused: vi.fn(), pricesCame: vi.fn(), end: vi.fn() };
+const openFive = (opening: BroadcastRequest[]) =>
+  openBroadcast({ address, count: 5, opening, watch, onPrices: () => {} });
+
 beforeEach(async () => {
   asked = [];
   connections = [];
@@ -77,7 +84,7 @@ beforeEach(async () => {
   await new Promise((resolve) => server.once('listening', resolve));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  sockets = openBroadcast(address, 5, [{ Message: 'Broadcast', EXC: 'NSECM', SECID: 'opening' }], () => {});
+  sockets = openFive([{ Message: 'Broadcast', EXC: 'NSECM', SECID: 'opening' }]);
   await vi.waitFor(() => expect(asked.flat()).toEqual(['opening']));
   await vi.waitFor(() => expect(connections).toHaveLength(5));
 });
@@ -106,7 +113,7 @@ test('spreads the requests over the sockets, and asks again on one that was lost
 test('a socket that opens late asks for its piece then', async () => {
   sockets.close();
   asked = [];
-  sockets = openBroadcast(address, 5, [], () => {});
+  sockets = openFive([]);
   sockets.ask(requestsFor(7));
   await vi.waitFor(() => expect(asked.flat().toSorted()).toEqual(['0', '1', '2', '3', '4', '5', '6']));
 });

@@ -1,9 +1,8 @@
-import { MultiTradeInstrumentIDs, type PositionsStoryRow, VIXInstrumentIDs } from '../../model';
-import { legsOfCustomStrikes, legsOfPositions, type PricedLeg } from '../pricedLegs';
-import type { InstrumentId } from '../records';
-import type { StrikeMap } from '../strikeMap';
-
-const RECONNECT_DELAY = 5000;
+import { MultiTradeInstrumentIDs, tradesAtBse, VIXInstrumentIDs } from '../../model';
+import { type LinePlan, openLine } from '../line/openLine';
+import type { LineWatch } from '../line/watchLine';
+import type { InstrumentId, PriceBatch } from '../records';
+import type { PricedOptions } from '../usePricedOptions';
 
 /** One instrument to be sent, in the broker's words. */
 export interface BroadcastRequest {
@@ -12,11 +11,9 @@ export interface BroadcastRequest {
   SECID: string;
 }
 
-const bseUnderlyings = ['SENSEX', 'BANKEX'];
-
 const request = (underlying: string, market: 'CM' | 'FO', id: InstrumentId): BroadcastRequest => ({
   Message: 'Broadcast',
-  EXC: (bseUnderlyings.includes(underlying) ? 'BSE' : 'NSE') + market,
+  EXC: (tradesAtBse(underlying) ? 'BSE' : 'NSE') + market,
   SECID: String(id),
 });
 
@@ -42,25 +39,18 @@ const spots = [
 ];
 
 /** Everything that is to be priced, each instrument once. */
-export const allRequests = (
-  selected: string,
-  strikes: StrikeMap,
-  customStrikes: StrikeMap,
-  positions: readonly PositionsStoryRow[],
-): BroadcastRequest[] => {
-  const chain: PricedLeg[] = [...strikes.values()].map((id) => ({ underlying: selected, id }));
-  const options = [...chain, ...legsOfCustomStrikes(customStrikes), ...legsOfPositions(positions)];
+export const allRequests = ({ chain, custom, positions }: PricedOptions): BroadcastRequest[] => {
   const requests = [
     ...spots.map((underlying) => request(underlying, 'CM', MultiTradeInstrumentIDs[underlying] ?? '')),
-    ...options.map(({ underlying, id }) => request(underlying, 'FO', id || '')),
+    ...[...chain, ...custom, ...positions].map(({ underlying, id }) => request(underlying, 'FO', id)),
   ];
   const byInstrument = new Map(requests.toReversed().map((asked) => [asked.EXC + asked.SECID, asked]));
   return requests.filter((asked) => asked.SECID && byInstrument.get(asked.EXC + asked.SECID) === asked);
 };
 
 /** The prices of one frame: JSON objects between blank lines. What follows an unreadable one is lost. */
-export const readBroadcast = (frame: string): [id: InstrumentId, price: number][] => {
-  const prices: [InstrumentId, number][] = [];
+export const readBroadcast = (frame: string): PriceBatch => {
+  const prices: PriceBatch = [];
   const text = frame.trim();
   if (!text) return prices;
   try {
@@ -80,56 +70,46 @@ export interface BroadcastSockets {
   close: () => void;
 }
 
-/** Holds so many sockets to the broadcast service, and opens each again by itself. */
-export const openBroadcast = (
-  address: string,
-  count: number,
-  opening: BroadcastRequest[],
-  onFrame: (frame: string) => void,
-): BroadcastSockets => {
-  const sockets: (WebSocket | undefined)[] = Array.from({ length: count });
-  const timers = new Set<ReturnType<typeof setTimeout>>();
+interface Broadcast {
+  address: string;
+  /** How many sockets share the instruments. */
+  count: number;
+  opening: BroadcastRequest[];
+  watch: LineWatch;
+  onPrices: (prices: PriceBatch) => void;
+}
+
+export const openBroadcast = ({ address, count, opening, watch, onPrices }: Broadcast): BroadcastSockets => {
   let pieces: BroadcastRequest[][] = [];
 
-  const send = (slot: number, requests: BroadcastRequest[]) => {
-    const socket = sockets[slot];
-    if (socket?.readyState !== WebSocket.OPEN) return;
-    for (const asked of requests) socket.send(JSON.stringify(asked));
+  const send = (slot: number, requests: BroadcastRequest[] = []) => {
+    for (const asked of requests) lines[slot]?.send(JSON.stringify(asked));
   };
-  const open = (slot: number) => {
-    const socket = new WebSocket(address);
-    sockets[slot] = socket;
-    socket.onopen = () => {
+  const planOf = (slot: number): LinePlan => ({
+    address: () => address,
+    onOpen: () => {
       if (slot === 0) send(slot, opening);
       // What was to be asked for while there was no connection, or on the one that was lost.
-      send(slot, pieces[slot] ?? []);
-    };
-    socket.onmessage = ({ data }) => onFrame(String(data));
-    socket.onerror = (event) => console.error(`WebSocket ${slot + 1} error:`, event);
-    socket.onclose = () => {
-      sockets[slot] = undefined;
-      const timer = setTimeout(() => {
-        timers.delete(timer);
-        open(slot);
-      }, RECONNECT_DELAY);
-      timers.add(timer);
-    };
-  };
-  for (const slot of sockets.keys()) open(slot);
+      send(slot, pieces[slot]);
+    },
+    onFrame: (frame, line) => {
+      const prices = readBroadcast(String(frame));
+      if (prices.length > 0) line.pricesCame();
+      onPrices(prices);
+    },
+    words: { error: `WebSocket ${slot + 1} error:` },
+  });
+  const plans = Array.from({ length: count }, (_, slot) => planOf(slot));
+  const lines = plans.map((plan) => openLine(() => plan, watch));
 
   return {
     ask: (requests) => {
       const size = Math.ceil(requests.length / count);
-      pieces = sockets.map((_, slot) => requests.slice(slot * size, (slot + 1) * size));
+      pieces = lines.map((_, slot) => requests.slice(slot * size, (slot + 1) * size));
       for (const [slot, piece] of pieces.entries()) send(slot, piece);
     },
     close: () => {
-      for (const timer of timers) clearTimeout(timer);
-      for (const socket of sockets) {
-        if (!socket) continue;
-        socket.onclose = null;
-        socket.close();
-      }
+      for (const line of lines) line.close();
     },
   };
 };

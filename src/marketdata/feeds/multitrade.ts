@@ -1,15 +1,12 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { BrokersAlias, deployment, type MultiTradeInstrument } from '../../model';
-import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
+import { watchLine } from '../line/watchLine';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
 import { useTickRoutine } from '../ticks';
-import {
-  allRequests,
-  type BroadcastSockets,
-  openBroadcast,
-  openingRequests,
-  readBroadcast,
-} from './multiTradeBroadcast';
+import { usePricedOptions } from '../usePricedOptions';
+import { allRequests, type BroadcastSockets, openBroadcast, openingRequests } from './multiTradeBroadcast';
 
 /** Live accounts have one connection, paper traders share another port over five. */
 const LIVE = { port: '31103', sockets: 1 };
@@ -17,17 +14,21 @@ const PAPER = { port: '31102', sockets: 5 };
 
 /** Streams the prices of a MultiTrade primary account, and those for trading on paper without any broker. */
 const useMultiTradeSubscription = (): void => {
-  const { instrumentName, strikePriceMapper, customStrikePriceMapper, primaryBroker, thirdPartyBroker } =
-    useInstrumentStoreContext();
-  const { data: story } = usePositionStories(primaryBroker.id);
+  const cache = useQueryClient();
+  const { instrumentName, primaryBroker, thirdPartyBroker } = useInstrumentStoreContext();
+  const options = usePricedOptions();
   const takeTicks = useEffectEvent(useTickRoutine());
   const sockets = useRef<BroadcastSockets>(undefined);
 
   const open = useEffectEvent(() => {
     const { port, sockets: count } = thirdPartyBroker === BrokersAlias.PAPERTRADE ? PAPER : LIVE;
-    return openBroadcast(broadcastAddress(port), count, openingRequests(instrumentName), (frame) =>
-      takeTicks(readBroadcast(frame)),
-    );
+    return openBroadcast({
+      address: broadcastAddress(port),
+      count,
+      opening: openingRequests(instrumentName),
+      watch: watchLine(cache, () => ({ account: primaryBroker, carries: 'prices' })),
+      onPrices: (prices) => takeTicks(prices),
+    });
   });
   useEffect(() => {
     const opened = open();
@@ -35,11 +36,7 @@ const useMultiTradeSubscription = (): void => {
     return opened.close;
   }, []);
 
-  useEffect(() => {
-    sockets.current?.ask(
-      allRequests(instrumentName, strikePriceMapper, customStrikePriceMapper, story?.data ?? []),
-    );
-  }, [instrumentName, strikePriceMapper, customStrikePriceMapper, story]);
+  useEffect(() => sockets.current?.ask(allRequests(options)), [options]);
 };
 
 const broadcastAddress = (port: string): string => {

@@ -1,8 +1,10 @@
+import { createAngelOneWorker } from '../feeds/angelOneWorker';
 import { createServerWorker } from '../serverFeed/worker';
 import { createXtsWorker } from '../xts/worker';
 
 const programs = [
   { file: 'marketDataWorker', create: createXtsWorker },
+  { file: 'angleOneMarketDataWorker', create: createAngelOneWorker },
   { file: 'serverDataWorker', create: createServerWorker },
 ];
 

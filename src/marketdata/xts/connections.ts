@@ -45,7 +45,7 @@ export const connectByMainProcess = (
 /** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
 export const connectByPage = (
   { marketUrl, data: query, broker }: XtsMarketSocketRequest,
-  { onPrices, onJoined }: XtsFeedListener,
+  { onPrices, onJoined, onDisconnect }: XtsFeedListener,
 ): (() => void) => {
   const worker = new Worker(new URL('./marketDataWorker.ts', import.meta.url), { type: 'module' });
   const tell = (message: XtsWorkerMessage) => worker.postMessage(message);
@@ -62,6 +62,7 @@ export const connectByPage = (
   // The message alone: the error also holds the address, and with it the token.
   socket.on('connect_error', (error) => console.error('Market data connect_error:', String(error)));
   socket.on('disconnect', (reason) => {
+    if (reason !== 'io client disconnect') onDisconnect({ disconnected: true, reason: String(reason) });
     // The one end after which the client does not come back by itself.
     if (reason === 'io server disconnect') socket.connect();
   });

@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useSnackbar } from 'notistack';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import {
   accountLabel,
   type BrokerAccount,
@@ -13,6 +12,7 @@ import { ipcBridge } from '../../shell/bridge/page';
 import type { SocketDisconnect } from '../channels';
 import { debounce } from '../debounce';
 import { createFrameBatch } from '../frameBatch';
+import { createStandingNotice } from '../line/standingNotice';
 import type { InstrumentId, XtsMarketSocketRequest } from '../records';
 import { useTickRoutine } from '../ticks';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
@@ -25,12 +25,13 @@ const RESUBSCRIBE_DELAY = 500;
 /** Streams the prices of an XTS primary account. Every new login connects anew, with its own token. */
 export const useXtsSubscription = (): void => {
   const cache = useQueryClient();
-  const { enqueueSnackbar } = useSnackbar();
   const { data: login } = useXtsAuth();
   const { primaryBroker } = useInstrumentStoreContext();
   const { current } = useInstrumentTokenStoreContext();
   const { mutate: subscribe } = useSubscribeInstrumentMultiple();
   const takeTicks = useEffectEvent(useTickRoutine());
+  const [notice] = useState(createStandingNotice);
+  useEffect(() => notice.takeDown, [notice]);
 
   const resubscribe = useEffectEvent(() => {
     const { instrumentsToSubscribe, reSubscribe } = current();
@@ -49,7 +50,7 @@ export const useXtsSubscription = (): void => {
       reason === 'io server disconnect'
         ? 'Disconnected from market data feed by server, Regenerate token or press (Ctrl + R)'
         : `${reason}, Reconnecting market data feed...`;
-    enqueueSnackbar(message, { variant: 'error', brokerId: accountLabel(primaryBroker) || 'XTS' });
+    notice.show(message, accountLabel(primaryBroker) || 'XTS');
   });
 
   useEffect(() => {
@@ -57,10 +58,21 @@ export const useXtsSubscription = (): void => {
     if (!request) return;
     const subscriptions = debounce(() => resubscribe(), RESUBSCRIBE_DELAY);
     const frames = createFrameBatch<InstrumentId, number>((prices) => takeTicks(prices));
+    // A batch may still bring prices of the connection that was lost.
+    let isLost = false;
     const listener: XtsFeedListener = {
-      onPrices: (prices) => frames.add(prices),
-      onJoined: subscriptions.ask,
-      onDisconnect: (event) => reportDisconnect(event),
+      onPrices: (prices) => {
+        if (!isLost) notice.takeDown();
+        frames.add(prices);
+      },
+      onJoined: () => {
+        isLost = false;
+        subscriptions.ask();
+      },
+      onDisconnect: (event) => {
+        if (event.reason) isLost = true;
+        reportDisconnect(event);
+      },
     };
     const bridge = ipcBridge();
     const disconnect = bridge
@@ -71,7 +83,7 @@ export const useXtsSubscription = (): void => {
       subscriptions.cancel();
       frames.end();
     };
-  }, [login, primaryBroker]);
+  }, [login, primaryBroker, notice]);
 };
 
 /** Nothing while something is missing without which the server lets nobody in. */

@@ -67,6 +67,23 @@ test('subscribes indices, chain and the legs of all positions', async () => {
   });
 });
 
+test('a subscription that is lost on its way is sent again', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  await vi.waitFor(() => expect(page.stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
+  // The feed has joined by then, and does not subscribe everything once more.
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  const [position] = positions(340).filter(
+    ({ instrumentId }) => !subscribed().includes(Number(instrumentId)),
+  );
+  const before = subscriptionRequests;
+  const mend = sandbox.faults.set('xts', { kind: 'dropRequest', on: '/instruments/subscription' });
+  page.cache.setQueryData(positionsStoryKey(1), { data: [position!] });
+  await vi.waitUntil(() => subscriptionRequests > before);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  mend();
+  await vi.waitFor(() => expect(subscribed()).toContain(position!.instrumentId));
+});
+
 test('a session without room for the chain keeps quiet', async () => {
   sandbox.feeds.xts.subscriptionLimit = 20;
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));

@@ -1,4 +1,4 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
 import { catchErrors } from '../../gateway';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../model';
@@ -7,24 +7,33 @@ import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey 
 import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { mergeRefs, refOfSymbol, refsOfSelected } from './instrumentRefs';
-import { subscribeAtXts } from './marketApi';
 import { useSubscribedInstrumentQuotes } from './quotes';
 import { useXtsAuth, useXtsMarketAccess } from './session';
+import { subscribeWhileWanted } from './subscribeWhileWanted';
+
+/** Whether the token is that of the present market session, and the page still has a use for one. */
+const isInUse = (cache: QueryClient, token: string): boolean =>
+  cache.getQueryData(xtsMarketLoginKey)?.data.result?.token === token &&
+  Boolean(cache.getQueryCache().find({ queryKey: xtsMarketLoginKey })?.getObserversCount());
 
 /** Subscribes one request's worth of instruments, remembers them for the next connection and quotes them. */
 const useSubscribe = () => {
+  const cache = useQueryClient();
   const { token, marketUrl } = useXtsMarketAccess();
-  const { setReSubscribe } = useInstrumentTokenStoreContext();
+  const { setReSubscribe, current } = useInstrumentTokenStoreContext();
   const { mutate: fetchQuotes } = useSubscribedInstrumentQuotes();
 
   const subscribeOptionContracts = useCallback(
     async (instruments: XtsInstrumentRef[]): Promise<{ data: XtsSubscriptionReply }> => {
       setReSubscribe((known) => mergeRefs(known, instruments));
-      const reply = await subscribeAtXts({ token, marketUrl }, instruments);
+      const reply = await subscribeWhileWanted({ token, marketUrl }, instruments, (asked) => {
+        const wanted = new Set(isInUse(cache, token) ? current().reSubscribe.map(idOf) : []);
+        return asked.filter((instrument) => wanted.has(idOf(instrument)));
+      });
       fetchQuotes(instruments);
       return reply;
     },
-    [token, marketUrl, setReSubscribe, fetchQuotes],
+    [cache, token, marketUrl, setReSubscribe, current, fetchQuotes],
   );
 
   /** Fails with the first piece that fails; the others are subscribed all the same. */

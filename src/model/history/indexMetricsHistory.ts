@@ -3,7 +3,7 @@ import { openMtmDb, type StoredMetricsSample } from './historyDatabase';
 
 const MINUTE_MS = 60_000;
 
-const startOfMinute = (timestamp: number): number => Math.floor(timestamp / MINUTE_MS) * MINUTE_MS;
+export const startOfMinute = (timestamp: number): number => Math.floor(timestamp / MINUTE_MS) * MINUTE_MS;
 
 /** The fields that are never 0 in truth: a gap is filled with the last value before it. */
 const pricedFields = [
@@ -19,13 +19,26 @@ type Prices = Pick<IndexMetricsSample, 'ceQuote' | 'peQuote'> &
   Partial<Pick<IndexMetricsSample, (typeof pricedFields)[number]>>;
 
 /** The known prices of `sample` laid over those known before. */
-const carryOn = (known: Prices, sample: Prices): Prices => {
+export const carryOn = (known: Prices, sample: Prices): Prices => {
   const next = { ...known };
   for (const field of pricedFields) {
     const value = sample[field];
     if (value && value > 0) next[field] = value;
   }
   return next;
+};
+
+/** One sample a minute, in the order of time. A cached sample is newer than the stored one of its minute. */
+export const mergeSamples = <Sample extends IndexMetricsSample>(
+  stored: readonly Sample[],
+  cached: readonly Sample[] = [],
+): Sample[] => {
+  const samples = [...stored, ...cached].map((sample) => ({
+    ...sample,
+    timestamp: startOfMinute(sample.timestamp),
+  }));
+  const byMinute = new Map(samples.map((sample) => [sample.timestamp, sample]));
+  return [...byMinute.values()].sort((one, other) => one.timestamp - other.timestamp);
 };
 
 const upTo = (date: string, symbol: string, timestamp: number): IDBKeyRange =>
@@ -78,17 +91,9 @@ export const loadIndexMetricsHistory = async (
     date,
     symbol,
   ]);
-  const byMinute = new Map(
-    stored.map((sample) => [
-      startOfMinute(sample.timestamp),
-      { ...sample, timestamp: startOfMinute(sample.timestamp) },
-    ]),
-  );
   let known: Prices = {};
-  return [...byMinute.values()]
-    .sort((one, other) => one.timestamp - other.timestamp)
-    .map((sample) => {
-      known = carryOn(known, sample);
-      return { ...sample, ...known };
-    });
+  return mergeSamples(stored).map((sample) => {
+    known = carryOn(known, sample);
+    return { ...sample, ...known };
+  });
 };

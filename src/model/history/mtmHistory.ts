@@ -16,5 +16,15 @@ export const saveMtmHistory = async (
   ]);
 };
 
-export const loadMtmHistory = async (date: string, brokerId: string): Promise<StoredMtmPoint[]> =>
-  (await openMtmDb()).getAllFromIndex('mtm-history', 'by-date-broker', [date, brokerId]);
+/** The points that are newer than `after`, in the order of time. */
+export const loadMtmHistory = async (
+  date: string,
+  brokerId: string,
+  after = 0,
+): Promise<StoredMtmPoint[]> => {
+  const database = await openMtmDb();
+  return database.getAll(
+    'mtm-history',
+    IDBKeyRange.bound([date, brokerId, after], [date, brokerId, Infinity], true),
+  );
+};

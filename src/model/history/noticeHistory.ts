@@ -58,6 +58,18 @@ export const saveErrorNotification = async (shown: {
   }
 };
 
+/** The database counts by itself; reading a long log for it would hold up the prices. */
+export const countErrorNotifications = async () => {
+  const { store } = (await openMtmDb()).transaction('error-notifications');
+  const byVariant = store.index('by-variant');
+  const [all, errors, warnings] = await Promise.all([
+    store.count(),
+    byVariant.count('error'),
+    byVariant.count('warning'),
+  ]);
+  return { all, errors, warnings };
+};
+
 /** The notification log, newest first. */
 export const loadErrorNotifications = async (
   limit = Number.POSITIVE_INFINITY,

@@ -130,3 +130,9 @@ export const getNearestExpiryKey = (
   }
   return nearest;
 };
+
+/** The contract that expires first in front. */
+export const byExpiry = <Contract extends { expiry: string }>(
+  contracts: readonly Contract[] = [],
+): Contract[] =>
+  contracts.toSorted((one, other) => new Date(one.expiry).getTime() - new Date(other.expiry).getTime());

@@ -157,6 +157,9 @@ let loaded: InstrumentData | undefined;
 let loading: Promise<InstrumentData> | undefined;
 let hasFailed = false;
 
+/** For what cannot wait: nothing until a load has succeeded. */
+export const loadedInstruments = (): InstrumentData | undefined => loaded;
+
 const startLoad = async (onProgress?: OnProgress): Promise<InstrumentData> => {
   try {
     loaded = await loadInstrumentFiles(onProgress);

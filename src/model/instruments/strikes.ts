@@ -1,4 +1,6 @@
 import type { OptionType } from '../records';
+import type { UserSettings } from '../user/records';
+import { setting } from '../user/userSettings';
 import { InstrumentIntervals } from './underlyings';
 
 /** The strikes from `count` intervals below the ATM strike to `count` above it. */
@@ -23,4 +25,21 @@ export const generateAtmOptionsCallPut = (count = 10, type: OptionType): string[
 export const hedgeRoundOff = (strike: number, step: number | null | undefined, type: OptionType): number => {
   if (!step) return strike;
   return (type === 'CE' ? Math.ceil(strike / step) : Math.floor(strike / step)) * step;
+};
+
+export interface Hedging {
+  settings: UserSettings | null | undefined;
+  underlying: string;
+  /** Points between a sold strike and its hedge. */
+  distance: number;
+}
+
+/** The strike that is bought against a sold one. */
+export const hedgeStrikeOf = (
+  { settings, underlying, distance }: Hedging,
+  type: OptionType,
+  strike: number,
+): number => {
+  const step = setting(settings, underlying === 'NIFTY' ? 'nifty_hedge_roundoff' : 'sensex_hedge_roundoff');
+  return hedgeRoundOff(strike + (type === 'CE' ? distance : -distance), step, type);
 };

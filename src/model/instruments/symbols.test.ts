@@ -13,6 +13,9 @@ import {
 it.each([
   ['a compact weekly symbol', formatTradingSymbol('NIFTY2581424500CE'), 'NIFTY 14AUG2025 CE 24500'],
   ['an October one', formatTradingSymbol('NIFTY2501624500PE'), 'NIFTY 16OCT2025 PE 24500'],
+  ['October as a letter', formatTradingSymbol('NIFTY25O0724500PE'), 'NIFTY 07OCT2025 PE 24500'],
+  ['December', formatTradingSymbol('SENSEX25D1185000CE'), 'SENSEX 11DEC2025 CE 85000'],
+  ['the monthly symbol of November', formatTradingSymbol('NIFTY25NOV24500CE'), ''],
   ['a monthly symbol', formatTradingSymbol('NIFTY25AUG24500CE'), ''],
   ['an Upstox symbol', convertTradingSymbol('NIFTY 24500 CE 28 AUG 25'), 'NIFTY 28AUG2025 CE 24500'],
   ['a Kotak key', formatKotakToXts('NIFTY28AUG2524500.00CE'), 'NIFTY 28AUG2025 CE 24500'],

@@ -41,11 +41,12 @@ export const getExpiryFilterKey = (underlying: string, expiry: string): string =
 export const formatExpiryDate = (word: string): string =>
   word && `${word.slice(0, 2)} ${word.slice(2, 3)}${word.slice(3, 5).toLowerCase()}`;
 
-/** "NIFTY2581424500CE": year, month, day. The month has one digit; 0 is October. */
+/** "NIFTY2581424500CE": year, month, day. The month is one digit, where 0 is October, or O, N or D. */
 export const formatTradingSymbol = (text: string): TradingSymbol => {
   const [, name, year, month, day, strike, type] =
-    text?.match(/^([A-Z]+)(\d{2})(\d)(\d{2})(\d+)([A-Z]+)$/) ?? [];
-  return name ? `${name} ${day}${months[(Number(month) || 10) - 1]}20${year} ${type} ${strike}` : '';
+    text?.match(/^([A-Z]+)(\d{2})([\dOND])(\d{2})(\d+)([A-Z]+)$/) ?? [];
+  const place = '123456789OND'.indexOf(month?.replace('0', 'O') ?? '');
+  return name ? `${name} ${day}${months[place]}20${year} ${type} ${strike}` : '';
 };
 
 /** "NIFTY 24500 CE 28 AUG 25", the Upstox form. */

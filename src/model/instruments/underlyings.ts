@@ -71,12 +71,11 @@ export const InstrumentFreezeQty: Record<string, number> = {
   HAL: 6_000,
 };
 
-const bseUnderlyings = ['SENSEX', 'BANKEX'];
+export const tradesAtBse = (underlying: string): boolean =>
+  underlying === 'SENSEX' || underlying === 'BANKEX';
 
 const byExchange = (nse: number, bse: number): Record<string, number> =>
-  Object.fromEntries(
-    ExpiringInstrumentOptions.map((name) => [name, bseUnderlyings.includes(name) ? bse : nse]),
-  );
+  Object.fromEntries(ExpiringInstrumentOptions.map((name) => [name, tradesAtBse(name) ? bse : nse]));
 
 /** XTS segment numbers of the underlying itself and of its options. */
 export const InstrumentSegment = byExchange(1, 11);

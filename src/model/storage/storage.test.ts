@@ -7,7 +7,6 @@ import { applyDeploymentSettings, type DeploymentSettings } from '../deployment'
 import { storedBrokerColumns, storedHedgeFlag, storedOrderQuantity } from '../storedKeys';
 import { SecureStorage } from './secureStorage';
 import {
-  changeListEntry,
   clearAllLocalStorageData,
   getLocalStorageData,
   getQueryLocalStorageData,
@@ -16,6 +15,7 @@ import {
   setLocalStorageData,
   setQueryLocalStorageData,
 } from './storage';
+import { changeListEntry } from './storedLists';
 import { encipheredEntry, plainEntry } from './storedKey';
 
 beforeEach(() => {

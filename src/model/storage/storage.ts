@@ -1,4 +1,4 @@
-import type { DataTag, QueryClient } from '@tanstack/react-query';
+import type { DataTag } from '@tanstack/react-query';
 import { deployment } from '../deployment';
 import { storedAccessToken, storedBrokerColumns, storedBrokerSummary, storedEmail } from '../storedKeys';
 import { SecureStorage } from './secureStorage';
@@ -81,27 +81,4 @@ export const clearAllLocalStorageData = (): void => {
   );
   secureStorage().clear();
   for (const [name, text] of kept) if (text !== null) localStorage.setItem(name, text);
-};
-
-type Listed<Entry> = readonly Entry[] | { data?: readonly Entry[] };
-
-/**
- * Changes the entries that are meant in a list that storage mirrors, and writes cache and storage in the same
- * step. The list is read here, at the moment of the change: what was read earlier is never written back.
- * `change` gives the new entry, or null to delete it. Nothing is written when no entry is meant.
- */
-export const changeListEntry = <Entry>(
-  cache: QueryClient,
-  key: DataTag<readonly unknown[], Listed<Entry> | null>,
-  stored: StoredKey<Listed<Entry>>,
-  isMeant: (entry: Entry) => boolean,
-  change: (entry: Entry) => Entry | null,
-): void => {
-  const list = cache.getQueryData<Listed<Entry> | null>(key);
-  const entries = (list && ('data' in list ? list.data : (list as readonly Entry[]))) ?? [];
-  if (!entries.some(isMeant)) return;
-  const changed = entries.flatMap((entry) => (isMeant(entry) ? (change(entry) ?? []) : entry));
-  const next = list && 'data' in list ? { ...list, data: changed } : changed;
-  cache.setQueryData<Listed<Entry> | null>(key, next);
-  setLocalStorageData(stored, next);
 };

@@ -183,10 +183,10 @@ it('redraws for the values of the time store, not for its cells', () => {
   );
   const before = renderings;
   act(() => {
-    result.current.secondsRef.current = 12;
+    result.current.isExecutingSlRef.current = true;
   });
   expect(renderings).toBe(before);
   act(() => result.current.setReconcileTimer((seconds) => seconds + 5));
   expect(result.current.reconcileTimer).toBe(5);
-  expect(result.current.secondsRef.current).toBe(12);
+  expect(result.current.isExecutingSlRef.current).toBe(true);
 });

@@ -1,17 +1,8 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
 import { type Setters, useStoreValues } from './useStoreValues';
 
-type Timer = ReturnType<typeof setTimeout>;
-
 /** Shared by code that runs at different times; changing one redraws nothing. */
 interface TimeCells {
-  /** Ends the countdown of the automatic reconcile. */
-  intervalRef: RefObject<Timer | null>;
-  /** The positions have been fetched again in this countdown. */
-  didRefetchRef: RefObject<boolean>;
-  /** Counts the seconds down. */
-  countdownRef: RefObject<Timer | null>;
-  secondsRef: RefObject<number>;
   /** Raised while such orders go out, so that they do not go out twice. */
   isDeltaExecutingRef: RefObject<boolean>;
   isExecutingSlRef: RefObject<boolean>;
@@ -30,10 +21,6 @@ export interface TimeStore extends TimeCells, TimeValues, Setters<TimeValues> {}
 const TimeStoreContext = createContext<TimeStore | null>(null);
 
 const newCells = (): TimeCells => ({
-  intervalRef: { current: null },
-  didRefetchRef: { current: false },
-  countdownRef: { current: null },
-  secondsRef: { current: 0 },
   isDeltaExecutingRef: { current: false },
   isExecutingSlRef: { current: false },
 });

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ModifyOrderRequest } from '../../gateway';
-import { type BrokerAccount, streamAccountLabel } from '../../model';
+import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
 import { logError } from '../../shell/logging/page';
 import { cancelOrder, modifyOrder } from '../orderChanges';
 import type { ReportedOrder, StreamFormat } from './format';
@@ -12,9 +12,15 @@ export interface OrderDesk {
   format: StreamFormat;
 }
 
+/** Files a stream's notice under its account. Only at XTS the market user may stand for it. */
+export const errorNoticeOf = ({ account }: OrderDesk) => ({
+  variant: 'error' as const,
+  brokerId: account.brokerName === BrokersAlias.XTS ? streamAccountLabel(account) : accountLabel(account),
+});
+
 /** A change that fails is not repeated here: the next look at the order book decides anew. */
-const send = (account: BrokerAccount, request: Promise<unknown>): void => {
-  request.catch((failure) =>
+const send = async (account: BrokerAccount, request: Promise<unknown>): Promise<void> => {
+  await request.catch((failure) =>
     logError('An order could not be changed', { account: streamAccountLabel(account), failure }),
   );
 };
@@ -23,10 +29,10 @@ export const changeOrder = (
   { account, format }: OrderDesk,
   order: ReportedOrder,
   change: Partial<ModifyOrderRequest>,
-): void => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
+): Promise<void> => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
 
-export const withdrawOrder = ({ account }: OrderDesk, order: ReportedOrder): void =>
-  send(account, cancelOrder(account, order.id));
+export const withdrawOrder = ({ account, format }: OrderDesk, order: ReportedOrder): Promise<void> =>
+  send(account, cancelOrder(account, format.changeOf(order).appOrderID));
 
 export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] =>
   (format.orderBook.rowsOf(orderBook) ?? []).map(format.readOrder);

@@ -1,10 +1,19 @@
+import { orderBookKey } from '../../execution';
+import type { OrderId } from '../../gateway';
 import { quoteKey } from '../../marketdata';
-import { DEFAULT_TICK_SIZE, primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
-import { getExchangeId } from '../../model/page';
+import {
+  DEFAULT_TICK_SIZE,
+  ORDER_TAG,
+  primaryBrokerKey,
+  readOrderTag,
+  setting,
+  userSettingsKey,
+} from '../../model';
+import { getExchangeId, getInstrumentData } from '../../model/page';
 import { removeEntry } from '../cacheWrites';
 import { chaseCountKey } from '../keys';
 import { changeOrder, type OrderDesk, readOrders, withdrawOrder } from './changes';
-import type { ReportedOrder } from './format';
+import type { ReportedOrder, StreamDuties } from './format';
 
 /** How far beyond the market a chased order goes. */
 const LEAD = 0.1;
@@ -22,32 +31,67 @@ export const chasePrice = (
   return toPaise(Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE);
 };
 
-/** Orders of the program; one that waits for its stop price has no hurry. */
-const isChased = (order: ReportedOrder): boolean => {
-  const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return order.state === 'open' && isOwn && !isStopLoss;
-};
+/**
+ * Orders of the program; one that waits for its stop price has no hurry. What a change of a partly filled order means
+ * is not known of every broker: its rest may shrink the order, its whole quantity enlarge it.
+ */
+const isChased = (order: ReportedOrder, { chasesPartFills }: StreamDuties): boolean =>
+  order.state === 'open' &&
+  order.id !== '' &&
+  order.tag.startsWith(ORDER_TAG) &&
+  !readOrderTag(order.tag).isStopLoss &&
+  (order.unfilled >= order.quantity || Boolean(chasesPartFills));
 
 /**
- * Moves the open orders of the program towards the market, where the user has chosen that order type. Runs with
- * every change of the order book; an order that has been moved often enough is cancelled.
+ * Moves the open orders of the program towards the market, where the user has chosen that order type. An order that
+ * has been moved often enough is cancelled.
  */
-export const chaseMarketLimitOrders = (orderBook: unknown, desk: OrderDesk): void => {
-  const settings = desk.cache.getQueryData(userSettingsKey);
-  if (setting(settings, 'open_order_type') !== 'Market Limit') return;
-  const mostMoves = setting(settings, 'market_limit_modify_count');
-  for (const order of readOrders(desk.format, orderBook).filter(isChased)) void chase(order, mostMoves, desk);
-};
+export class MarketLimitChase {
+  /** By the id that changes an order: whether a pass has skipped it since its request has gone out. */
+  readonly #unanswered = new Map<OrderId, boolean>();
 
-const chase = async (order: ReportedOrder, mostMoves: number, desk: OrderDesk): Promise<void> => {
-  const { cache } = desk;
-  const move = cache.getQueryData(chaseCountKey(order.id)) ?? 1;
-  if (move > mostMoves) {
-    removeEntry(cache, chaseCountKey(order.id));
-    return withdrawOrder(desk, order);
+  constructor(private readonly deskNow: () => OrderDesk) {}
+
+  /** Over all orders of the book as it stands, or over one. */
+  async pass(only?: OrderId): Promise<void> {
+    const desk = this.deskNow();
+    const { cache, account, format } = desk;
+    const settings = cache.getQueryData(userSettingsKey);
+    if (setting(settings, 'open_order_type') !== 'Market Limit') return;
+    // Brokers' rows are read with the instrument lists.
+    await getInstrumentData();
+    for (const order of readOrders(format, cache.getQueryData(orderBookKey(account.id))?.data)) {
+      if (!isChased(order, format.duties)) continue;
+      const id = format.changeOf(order).appOrderID;
+      if (only !== undefined && id !== only) continue;
+      if (this.#unanswered.has(id)) this.#unanswered.set(id, true);
+      else void this.#chase(desk, order, id, setting(settings, 'market_limit_modify_count'));
+    }
   }
-  cache.setQueryData(chaseCountKey(order.id), move + 1);
+
+  end(): void {
+    this.#unanswered.clear();
+  }
+
+  async #chase(desk: OrderDesk, order: ReportedOrder, id: OrderId, mostMoves: number): Promise<void> {
+    const { cache } = desk;
+    const move = cache.getQueryData(chaseCountKey(id)) ?? 1;
+    const isGivenUp = move > mostMoves;
+    if (isGivenUp) removeEntry(cache, chaseCountKey(id));
+    else cache.setQueryData(chaseCountKey(id), move + 1);
+
+    this.#unanswered.set(id, false);
+    await (isGivenUp ? withdrawOrder(desk, order) : moveToMarket(desk, order));
+    const wasSkipped = this.#unanswered.get(id);
+    this.#unanswered.delete(id);
+    if (wasSkipped && !isGivenUp) await this.pass(id);
+  }
+}
+
+const moveToMarket = async (desk: OrderDesk, order: ReportedOrder): Promise<void> => {
+  if (!order.tradingSymbol) return;
+  const { cache } = desk;
   const feedId = await getExchangeId(order.tradingSymbol, cache.getQueryData(primaryBrokerKey)?.brokerName);
   const lastPrice = Number(cache.getQueryData(quoteKey(feedId ?? 0))) || 0;
-  changeOrder(desk, order, { modifiedLimitPrice: chasePrice(order, lastPrice) });
+  await changeOrder(desk, order, { modifiedLimitPrice: chasePrice(order, lastPrice) });
 };

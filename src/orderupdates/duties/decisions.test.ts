@@ -1,21 +1,19 @@
 import { describe, expect, it } from 'vitest';
 import type { BrokerAccount } from '../../model';
-import { positionsFormats } from '../positions/table';
 import { xtsFormat } from '../streams/xtsFormat';
 import { chasePrice } from './chase';
-import { withFill, withTrade } from './fills';
 import { decideFollowUp } from './followUp';
 import type { Fill, ReportedOrder } from './format';
-import { decideRetry } from './retries';
+import { decideAftermath } from './retries';
 
 const CALL = 'NIFTY 18AUG2026 CE 24500';
 
 const orderOf = (fields: Partial<ReportedOrder>) =>
-  ({ id: '1', tag: 'PV', reason: '', tradingSymbol: CALL, ...fields }) as ReportedOrder;
+  ({ id: '1', tag: 'PV', reason: '', shownSymbol: CALL, ...fields }) as ReportedOrder;
 
 describe('an order that its broker has ended', () => {
-  const again = (tag: string, afterMs: number) => ({ tag, afterMs });
-  const notice = { notice: `Order rejected for ${CALL}, reason: no margin` };
+  const again = (tag: string, afterMs: number) => ({ retry: { tag, afterMs } });
+  const notice = { notice: { text: `Order rejected for ${CALL}, reason: no margin`, telling: 'throttled' } };
 
   it.each([
     ['PV', 'rejected', 'no margin', {}, again('PV R1', 1000)],
@@ -25,15 +23,15 @@ describe('an order that its broker has ended', () => {
     ['PV PC 24500', 'rejected', 'no margin', {}, again('PV PC 24500 R1', 1000)],
     ['', 'rejected', 'no margin', {}, again('PV R1', 1000)],
     ['PV PA 24500 R2', 'cancelled', 'RMS: Self Trade', {}, again('PV PA 24500 R3', 0)],
-    ['PV R5', 'cancelled', 'self trade', {}, undefined],
-    ['PV', 'cancelled', 'by the user', {}, undefined],
+    ['PV R5', 'cancelled', 'self trade', {}, {}],
+    ['PV', 'cancelled', 'by the user', {}, {}],
   ] as const)('%s, %s for "%s"', (tag, state, reason, settings, retry) => {
-    expect(decideRetry(orderOf({ tag, state, reason }), settings)).toEqual(retry);
+    expect(decideAftermath(orderOf({ tag, state, reason }), xtsFormat.duties, settings)).toEqual(retry);
   });
 
   it('is not placed again when it was to wait for its stop price', () => {
     const order = orderOf({ tag: '', state: 'rejected', reason: 'no margin', stopPrice: 80 });
-    expect(decideRetry(order, {})).toEqual(notice);
+    expect(decideAftermath(order, xtsFormat.duties, {})).toEqual(notice);
   });
 });
 
@@ -83,37 +81,7 @@ it.each([
 
 it('puts the last trade of an order in the place of the earlier ones', () => {
   const trade = (AppOrderID: unknown, ExecutionID: string) => ({ AppOrderID, ExecutionID });
-  const body = { result: [trade(500, 'a'), trade(501, 'b')] };
-  const after = withTrade(body, xtsFormat.readFill(trade('500', 'c')), xtsFormat);
-  expect(after).toEqual({ result: [trade('500', 'c'), trade(501, 'b')] });
-});
-
-it('adds fills to the positions as the broker would', () => {
-  const fill = (OrderSide: string, LastTradedQuantity: number, LastTradedPrice: string) =>
-    xtsFormat.readFill({ TradingSymbol: CALL, OrderSide, LastTradedQuantity, LastTradedPrice });
-  const fills = [fill('Buy', 50, '100'), fill('SELL', 50, '110')];
-  const other = { TradingSymbol: 'other' };
-  const body = { type: 'success', result: { positionList: [other] } };
-  const after = fills.reduce<unknown>(
-    (held, each) => withFill(held, each, positionsFormats.xts, xtsFormat),
-    body,
-  );
-  expect(after).toEqual({
-    type: 'success',
-    result: {
-      positionList: [
-        other,
-        expect.objectContaining({
-          OpenBuyQuantity: 50,
-          OpenSellQuantity: 50,
-          BuyAmount: '5000.0000',
-          SellAmount: '5500.0000',
-          BuyAveragePrice: 100,
-          SellAveragePrice: 110,
-          Quantity: 0,
-          NetValue: '500.0000',
-        }),
-      ],
-    },
-  });
+  const { read, withTrade } = xtsFormat.fills!;
+  const after = withTrade!([trade(500, 'a'), trade(501, 'b')], read!(trade('500', 'c')), false);
+  expect(after).toEqual([trade('500', 'c'), trade(501, 'b')]);
 });

@@ -14,9 +14,14 @@ export interface ReportedOrder {
   state?: 'open' | 'partlyFilled' | 'filled' | 'cancelled' | 'rejected';
   /** Why it was cancelled or rejected. */
   reason: string;
-  /** Its position is carried over to the next day; the program trades in no other way. */
+  /** False for a product that the stream leaves alone: the program trades only what is carried to the next day. */
   isCarried: boolean;
+  /** Nothing tells whether the program has placed it, so nothing is placed for it. */
+  isDoubtful?: boolean;
+  /** Empty when the instrument list lacks the option. */
   tradingSymbol: TradingSymbol;
+  /** What the stream's notices call the option. */
+  shownSymbol: string;
   instrumentId: InstrumentId;
   side: 'BUY' | 'SELL';
   quantity: number;
@@ -29,42 +34,132 @@ export interface ReportedOrder {
   stopPrice: number;
 }
 
+/** Whether the order has ended without being filled in full. */
+export const wasTakenBack = ({ state }: ReportedOrder): boolean =>
+  state === 'rejected' || state === 'cancelled';
+
 /** One trade, whole or in part what an order asked for. */
-export interface Fill {
-  row: BrokerRow;
-  id: string;
-  tag: string;
-  isCarried: boolean;
-  tradingSymbol: TradingSymbol;
-  side: 'BUY' | 'SELL';
-  quantity: number;
+export interface Fill
+  extends Pick<
+    ReportedOrder,
+    | 'row'
+    | 'id'
+    | 'tag'
+    | 'isCarried'
+    | 'tradingSymbol'
+    | 'shownSymbol'
+    | 'instrumentId'
+    | 'side'
+    | 'quantity'
+  > {
   price: number;
+  /** For a product that is not added to the cached positions: whether they are read again all the same. */
+  unpatched?: 'read' | 'unread';
+  /** Where the primary's fills are copied, not its orders. */
+  copy?: FillCopy;
 }
 
-/** How one broker's order stream writes, and the books that it keeps up to date. Every stream fills this record. */
+export interface FillCopy {
+  orderId: string;
+  quantity: number;
+  /** For the quote cache, should it have none. */
+  price: number;
+  /** False while the fill is to wait for a later one of its order. */
+  isDue: boolean;
+}
+
+export interface KnownOfOrder {
+  /** The message is the first to tell of the order's end. */
+  isNews: boolean;
+  /** The rows of the cached trade book. */
+  trades(): BrokerRow[];
+}
+
+/** How a broker tells of fills, and what they do to its positions and its trade book. */
+export interface FillFormat {
+  /** Of a trade message or a row of the trade book; absent where fills have no id of their own. */
+  read?(row: BrokerRow): Fill;
+  /** Of the same; empty when the row has none. */
+  idOf?(row: BrokerRow): string;
+  /** The fill that an order message stands for. */
+  within?(order: ReportedOrder, known: KnownOfOrder): Fill | undefined;
+  positions: RowsPlace;
+  isPositionOf(position: BrokerRow, fill: Fill): boolean;
+  /** The row of the positions after the fill; without one before it the option was not held. */
+  positionAfter(fill: Fill, position: BrokerRow | undefined): BrokerRow;
+  /** The rows of the trade book after the fill; the same list when it stays as it is. */
+  withTrade?(trades: BrokerRow[], fill: Fill, isCopied: boolean): BrokerRow[];
+}
+
+/** Whether notices that follow one another closely are left out. */
+export type Telling = 'throttled' | 'unthrottled';
+
+/** What a broker's stream does besides keeping the books. What is absent it does not do. */
+export interface StreamDuties {
+  /** What of the primary's trading outside the program goes to the family accounts. */
+  copies?: 'orders' | 'fills';
+  /** It also copies stop-loss orders, and waits the user's copy delay. */
+  copiesStopOrders?: boolean;
+  /** Any tag that begins like the program's marks an own order. */
+  ownsByPrefix?: boolean;
+  /** Which rejected orders are placed again. */
+  retries?: 'all' | 'tagged';
+  /** A cancelled order is placed again when its reason, in lower case, holds one of these. */
+  selfTradeWords?: string[];
+  /** Without it the user hears only of a rejection after which the order is not placed again. */
+  tellsEveryRejection?: Telling;
+  /** Of those that come with a reason. */
+  tellsCancellations?: Telling;
+  /** Further messages of a rejected or cancelled order change and refetch nothing. */
+  ignoresEndedOrders?: boolean;
+  /** Which tags of a fill ask for a further order. */
+  followsUp?: 'all' | 'priceRules';
+  /** A price rule whose exit has failed may fire again. */
+  rearmsPriceRules?: boolean;
+  /** Stop-loss orders stand at this broker, and follow the positions. */
+  keepsStopOrders?: boolean;
+  /** A change names the order's whole quantity, so that a partly filled one can be chased. */
+  chasesPartFills?: boolean;
+}
+
+/** What a stream writes to the logs. */
+export interface StreamLogging {
+  /** Heads the line of an order's latency. */
+  name: string;
+  brokerType: string;
+  /** An order that was placed elsewhere is timed from its first message. */
+  timesOutsideOrders?: boolean;
+  /** Where messages go to the socket log: name and content of the line about a fill's position. */
+  positionLine?(fill: Fill, position: BrokerRow | undefined): [name: string, content: unknown];
+}
+
+export type Book = 'orderBook' | 'tradeBook' | 'positions' | 'balance';
+
+/** How one broker's order stream writes, and what it does. Every stream fills this record. */
 export interface StreamFormat {
   readOrder(row: BrokerRow): ReportedOrder;
-  readFill(row: BrokerRow): Fill;
-  /** Of a trade event or a row of the trade book. */
-  fillId(row: BrokerRow): string;
-  /** The row in the form in which `retrySocketOrder` places it, under that tag and for that quantity. */
-  rowToPlace(order: ReportedOrder, tag: string, quantity: number): BrokerRow;
+  /** The fields that, laid over the row, let `retrySocketOrder` place that quantity. */
+  fieldsToPlace?(order: ReportedOrder, quantity: number): BrokerRow;
   /** A change of the order that changes nothing yet. */
   changeOf(order: ReportedOrder): ModifyOrderRequest;
 
   orderBook: RowsPlace;
   tradeBook: RowsPlace;
-  /** Whether a row of the trade book gives way to the fill. */
-  isReplacedBy(trade: BrokerRow, fill: Fill): boolean;
-  isPositionOf(position: BrokerRow, fill: Fill): boolean;
-  /** The row of the positions after the fill; without one before it the option was not held. */
-  positionAfter(fill: Fill, position: BrokerRow | undefined): BrokerRow;
+  /** The rows of the order book after the message; absent where the book is only read again. */
+  withOrder?(orders: BrokerRow[], order: ReportedOrder): BrokerRow[];
+  fills?: FillFormat;
+  /** Where a message about a position holds the position itself; elsewhere it only has them read again. */
+  positionMessages?: {
+    positions: RowsPlace;
+    isCarried(row: BrokerRow): boolean;
+    /** The rows of the positions after the message; the same list when it cannot be placed. */
+    withPosition(positions: BrokerRow[], row: BrokerRow): BrokerRow[];
+  };
 
-  /** Milliseconds without a further event after which each book is read again. */
-  refetchDelays: Record<'orderBook' | 'tradeBook' | 'positions' | 'balance', number>;
+  duties: StreamDuties;
+  logging: StreamLogging;
+  /** Milliseconds without a further request after which a book is read again. */
+  refetchDelays: Partial<Record<Book, number>>;
+  /** The books that each event has read again. A rejection counts as any order unless it is named. */
+  refetchesAfter: { order: Book[] } & Partial<Record<'rejection' | 'copy' | 'fill' | 'position', Book[]>>;
 }
-
-const openStatuses = ['pendingnew', 'new', 'replaced', 'pending', 'open'];
-
-/** Whether an order waits at the exchange, by the words that most brokers share. */
-export const isOpenStatus = (status: string): boolean => openStatuses.includes(status.toLowerCase());

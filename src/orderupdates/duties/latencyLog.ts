@@ -1,8 +1,8 @@
 import type { OrderLatencyStore } from '../../execution/page';
 import { debounce } from '../../marketdata';
-import { type BrokersAlias, now } from '../../model';
+import { now } from '../../model';
 import { logInfo } from '../../shell/logging/page';
-import type { ReportedOrder } from './format';
+import type { ReportedOrder, StreamLogging } from './format';
 
 const QUIET_MS = 10_000;
 
@@ -12,14 +12,17 @@ export class LatencyLog {
   readonly #flush = debounce(() => this.#write(), QUIET_MS);
 
   constructor(
-    private readonly brokerName: BrokersAlias,
+    private readonly logging: StreamLogging,
     private readonly placed: OrderLatencyStore,
   ) {}
 
   /** Only the first event of each status counts. */
   note({ id, status }: ReportedOrder): void {
     const placedAt = this.placed.getTimestamp(id);
-    if (placedAt === undefined) return;
+    if (placedAt === undefined) {
+      if (id && this.logging.timesOutsideOrders) this.placed.setTimestamp(id, now());
+      return;
+    }
     const times = this.#times.get(id) ?? {};
     times[status] ??= now() - placedAt;
     this.#times.set(id, times);
@@ -38,8 +41,8 @@ export class LatencyLog {
     for (const [id, timeStamps] of this.#times) {
       const placedAt = new Date(this.placed.getTimestamp(id) ?? 0);
       logInfo(
-        `${this.brokerName} | Order ${id} placed at: ${placedAt.toLocaleTimeString()} on ${placedAt.toLocaleDateString()}`,
-        { timeStamps, brokerType: this.brokerName },
+        `${this.logging.name} | Order ${id} placed at: ${placedAt.toLocaleTimeString()} on ${placedAt.toLocaleDateString()}`,
+        { timeStamps, brokerType: this.logging.brokerType },
       );
       this.placed.deleteTimestamp(id);
     }

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { type ReportedOrder, wasTakenBack } from './format';
 
 /**
  * What an account's stream has dealt with. Brokers send events again, some of them the whole day's after a new
@@ -11,6 +12,12 @@ export interface StreamMemory {
   endedOrders: Set<string>;
   /** Trades that the positions hold and whose follow-up orders are out. */
   seenTrades: Set<string>;
+  /** Trades that the user has been told were not copied. */
+  namedFills: Set<string>;
+  /** By order: the quantity of fills whose copy waits for the order's last fill. */
+  waitingCopies: Map<string, number>;
+  /** Orders whose fills wait no more. */
+  releasedOrders: Set<string>;
 }
 
 const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
@@ -23,7 +30,27 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     filledOrders: new Set(),
     endedOrders: new Set(),
     seenTrades: new Set(),
+    namedFills: new Set(),
+    waitingCopies: new Map(),
+    releasedOrders: new Set(),
   };
   ofPage.set(accountId, memory);
   return memory;
 };
+
+/**
+ * Whether the event is the first to tell that the order has been filled, or has ended without. It is noted for every
+ * order: the account may become the primary, or its own orders be copied from then on.
+ */
+export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: ReportedOrder): boolean => {
+  const known = order.state === 'filled' ? filledOrders : wasTakenBack(order) ? endedOrders : undefined;
+  if (!known || !order.id || known.has(order.id)) return false;
+  known.add(order.id);
+  return true;
+};
+
+/** Whether the event, repeated or late, would show an order that is over as open again. */
+export const isOutdated = ({ filledOrders, endedOrders }: StreamMemory, order: ReportedOrder): boolean =>
+  order.state !== 'filled' &&
+  !wasTakenBack(order) &&
+  (filledOrders.has(order.id) || endedOrders.has(order.id));

@@ -1,39 +1,29 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
+import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
   notifyThrottled,
   type OrderLatencyStore,
-  retrySocketOrder,
 } from '../../execution/page';
-import { debounce, quoteKey, writeQuote } from '../../marketdata';
-import {
-  type BrokerAccount,
-  brokerAccountsKey,
-  ORDER_TAG,
-  primaryBrokerKey,
-  readOrderTag,
-  setting,
-  streamAccountLabel,
-  userSettingsKey,
-} from '../../model';
+import { debounce } from '../../marketdata';
+import { type BrokerAccount, brokerAccountsKey, pause, readOrderTag, userSettingsKey } from '../../model';
 import type { BrokerRow } from '../brokerRows';
-import { overwrite } from '../cacheWrites';
-import { positionsKey, slTargetKey } from '../keys';
+import { slTargetKey } from '../keys';
 import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
-import { positionsFormats } from '../positions/table';
-import { type OrderDesk, readOrders } from './changes';
-import { isForFamily } from './copies';
-import { withFill, withTrade } from './fills';
+import { CachedBooks } from './books';
+import { errorNoticeOf, type OrderDesk } from './changes';
+import { MarketLimitChase } from './chase';
+import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp } from './followUp';
-import type { Fill, ReportedOrder, StreamFormat } from './format';
+import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
-import { memoryOf, type StreamMemory } from './memory';
-import { decideRetry } from './retries';
-
-type Book = keyof StreamFormat['refetchDelays'];
+import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
+import { after, isExitOrder, prepareOrder, reportUnlisted, takeOffEnded } from './placeReported';
+import { PriceRuleExits } from './priceRuleExits';
+import { decideAftermath } from './retries';
+import { logSocket } from './socketLog';
 
 /** What a stream uses of the page that it runs in. */
 export interface StreamPage {
@@ -49,16 +39,24 @@ export interface StreamPage {
 }
 
 const STOP_ORDER_PAUSE_MS = 1000;
+const READ_AGAIN_MS = 2000;
 
 /**
  * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
- * for is ordered, once however often the event comes.
+ * for is ordered, once however often the event comes. Which duties it performs, its broker's format says.
  */
 export class OrderStream {
   readonly #memory: StreamMemory;
   readonly #latency: LatencyLog;
-  readonly #refetches: Record<Book, ReturnType<typeof debounce>>;
+  readonly #books: CachedBooks;
+  readonly #copies: FamilyCopies;
+  readonly #chase = new MarketLimitChase(() => this.#desk);
+  readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
+  /** False while no book has told what happened before the stream began. */
+  #knowsDay = false;
+  /** Counts joins and ends: each of them ends the search that a join began. */
+  #line = 0;
 
   constructor(
     private readonly mounted: BrokerAccount,
@@ -66,58 +64,50 @@ export class OrderStream {
     private readonly page: StreamPage,
   ) {
     this.#memory = memoryOf(page.cache, mounted.id);
-    this.#latency = new LatencyLog(mounted.brokerName, page.latency);
-    const later = (book: Book) => debounce(() => page.refetch[book](), format.refetchDelays[book]);
-    this.#refetches = {
-      orderBook: later('orderBook'),
-      tradeBook: later('tradeBook'),
-      positions: later('positions'),
-      balance: later('balance'),
-    };
-  }
-
-  /** The account as the page knows it now; its session may be newer than the stream. */
-  get desk(): OrderDesk {
-    const { cache } = this.page;
-    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
-    const account = accounts?.find(({ id }) => id === this.mounted.id) ?? this.mounted;
-    return { cache, account, format: this.format };
+    this.#latency = new LatencyLog(format.logging, page.latency);
+    this.#books = new CachedBooks(page.cache, mounted.id, format, page.refetch);
+    this.#copies = new FamilyCopies(() => this.#desk, this.#books);
   }
 
   updatedOrder(message: unknown): void {
     const row = this.#receive(message);
-    const order = row && this.format.readOrder(row);
-    if (!order?.isCarried) return;
+    if (!row) return;
+    this.#log('updatedOrder', row);
+    const order = this.format.readOrder(row);
+    if (order.isCarried && order.isDoubtful) this.#books.readLaterAfter('order');
+    if (!order.isCarried || order.isDoubtful) return;
 
-    this.#forgetRefusedStopLoss(order);
-    const isNews = this.#isNews(order);
-    if (this.#isPrimary && isForFamily(order, this.desk.account)) {
-      after(setting(this.page.cache.getQueryData(userSettingsKey), 'copyDelay'), () => {
-        this.#showPrice(order);
-        if (isNews && order.state === 'filled') this.#place(order, ORDER_TAG, order.quantity, true);
-        this.#refetchLater('orderBook', 'balance');
-      });
-      return;
-    }
-    this.#latency.note(order);
-    this.#latency.flushLater();
-    this.#refetchLater('orderBook', 'balance');
-    if (isNews) this.#placeAgain(order);
+    const desk = this.#desk;
+    if (this.format.duties.keepsStopOrders) this.#forgetRefusedStopLoss(order);
+    const isNews = isFirstEnd(this.#memory, order);
+    const isExit = isNews && isExitOrder(desk, order);
+    if (isNews) takeOffEnded(desk, order);
+    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isExit });
+    else this.#follow(order, { isNews, isExit });
+
+    const fill = this.format.fills?.within?.(order, { isNews, trades: () => this.#books.trades });
+    if (fill) this.#takeFill(fill);
   }
 
   updatedTrade(message: unknown): void {
     const row = this.#receive(message);
-    const fill = row && this.format.readFill(row);
-    if (!fill?.id || !fill.isCarried || this.#memory.seenTrades.has(fill.id)) return;
-    this.#memory.seenTrades.add(fill.id);
+    const fill = row && this.format.fills?.read?.(row);
+    if (fill) this.#takeFill(fill);
+  }
 
-    if (this.#isPrimary) this.#stopOrders.ask();
-    this.#placeFollowUp(fill);
-    if (!this.#isListed(fill)) {
-      this.#addToPositions(fill);
-      this.#addToTradeBook(fill);
+  updatedPosition(message: unknown): void {
+    const { positionMessages } = this.format;
+    if (positionMessages) {
+      const row = this.#receive(message);
+      if (!row || !positionMessages.isCarried(row)) return;
+      this.#books.writePosition(row);
     }
-    this.#refetchLater('tradeBook', 'positions');
+    this.#books.readLaterAfter('position');
+  }
+
+  /** For every change of the order book. */
+  chaseMarketLimitOrders(): void {
+    void this.#chase.pass();
   }
 
   /**
@@ -125,28 +115,49 @@ export class OrderStream {
    * tell of all of them once more.
    */
   rememberDay(): void {
-    const { cache } = this.page;
-    const { id } = this.mounted;
-    const orders = readOrders(this.format, cache.getQueryData(orderBookKey(id))?.data);
-    for (const order of orders) this.#isNews(order);
-    const trades = this.format.tradeBook.rowsOf(cache.getQueryData(tradeBookKey(id))?.data) ?? [];
-    for (const trade of trades) this.#memory.seenTrades.add(this.format.fillId(trade));
+    this.#knowsDay = this.#books.has(this.#copiedBook);
+    for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
+    const idOf = this.format.fills?.idOf;
+    if (idOf) for (const trade of this.#books.trades) this.#memory.seenTrades.add(idOf(trade));
   }
 
-  /** Reads all books again: what happened without a connection was never reported. */
-  refresh(): void {
-    for (const refetch of Object.values(this.page.refetch)) refetch();
+  /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
+  async refresh(): Promise<boolean> {
+    const { orderBook, positions } = this.#books.readAll();
+    return (await Promise.all([orderBook, positions])).every(Boolean);
+  }
+
+  /** For each new connection: what happened without one was never reported. */
+  async joined(): Promise<void> {
+    const line = ++this.#line;
+    let isRead = await this.#books.readAll()[this.#copiedBook];
+    while (!isRead) {
+      await pause(READ_AGAIN_MS);
+      if (line !== this.#line) return;
+      isRead = await this.#books.read(this.#copiedBook);
+    }
+    if (!this.#knowsDay) this.rememberDay();
+    this.#copies.reportMissed();
   }
 
   /** Orders that are due in a moment still go out. */
   end(): void {
-    for (const refetch of Object.values(this.#refetches)) refetch.cancel();
+    this.#line += 1;
     this.#stopOrders.cancel();
-    this.#latency.end();
+    for (const duty of [this.#books, this.#chase, this.#priceRules, this.#latency]) duty.end();
   }
 
-  get #isPrimary(): boolean {
-    return this.page.cache.getQueryData(primaryBrokerKey)?.id === this.mounted.id;
+  /** The account as the page knows it now; its session may be newer than the stream. */
+  get #desk(): OrderDesk {
+    const { cache } = this.page;
+    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+    const account = accounts?.find(({ id }) => id === this.mounted.id) ?? this.mounted;
+    return { cache, account, format: this.format };
+  }
+
+  /** The book that shows what the family accounts are owed. */
+  get #copiedBook() {
+    return this.format.duties.copies === 'fills' ? 'tradeBook' : 'orderBook';
   }
 
   /** Every event holds off the reconciling and the rule engines, whatever it says. */
@@ -164,25 +175,56 @@ export class OrderStream {
     }
   }
 
-  /**
-   * Whether the event is the first to tell that the order has been filled, or has ended without. It is noted for every
-   * order: the account may become the primary, or its own orders be copied from then on.
-   */
-  #isNews({ id, state }: ReportedOrder): boolean {
-    const { filledOrders, endedOrders } = this.#memory;
-    const isEnded = state === 'rejected' || state === 'cancelled';
-    const known = state === 'filled' ? filledOrders : isEnded ? endedOrders : undefined;
-    if (!known || known.has(id)) return false;
-    known.add(id);
-    return true;
+  /** An order that concerns this account alone. */
+  #follow(order: ReportedOrder, { isNews, isExit }: { isNews: boolean; isExit: boolean }): void {
+    const { rearmsPriceRules, ignoresEndedOrders } = this.format.duties;
+    if (rearmsPriceRules) this.#priceRules.hear(order);
+    this.#latency.note(order);
+    this.#latency.flushLater();
+    if (ignoresEndedOrders && !isNews && this.#memory.endedOrders.has(order.id)) return;
+
+    if (!isOutdated(this.#memory, order)) this.#books.writeOrder(order);
+    this.#books.readLaterAfter(order.state === 'rejected' ? 'rejection' : 'order');
+    if (isNews) this.#answerEnd(order, isExit);
   }
 
-  #refetchLater(...books: Book[]): void {
-    for (const book of books) this.#refetches[book].ask();
+  #answerEnd(order: ReportedOrder, isExit: boolean): void {
+    const { duties } = this.format;
+    const { retry, notice } = decideAftermath(order, duties, this.page.cache.getQueryData(userSettingsKey));
+    if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
+    else if (notice) notifyThrottled(notice.text, `stream ${this.mounted.id}`, errorNoticeOf(this.#desk));
+    if (!retry) return;
+
+    const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit };
+    const place = prepareOrder(() => this.#desk, order, again);
+    const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
+    if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
   }
 
-  get #errorNotice() {
-    return { variant: 'error' as const, brokerId: streamAccountLabel(this.desk.account) };
+  #takeFill(fill: Fill): void {
+    this.#log('updatedTrade', fill.row);
+    if (!fill.id || !fill.isCarried || this.#memory.seenTrades.has(fill.id)) return;
+    this.#memory.seenTrades.add(fill.id);
+
+    const desk = this.#desk;
+    if (this.format.duties.keepsStopOrders && isPrimary(desk)) this.#stopOrders.ask();
+    const isCopied = isForFamily(desk, 'fills', fill.tag);
+    if (isCopied) this.#copies.copyFill(fill);
+    this.#placeFollowUp(fill, desk);
+    const position = this.#books.writeFill(fill, isCopied);
+    const [name, content] = this.format.logging.positionLine?.(fill, position) ?? [];
+    if (name && content) this.#log(name, content);
+    if (fill.unpatched !== 'unread') this.#books.readLaterAfter('fill');
+  }
+
+  #placeFollowUp(fill: Fill, desk: OrderDesk): void {
+    const { followsUp } = this.format.duties;
+    const isAsked = followsUp === 'all' || (followsUp && readOrderTag(fill.tag).priceRule);
+    const order = isAsked && decideFollowUp(fill, desk.account);
+    if (!order) return;
+    if (!fill.tradingSymbol) reportUnlisted(desk, fill, 'followed up');
+    else if ('sell' in order) this.page.sell(order.sell);
+    else this.page.buy(order.buy);
   }
 
   /** The exchange takes no stop loss so far from the market; its record would have it placed again and again. */
@@ -192,68 +234,12 @@ export class OrderStream {
     if (!readOrderTag(order.tag).isStopLoss || !isRefused || endedOrders.has(order.id)) return;
     endedOrders.add(order.id);
     const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));
-    if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', this.#errorNotice);
+    if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', errorNoticeOf(this.#desk));
     writeSlTarget(this.page.cache, 'sl', order.instrumentId, blankSlTarget);
   }
 
-  /** The primary's feed may not carry the option yet, and an order that knows no price goes out at any. */
-  #showPrice({ instrumentId, limitPrice, averagePrice }: ReportedOrder): void {
-    const { cache } = this.page;
-    if (cache.getQueryData(quoteKey(instrumentId))) return;
-    writeQuote(cache, instrumentId, limitPrice || averagePrice);
-  }
-
-  #placeAgain(order: ReportedOrder): void {
-    const retry = decideRetry(order, this.page.cache.getQueryData(userSettingsKey));
-    if (!retry) return;
-    if ('notice' in retry) notifyThrottled(retry.notice, `stream ${this.mounted.id}`, this.#errorNotice);
-    else after(retry.afterMs, () => this.#place(order, retry.tag, order.unfilled, false));
-  }
-
-  /** On the family accounts, or on this account alone. */
-  #place(order: ReportedOrder, tag: string, quantity: number, onFamily: boolean): void {
-    // Trading on paper may have begun meanwhile, and this order is a real one.
-    if (setting(this.page.cache.getQueryData(userSettingsKey), 'isPaperMode')) return;
-    const row = this.format.rowToPlace(order, tag, quantity);
-    retrySocketOrder(this.page.cache, row, this.desk.account, onFamily).catch((failure: Error) => {
-      console.error('retrySocketOrder error', failure);
-      const notice = `${order.side} Order Failed for ${order.tradingSymbol}, message : ${failure.message}`;
-      enqueueSnackbar(notice, this.#errorNotice);
-    });
-  }
-
-  #placeFollowUp(fill: Fill): void {
-    const order = decideFollowUp(fill, this.desk.account);
-    if (!order) return;
-    if ('sell' in order) this.page.sell(order.sell);
-    else this.page.buy(order.buy);
-  }
-
-  /** The event has come late: positions and trades are read together, and hold it already. */
-  #isListed(fill: Fill): boolean {
-    const trades = this.page.cache.getQueryData(tradeBookKey(this.mounted.id));
-    const rows = this.format.tradeBook.rowsOf(trades?.data) ?? [];
-    return rows.some((row) => this.format.fillId(row) === fill.id);
-  }
-
-  #addToPositions(fill: Fill): void {
-    const { cache } = this.page;
-    const key = positionsKey(this.mounted.id);
-    const positions = cache.getQueryData(key);
-    const format = positionsFormats[this.mounted.brokerName];
-    if (!format.rowsOf(positions?.data)) return;
-    overwrite(cache, key, { ...positions, data: withFill(positions?.data, fill, format, this.format) });
-  }
-
-  #addToTradeBook(fill: Fill): void {
-    const { cache } = this.page;
-    const key = tradeBookKey(this.mounted.id);
-    const trades = cache.getQueryData(key);
-    overwrite(cache, key, { ...trades, data: withTrade(trades?.data, fill, this.format) });
+  #log(name: string, content: unknown): void {
+    if (this.format.logging.positionLine)
+      logSocket(`[${name}] :${this.mounted.id}: ${JSON.stringify(content)}`);
   }
 }
-
-const after = (milliseconds: number, run: () => void): void => {
-  if (milliseconds > 0) setTimeout(run, milliseconds);
-  else run();
-};

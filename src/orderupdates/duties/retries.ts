@@ -1,29 +1,44 @@
 import { nextRetryTag, readOrderTag, setting, type UserSettings } from '../../model';
-import type { ReportedOrder } from './format';
+import type { ReportedOrder, StreamDuties, Telling } from './format';
 
 const REJECTION_PAUSE_MS = 1000;
 
-export type Retry =
-  /** Place what is left of the order again. */
-  | { tag: string; afterMs: number }
-  /** Tell the user instead: the order has been tried often enough. */
-  | { notice: string };
-
 /** What follows when a broker ends an order that nobody took back. */
-export const decideRetry = (
+export interface Aftermath {
+  /** Place what is left of the order again. */
+  retry?: { tag: string; afterMs: number };
+  notice?: { text: string; telling: Telling };
+}
+
+type Settings = UserSettings | null | undefined;
+
+export const rejectionText = ({ shownSymbol, reason }: ReportedOrder): string =>
+  `Order rejected${shownSymbol && ` for ${shownSymbol}`}, reason: ${reason}`;
+
+export const decideAftermath = (
   order: ReportedOrder,
-  settings: UserSettings | null | undefined,
-): Retry | undefined => {
-  const { retries } = readOrderTag(order.tag);
-  const tag = nextRetryTag(order.tag);
-  if (order.state === 'rejected') {
+  duties: StreamDuties,
+  settings: Settings,
+): Aftermath => {
+  const { tag, state, reason, shownSymbol, stopPrice } = order;
+  const retryWithin = (bound: 'retryOrder' | 'retrySelfTradeOrder', afterMs: number) => {
+    const isRetried = duties.retries === 'all' || (duties.retries === 'tagged' && tag !== '');
+    const isWithin = readOrderTag(tag).retries < setting(settings, bound);
+    return isRetried && isWithin ? { tag: nextRetryTag(tag), afterMs } : undefined;
+  };
+
+  if (state === 'rejected') {
     // An order that was to wait for its stop price would go out at once.
-    const isWaiting = order.stopPrice > 0;
-    return !isWaiting && retries < setting(settings, 'retryOrder')
-      ? { tag, afterMs: REJECTION_PAUSE_MS }
-      : { notice: `Order rejected for ${order.tradingSymbol}, reason: ${order.reason}` };
+    const retry = stopPrice > 0 ? undefined : retryWithin('retryOrder', REJECTION_PAUSE_MS);
+    const telling = duties.tellsEveryRejection ?? (retry ? undefined : 'throttled');
+    return { retry, notice: telling && { text: rejectionText(order), telling } };
   }
+  if (state !== 'cancelled' || !reason) return {};
   // It would have met an order of the same client.
-  const isSelfTrade = order.state === 'cancelled' && order.reason.toLowerCase().includes('self trade');
-  return isSelfTrade && retries < setting(settings, 'retrySelfTradeOrder') ? { tag, afterMs: 0 } : undefined;
+  const isSelfTrade = duties.selfTradeWords?.some((words) => reason.toLowerCase().includes(words));
+  const telling = duties.tellsCancellations;
+  return {
+    retry: isSelfTrade ? retryWithin('retrySelfTradeOrder', 0) : undefined,
+    notice: telling && { text: `Order canceled for ${shownSymbol}, reason: ${reason}`, telling },
+  };
 };

@@ -7,6 +7,7 @@ import {
   type InstrumentId,
   InstrumentIntervals,
   type PositionsStoryRow,
+  positionsStoryKey,
   setting,
   streamAccountLabel,
   type TradingSymbol,
@@ -48,7 +49,7 @@ export const constructPositionsStory = async (
     initialMoveTo: setting(settings, 'initial_move_to'),
   });
   for (const reason of unreadable) reportOnce(account, reason);
-  if (account.id === primary.id) forgetFlatPositions(cache, rows);
+  if (account.id === primary.id) forgetPositions(cache, endedPositions(cache, account.id, rows));
   else setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
   return { data: rows };
 };
@@ -104,20 +105,32 @@ const reportOnce = (account: BrokerAccount, reason: string): void => {
   logWarn(message, { reason });
 };
 
-/** A closed position leaves no stop loss, target or chosen strike behind for the next one in that option. */
-const forgetFlatPositions = (cache: QueryClient, rows: PositionsStoryRow[]): void => {
-  const flat = rows.filter((row) => row.netQuantity === 0);
-  if (flat.length === 0) return;
-  for (const { instrumentId, tradingSymbol } of flat) {
+/** The rows that are flat, or whose position has changed its side since the last story. */
+const endedPositions = (
+  cache: QueryClient,
+  accountId: number,
+  rows: PositionsStoryRow[],
+): PositionsStoryRow[] => {
+  const before = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+  const nets = new Map(before.map((row) => [row.instrumentId, row.netQuantity]));
+  return rows.filter(
+    (row) => row.netQuantity === 0 || row.netQuantity * (nets.get(row.instrumentId) ?? 0) < 0,
+  );
+};
+
+/** A position that has ended leaves no stop loss, target or chosen strike behind for the next one in that option. */
+const forgetPositions = (cache: QueryClient, ended: PositionsStoryRow[]): void => {
+  if (ended.length === 0) return;
+  for (const { instrumentId, tradingSymbol } of ended) {
     for (const kind of ['sl', 'target'] as const) {
       removeEntry(cache, slTargetKey(kind, instrumentId));
       removeLocalStorageData(storedSlTarget(kind, instrumentId));
     }
     removeLocalStorageData(storedMovedStrike(tradingSymbol));
   }
-  const ids = new Set(flat.map((row) => row.instrumentId));
-  const isOfFlat = (entry: { instrumentId: InstrumentId }) => ids.has(entry.instrumentId);
-  changeListEntry(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget, isOfFlat, () => null);
+  const ids = new Set(ended.map((row) => row.instrumentId));
+  const isOfEnded = (entry: { instrumentId: InstrumentId }) => ids.has(entry.instrumentId);
+  changeListEntry(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget, isOfEnded, () => null);
 };
 
 /** Lets the primary's feed price what only another account holds. An id that is known already stays. */

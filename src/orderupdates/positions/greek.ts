@@ -1,7 +1,7 @@
+import { tradesAtBse } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import { isListed, type PositionsFormat } from './format';
 
-const bseUnderlyings = ['BANKEX', 'SENSEX'];
 const sums = ['buyQty', 'buyAmt', 'sellQty', 'sellAmt'];
 
 export const greek: PositionsFormat = {
@@ -27,7 +27,7 @@ export const greek: PositionsFormat = {
     return {
       tradingSymbol,
       instrumentId: instrument ? greekInstruments.idOf(instrument) : 0,
-      exchangeSegment: bseUnderlyings.includes(textIn(row.tradeSymbol)) ? 'BSEFO' : 'NSEFO',
+      exchangeSegment: tradesAtBse(textIn(row.tradeSymbol)) ? 'BSEFO' : 'NSEFO',
       closedBuyQuantity: bought,
       closedSellQuantity: sold,
       netQuantity: bought - sold,

@@ -7,6 +7,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
+import { registerBookReader, settleSums } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -67,12 +68,15 @@ const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
 /**
  * Keeps an account's story in step with the entry that it is built from: the positions or, on paper, the orders. An
  * account without that entry has no story, for it may hold anything. The mounting component is not drawn again.
+ * `readSource` reads that entry anew, when the placement core asks what has become of its orders.
  */
 export const usePositionsStory = (
   account: BrokerAccount,
   source: DataTag<readonly unknown[], unknown>,
+  readSource: () => Promise<boolean>,
 ): void => {
   const cache = useQueryClient();
+  const read = useEffectEvent(readSource);
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const build = useEffectEvent(() => {
     const lookupBroker = feedNamed.includes(account.brokerName) ? thirdPartyBroker : account.brokerName;
@@ -82,21 +86,28 @@ export const usePositionsStory = (
   // Another primary account has other instrument ids.
   useWhenChanged([cache, account.id, hashKey(source), primaryBroker], () => {
     let isMounted = true;
-    const rebuild = debounce(async () => {
-      if (cache.getQueryData(source) === undefined) return;
+    const writeStory = async (): Promise<boolean> => {
+      if (cache.getQueryData(source) === undefined) return false;
       try {
         const story = await build();
-        if (isMounted) overwrite(cache, positionsStoryKey(account.id), story);
+        if (!isMounted) return false;
+        overwrite(cache, positionsStoryKey(account.id), story);
+        settleSums(cache, account.id);
+        return true;
       } catch (failure) {
         logError('A positions story cannot be built', { failure: String(failure) });
+        return false;
       }
-    }, 0);
+    };
+    const rebuild = debounce(writeStory, 0);
+    const stopReading = registerBookReader(cache, account.id, async () => (await read()) && writeStory());
     const observer = new QueryObserver(cache, { queryKey: source, enabled: false });
     const stopWatching = observer.subscribe(() => rebuild.ask());
     rebuild.ask();
     return () => {
       isMounted = false;
       stopWatching();
+      stopReading();
       rebuild.cancel();
     };
   });

@@ -1,3 +1,4 @@
+import { formatTradingSymbol } from '../../model';
 import { numberIn, rowsAt, textIn } from '../brokerRows';
 import { isListed, type PositionsFormat } from './format';
 
@@ -36,10 +37,10 @@ const average = (total: unknown, amount: number, quantity: number, ofToday: unkn
   return quantity > 0 ? amount / quantity : numberIn(ofToday);
 };
 
-/** What stands before the expiry in "NIFTY30DEC25C24500". */
-const underlyingOf = (symbol: string): string | undefined =>
-  symbol.match(/^([A-Z]+)\d{2}[A-Z]{1,3}\d{1,2}/)?.[1];
+/** What stands before the expiry in "NIFTY30DEC25C24500" and in "SENSEX2681380000PE". */
+const underlyingOf = (symbol: string): string | undefined => symbol.match(/^[A-Z]+(?=\d)/)?.[0];
 
 /** For an option that the instrument file does not have. */
 const readSymbol = (symbol: string): string =>
+  formatTradingSymbol(symbol) ||
   symbol.replace(/^([A-Z]+)(\d{2}[A-Z]{3})(\d{2})([CP])(\d+)$/, '$1 $220$3 $4E $5');

@@ -71,7 +71,9 @@ export const moveStopLoss = (
     unstored.delete(cache);
     for (const id of moved) {
       const value = records.sl.read(cache, id);
-      if (value) keepStored(storedSlTarget('sl', id), value);
+      const entry = storedSlTarget('sl', id);
+      // What has been removed from storage meanwhile must not come back with the next page.
+      if (value && getStoredValue(entry)) keepStored(entry, value);
     }
   };
   const timer = setTimeout(storeAll, STORING_PAUSE);

@@ -38,7 +38,7 @@ export const useUpdatedStraddle = (
     const { netQuantity, derivativeType: type, tradingSymbol } = row;
     const target = `${row.instrument} ${row.expiry} ${type} ${to}`;
     return [
-      { action: close, netQuantity, strikePrice: from, derivativeType: type, tradingSymbol },
+      { action: close, netQuantity, strikePrice: from, derivativeType: type, tradingSymbol, isExit: true },
       { action: open, netQuantity, strikePrice: to, derivativeType: type, tradingSymbol: target },
     ];
   });

@@ -7,6 +7,12 @@ import type { InteractivePortMessage } from '../records';
 export interface MessageHandlers {
   updatedOrder(message: unknown): void;
   updatedTrade(message: unknown): void;
+  updatedPosition(message: unknown): void;
+}
+
+/** An event of any broker's stream. */
+export interface StreamMessage extends Omit<InteractivePortMessage, 'type'> {
+  type: InteractivePortMessage['type'] | 'POSITION';
 }
 
 /** By account id; events of an account without any are dropped. */
@@ -20,11 +26,12 @@ export const handleMessagesOf = (accountId: number, handlers: MessageHandlers): 
   };
 };
 
-const dispatch = ({ type, brokerId, payload }: InteractivePortMessage): void => {
+const dispatch = ({ type, brokerId, payload }: StreamMessage): void => {
   try {
     const handlers = brokerMessageHandlers.get(Number(brokerId));
     if (type === 'ORDER') handlers?.updatedOrder(payload);
     else if (type === 'TRADE') handlers?.updatedTrade(payload);
+    else if (type === 'POSITION') handlers?.updatedPosition(payload);
   } catch (failure) {
     logError('An order event could not be handled', { brokerId, payload, failure: String(failure) });
   }
@@ -33,11 +40,11 @@ const dispatch = ({ type, brokerId, payload }: InteractivePortMessage): void => 
 /** A basket on many accounts brings hundreds of events at once; clicks and prices wait no longer than this. */
 const SLICE_MS = 8;
 
-const waiting: InteractivePortMessage[] = [];
+const waiting: StreamMessage[] = [];
 let isWorking = false;
 
 /** Takes in an event of any account. They are handled in the order in which they come. */
-export const takeMessage = (message: InteractivePortMessage): void => {
+export const takeMessage = (message: StreamMessage): void => {
   waiting.push(message);
   if (!isWorking) void workOff();
 };

@@ -8,8 +8,8 @@ import {
   useXtsOrderBook,
 } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
+import { useWhenChanged } from '../../model/page';
 import { useXtsBalance, useXtsTradeBook } from '../accountBooks';
-import { chaseMarketLimitOrders } from '../duties/chase';
 import { useExecutionCooldowns } from '../duties/cooldowns';
 import type { StreamFormat } from '../duties/format';
 import { OrderStream } from '../duties/orderStream';
@@ -36,7 +36,6 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   const positions = useXtsPositions(account);
   const balance = useXtsBalance(account);
   useBrokerSLTarget(account.id);
-  usePositionsStory(account, positionsKey(account.id));
 
   // All that it is given stays the same for as long as the account is mounted.
   const [stream] = useState(
@@ -46,7 +45,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         latency,
         holdEngines: () => {
           triggerExecutionCooldown();
-          triggerSLExecutionCooldown();
+          if (format.duties.keepsStopOrders) triggerSLExecutionCooldown();
         },
         sell,
         buy,
@@ -59,14 +58,15 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
       }),
   );
+  usePositionsStory(account, positionsKey(account.id), () => stream.refresh());
   useEffect(() => () => stream.end(), [stream]);
 
   const isDayKnown = isUpToDate(orderBook) && isUpToDate(tradeBook);
   useEffect(() => {
     if (isDayKnown) stream.rememberDay();
   }, [stream, isDayKnown]);
-  useEffect(() => {
-    if (isDayKnown) chaseMarketLimitOrders(orderBook.data?.data, stream.desk);
-  }, [stream, isDayKnown, orderBook.data]);
+  useWhenChanged([isDayKnown, orderBook.data], () => {
+    if (isDayKnown) stream.chaseMarketLimitOrders();
+  });
   return isDayKnown ? stream : undefined;
 };

@@ -42,7 +42,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
     const disconnect = connect({
-      onJoined: () => stream.refresh(),
+      onJoined: () => void stream.joined(),
       onLogout: () => notify(LOST),
       onDisconnect: (event) => reportDisconnect(event),
     });

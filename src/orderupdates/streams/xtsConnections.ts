@@ -1,9 +1,10 @@
 import { BrokerServerMapper } from '../../gateway';
 import type { BrokerAccount } from '../../model';
-import { openEventSocket, type PushChannels } from '../../shell';
-import type { IpcBridge, PushListener } from '../../shell/bridge/page';
+import { openEventSocket } from '../../shell';
+import type { IpcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
 import type { XtsInteractiveSocketRequest } from '../records';
+import { listenTo } from './mainProcessLine';
 import { takeMessage } from './messages';
 
 /** What the connection to an XTS order server tells its account's stream. */
@@ -41,11 +42,7 @@ export const connectByMainProcess = (
   listener: XtsOrderListener,
 ): (() => void) => {
   const id = request.brokerId;
-  const ends: (() => void)[] = [];
-  const on = <Channel extends keyof PushChannels>(channel: Channel, listen: PushListener<Channel>) => {
-    bridge.on(channel, listen);
-    ends.push(() => bridge.off(channel, listen));
-  };
+  const { on, end } = listenTo(bridge);
   const reconnect = () => bridge.send('reconnectInteractive', id);
 
   on(`interactive-connect-${id}`, () => console.log(`[${id}] interactive connected`));
@@ -66,7 +63,7 @@ export const connectByMainProcess = (
 
   bridge.invoke('wsXtsInteractive', JSON.stringify(request)).catch((error) => console.error(error));
   return () => {
-    for (const end of ends) end();
+    end();
     bridge.invoke('dcXtsInteractive', id).catch((error) => console.error(error));
   };
 };

@@ -1,15 +1,13 @@
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
-import { isOpenStatus, type ReportedOrder, type StreamFormat } from '../duties/format';
+import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
+import { sideIn, stateReader } from './rows';
 
-const endings: Record<string, ReportedOrder['state']> = {
-  PartiallyFilled: 'partlyFilled',
-  Filled: 'filled',
-  Cancelled: 'cancelled',
-  Rejected: 'rejected',
-};
-
-const sideIn = (row: BrokerRow): ReportedOrder['side'] =>
-  textIn(row.OrderSide).toUpperCase() === 'BUY' ? 'BUY' : 'SELL';
+const stateOf = stateReader({
+  partiallyfilled: 'partlyFilled',
+  filled: 'filled',
+  cancelled: 'cancelled',
+  rejected: 'rejected',
+});
 
 /** Some servers tell of an ended order that nothing is left, though it was never filled. */
 const unfilledOf = (row: BrokerRow): number =>
@@ -19,43 +17,55 @@ const unfilledOf = (row: BrokerRow): number =>
 
 const fillId = (row: BrokerRow): string => textIn(row.ExecutionID);
 
-export const xtsFormat: StreamFormat = {
-  readOrder: (row) => {
-    const status = textIn(row.OrderStatus);
-    return {
-      row,
-      id: textIn(row.AppOrderID),
-      tag: textIn(row.OrderUniqueIdentifier),
-      status,
-      state: isOpenStatus(status) ? 'open' : endings[status],
-      reason: textIn(row.CancelRejectReason),
-      isCarried: row.ProductType === 'NRML',
-      tradingSymbol: textIn(row.TradingSymbol),
-      instrumentId: Number(row.ExchangeInstrumentID),
-      side: sideIn(row),
-      quantity: numberIn(row.OrderQuantity),
-      unfilled: unfilledOf(row),
-      limitPrice: numberIn(row.OrderPrice),
-      averagePrice: numberIn(row.OrderAverageTradedPrice),
-      stopPrice: row.OrderType === 'StopLimit' ? numberIn(row.OrderStopPrice) : 0,
-    };
-  },
-  readFill: (row) => ({
+const readOrder = (row: BrokerRow): ReportedOrder => {
+  const status = textIn(row.OrderStatus);
+  return {
     row,
-    id: fillId(row),
+    id: textIn(row.AppOrderID),
     tag: textIn(row.OrderUniqueIdentifier),
+    status,
+    state: stateOf(status),
+    reason: textIn(row.CancelRejectReason),
     isCarried: row.ProductType === 'NRML',
     tradingSymbol: textIn(row.TradingSymbol),
-    side: sideIn(row),
-    quantity: numberIn(row.LastTradedQuantity),
-    price: numberIn(row.LastTradedPrice),
-  }),
-  fillId,
-  rowToPlace: ({ row }, tag, quantity) => ({
-    ...row,
-    OrderUniqueIdentifier: tag,
-    LeavesQuantity: quantity,
-  }),
+    shownSymbol: textIn(row.TradingSymbol),
+    instrumentId: Number(row.ExchangeInstrumentID),
+    side: sideIn(row.OrderSide),
+    quantity: numberIn(row.OrderQuantity),
+    unfilled: unfilledOf(row),
+    limitPrice: numberIn(row.OrderPrice),
+    averagePrice: numberIn(row.OrderAverageTradedPrice),
+    stopPrice: row.OrderType === 'StopLimit' ? numberIn(row.OrderStopPrice) : 0,
+  };
+};
+
+const positionAfter = ({ row, side, quantity, price }: Fill, position: BrokerRow | undefined): BrokerRow => {
+  const isBuy = side === 'BUY';
+  const bought = numberIn(position?.OpenBuyQuantity) + (isBuy ? quantity : 0);
+  const sold = numberIn(position?.OpenSellQuantity) + (isBuy ? 0 : quantity);
+  const buyAmount = numberIn(position?.BuyAmount) + (isBuy ? quantity * price : 0);
+  const sellAmount = numberIn(position?.SellAmount) + (isBuy ? 0 : quantity * price);
+  return {
+    TradingSymbol: row.TradingSymbol,
+    ExchangeSegment: row.ExchangeSegment,
+    ExchangeInstrumentId: row.ExchangeInstrumentID,
+    ProductType: row.ProductType,
+    NetAmount: 0,
+    ...position,
+    OpenBuyQuantity: bought,
+    OpenSellQuantity: sold,
+    BuyAmount: buyAmount.toFixed(4),
+    SellAmount: sellAmount.toFixed(4),
+    BuyAveragePrice: bought && buyAmount / bought,
+    SellAveragePrice: sold && sellAmount / sold,
+    Quantity: bought - sold,
+    NetValue: (sellAmount - buyAmount).toFixed(4),
+  };
+};
+
+export const xtsFormat: StreamFormat = {
+  readOrder,
+  fieldsToPlace: (_order, quantity) => ({ LeavesQuantity: quantity }),
   changeOf: ({ row, id, tag, unfilled, limitPrice }) => ({
     appOrderID: id,
     modifiedProductType: textIn(row.ProductType),
@@ -70,31 +80,38 @@ export const xtsFormat: StreamFormat = {
 
   orderBook: rowsAt('result'),
   tradeBook: rowsAt('result'),
-  isReplacedBy: (trade, { row }) => textIn(trade.AppOrderID) === textIn(row.AppOrderID),
-  isPositionOf: (position, { tradingSymbol }) => position.TradingSymbol === tradingSymbol,
-  positionAfter: ({ row, side, quantity, price }, position) => {
-    const isBuy = side === 'BUY';
-    const bought = numberIn(position?.OpenBuyQuantity) + (isBuy ? quantity : 0);
-    const sold = numberIn(position?.OpenSellQuantity) + (isBuy ? 0 : quantity);
-    const buyAmount = numberIn(position?.BuyAmount) + (isBuy ? quantity * price : 0);
-    const sellAmount = numberIn(position?.SellAmount) + (isBuy ? 0 : quantity * price);
-    return {
-      TradingSymbol: row.TradingSymbol,
-      ExchangeSegment: row.ExchangeSegment,
-      ExchangeInstrumentId: row.ExchangeInstrumentID,
-      ProductType: row.ProductType,
-      NetAmount: 0,
-      ...position,
-      OpenBuyQuantity: bought,
-      OpenSellQuantity: sold,
-      BuyAmount: buyAmount.toFixed(4),
-      SellAmount: sellAmount.toFixed(4),
-      BuyAveragePrice: bought && buyAmount / bought,
-      SellAveragePrice: sold && sellAmount / sold,
-      Quantity: bought - sold,
-      NetValue: (sellAmount - buyAmount).toFixed(4),
-    };
+  fills: {
+    read: (row) => ({
+      ...readOrder(row),
+      id: fillId(row),
+      quantity: numberIn(row.LastTradedQuantity),
+      price: numberIn(row.LastTradedPrice),
+    }),
+    idOf: fillId,
+    positions: rowsAt('result', 'positionList'),
+    isPositionOf: (position, { tradingSymbol }) => position.TradingSymbol === tradingSymbol,
+    positionAfter,
+    withTrade: (trades, { row }) => {
+      const isOfOrder = (trade: BrokerRow) => textIn(trade.AppOrderID) === textIn(row.AppOrderID);
+      return trades.some(isOfOrder)
+        ? trades.map((trade) => (isOfOrder(trade) ? row : trade))
+        : [...trades, row];
+    },
   },
 
+  duties: {
+    copies: 'orders',
+    copiesStopOrders: true,
+    retries: 'all',
+    selfTradeWords: ['self trade'],
+    followsUp: 'all',
+    keepsStopOrders: true,
+  },
+  logging: { name: 'xts', brokerType: 'xts' },
   refetchDelays: { orderBook: 200, balance: 3000, tradeBook: 3000, positions: 3000 },
+  refetchesAfter: {
+    order: ['orderBook', 'balance'],
+    copy: ['orderBook', 'balance'],
+    fill: ['tradeBook', 'positions'],
+  },
 };

@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client';
+import { MemoryRouter } from 'react-router';
 import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, userSettingsKey } from '../../model';
 import { createQueryCache } from '../../model/page';
 import { OrderStream } from '../duties/orderStream';
@@ -19,7 +20,11 @@ export const openStreams = (accounts: BrokerAccount[], workerCode: string): void
   };
   cache.setQueryData(userSettingsKey, { isNetWise: 1 });
   cache.setQueryData(brokerAccountsKey, { data: accounts });
-  createRoot(document.createElement('div')).render(<StreamProviders cache={cache} />);
+  createRoot(document.createElement('div')).render(
+    <MemoryRouter>
+      <StreamProviders cache={cache} />
+    </MemoryRouter>,
+  );
 };
 
 const storyOf = (accountId: number) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
@@ -34,7 +39,7 @@ const seen = { messages: 0, start: 0, end: 0, longestPause: 0 };
 export const burst = () => ({ ...seen });
 export const nextBurst = () => void Object.assign(seen, { messages: 0, start: 0, end: 0, longestPause: 0 });
 
-for (const method of ['updatedOrder', 'updatedTrade'] as const) {
+for (const method of ['updatedOrder', 'updatedTrade', 'updatedPosition'] as const) {
   const original = OrderStream.prototype[method];
   OrderStream.prototype[method] = function (this: OrderStream, message) {
     seen.start ||= performance.now();

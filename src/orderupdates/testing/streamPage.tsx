@@ -1,4 +1,5 @@
 import { render } from '@testing-library/react';
+import { MemoryRouter, useLocation } from 'react-router';
 import type { Sandbox } from '../../../sandbox';
 import { quoteKey } from '../../marketdata';
 import {
@@ -18,7 +19,13 @@ interface StreamPageOptions {
   settings?: UserSettings;
 }
 
-const Store = ({ stores }: { stores: { instruments?: InstrumentStore } }) => {
+interface Stores {
+  instruments?: InstrumentStore;
+  path?: string;
+}
+
+const Store = ({ stores }: { stores: Stores }) => {
+  stores.path = useLocation().pathname;
   stores.instruments = useInstrumentStoreContext();
   return null;
 };
@@ -36,11 +43,12 @@ export const openStreamPage = (
   for (const contract of sandbox.market.contracts) {
     cache.setQueryData(quoteKey(contract.ids.xts), sandbox.market.price(contract));
   }
-  const stores: { instruments?: InstrumentStore } = {};
+  const stores: Stores = {};
   const page = render(
     <StreamProviders cache={cache}>
       <Store stores={stores} />
     </StreamProviders>,
+    { wrapper: MemoryRouter },
   );
   return {
     cache,
@@ -53,6 +61,7 @@ export const openStreamPage = (
           .filter((row) => row.netQuantity !== 0)
           .map((row) => [row.tradingSymbol, row.netQuantity]),
       ),
+    path: () => stores.path,
     notices: () => page.baseElement.textContent,
     close: page.unmount,
   };

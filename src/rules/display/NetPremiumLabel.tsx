@@ -7,8 +7,8 @@ import { gainColour } from './gainColour';
 
 type PricedLeg = Pick<CustomOrderLeg, 'instrumentId' | 'type' | 'multiplier'>;
 
-/** What the legs of a custom order bring in: sold legs less bought ones. */
-export const NetPremiumLabel = ({ orders }: { orders: readonly PricedLeg[] }) => {
+/** What the legs of an order bring in for one unit, to the paisa: sold legs less bought ones. */
+export const useNetPremium = (orders: readonly PricedLeg[]): number => {
   const legs = orders.filter(({ instrumentId }) => instrumentId);
   const quotes = useQueries({
     queries: legs.map(({ instrumentId }) => ({
@@ -21,6 +21,11 @@ export const NetPremiumLabel = ({ orders }: { orders: readonly PricedLeg[] }) =>
     const value = (quotes[place]?.data ?? 0) * (multiplier || 1);
     return type === 'Sell' ? sum + value : sum - value;
   }, 0);
+  return Math.round(premium * 100) / 100;
+};
+
+export const NetPremiumLabel = ({ orders }: { orders: readonly PricedLeg[] }) => {
+  const premium = useNetPremium(orders);
   return (
     <Typography component="span" variant="body2">
       Net Premium:{' '}

@@ -1,5 +1,5 @@
 import { type QueryClient, useQueries, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect } from 'react';
+import { useCallback, useEffect, useEffectEvent } from 'react';
 import { mtmKey } from '../../execution';
 import { useBrokerCredential } from '../../execution/page';
 import { noop } from '../../model';
@@ -9,20 +9,35 @@ import { mtmAccounts, refreshMtm } from './computeBrokerMtm';
 const REFRESH_INTERVAL = 1000;
 
 /** However many screens show an MTM, it is computed once a second. */
-const keepers = new WeakMap<QueryClient, { users: number; timer: ReturnType<typeof setInterval> }>();
+const keepers = new WeakMap<QueryClient, { users: Set<() => void>; timer: ReturnType<typeof setInterval> }>();
 
-const keepMtm = (cache: QueryClient): (() => void) => {
-  const keeper = keepers.get(cache) ?? {
-    users: 0,
-    timer: setInterval(() => refreshMtm(cache), REFRESH_INTERVAL),
-  };
+const startKeeper = (cache: QueryClient) => {
+  const users = new Set<() => void>();
+  const timer = setInterval(() => {
+    refreshMtm(cache);
+    for (const afterRefresh of users) afterRefresh();
+  }, REFRESH_INTERVAL);
+  refreshMtm(cache);
+  return { users, timer };
+};
+
+const keepMtm = (cache: QueryClient, afterRefresh = () => {}): (() => void) => {
+  const keeper = keepers.get(cache) ?? startKeeper(cache);
   keepers.set(cache, keeper);
-  if (keeper.users++ === 0) refreshMtm(cache);
+  keeper.users.add(afterRefresh);
   return () => {
-    if (--keeper.users > 0) return;
+    keeper.users.delete(afterRefresh);
+    if (keeper.users.size > 0) return;
     clearInterval(keeper.timer);
     keepers.delete(cache);
   };
+};
+
+/** Keeps the MTM current and runs the pass after each refresh, also one that has changed no figure. */
+export const useAfterMtmRefresh = (pass: () => void): void => {
+  const cache = useQueryClient();
+  const runPass = useEffectEvent(pass);
+  useEffect(() => keepMtm(cache, () => runPass()), [cache]);
 };
 
 /** Keeps the MTM of every account current while the caller is mounted. */

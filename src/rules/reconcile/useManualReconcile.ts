@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
-import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution/keys';
-import { useReconcileEngine } from './useReconcileEngine';
+import { reconcileIsResetKey } from '../../execution';
+import { restartCountdown, useReconcileEngine } from './useReconcileEngine';
 
 const DELAY_MS = 200;
 
@@ -13,7 +13,7 @@ export const useManualReconcile = () => {
   useEffect(() => () => clearTimeout(waiting.current), []);
 
   const run = () => {
-    cache.setQueryData(reconcileIsResetNowKey, (present) => !present);
+    restartCountdown(cache);
     cache.setQueryData(reconcileIsResetKey, false);
     engine.mutate({ isAutoReconcile: false });
   };

@@ -1,20 +1,60 @@
-import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
-import { failedBrokersKey, stopOrderPlacementKey } from '../../execution/keys';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { failedBrokersKey } from '../../execution';
+import { isStopped, useExitMultiplePositions } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { useCacheEntry } from '../../model/page';
+import { type ExitPage, type ExitWishes, SafeExit } from './safeExit';
+import { useSaveAccount } from './saveAccount';
 
-/** Stands here until the safe exit does. */
+/** The safe exits belong to the page, not to the screen that has started them. */
+interface Exits {
+  page: ExitPage;
+  byAccount: Map<number, SafeExit>;
+}
+
+const exitsByPage = new WeakMap<QueryClient, Exits>();
+
+/** Running exits work with the stores that were drawn last: a change of the trading mode builds them anew. */
+const exitsOf = (page: ExitPage): Exits => {
+  const exits = exitsByPage.get(page.cache) ?? { page, byAccount: new Map() };
+  exitsByPage.set(page.cache, exits);
+  exits.page = page;
+  return exits;
+};
+
+const exitOf = (exits: Exits, account: BrokerAccount): SafeExit => {
+  const { byAccount } = exits;
+  const exit =
+    byAccount.get(account.id) ??
+    new SafeExit(
+      account,
+      () => exits.page,
+      () => byAccount.delete(account.id),
+    );
+  byAccount.set(account.id, exit);
+  return exit;
+};
+
+/** Leaves a family account flat and switches its copying off. Every start returns at once. */
 export const useSafeExit = () => {
   const cache = useQueryClient();
-  const { data: failedBrokers = [] } = useCacheEntry(failedBrokersKey);
+  const { mutateAsync: placeOrderLegs } = useExitMultiplePositions();
+  const page = { cache, placeOrderLegs, saveAccount: useSaveAccount() };
+  useEffect(() => void exitsOf(page));
+  const { data: failedBrokers } = useCacheEntry(failedBrokersKey, () => []);
 
-  const executeSafeExit = ({ id }: BrokerAccount, _clearSlTarget?: boolean): void => {
-    cache.setQueryData(stopOrderPlacementKey, (stopped) => ({ ...stopped, [id]: false }));
-    enqueueSnackbar('The safe exit is not built yet.', { variant: 'error' });
+  const executeSafeExit = (account: BrokerAccount, wishes: ExitWishes = {}): void => {
+    if (account.id) exitOf(exitsOf(page), account).start(wishes);
   };
-  const handleManualCancel = ({ id }: BrokerAccount): void => {
-    cache.setQueryData(failedBrokersKey, (failed) => failed?.filter(({ broker }) => broker.id !== id));
+  return {
+    executeSafeExit,
+    /** For a button: an account that is being exited, or stands in the dialog, is left alone. */
+    exitUnlessStopped: (account: BrokerAccount): void => {
+      if (!isStopped(cache, account.id)) executeSafeExit(account);
+    },
+    failedBrokers: failedBrokers ?? [],
+    handleManualRetry: (account: BrokerAccount): void => executeSafeExit(account),
+    handleManualCancel: (account: BrokerAccount): void => exitOf(exitsOf(page), account).end(),
   };
-  return { executeSafeExit, failedBrokers, handleManualRetry: executeSafeExit, handleManualCancel };
 };

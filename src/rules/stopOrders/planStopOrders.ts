@@ -1,4 +1,10 @@
-import { DEFAULT_TICK_SIZE, type PositionsStoryRow, type StopLossCode, withStopLossTag } from '../../model';
+import {
+  DEFAULT_TICK_SIZE,
+  type PositionsStoryRow,
+  readOrderTag,
+  type StopLossCode,
+  withStopLossTag,
+} from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
@@ -29,6 +35,11 @@ const stopLossCode = (action: string): StopLossCode => {
   return `SL${strikes > 0 ? 'A' : 'C'}${Math.abs(strikes)}` as StopLossCode;
 };
 
+export const isOwnStopLoss = ({ tag }: ReportedOrder): boolean => {
+  const { isOwn, isStopLoss } = readOrderTag(tag);
+  return isOwn && isStopLoss;
+};
+
 const hasCode = ({ tag }: ReportedOrder, code: StopLossCode): boolean => tag.split(/\s+/)[1] === code;
 
 /**
@@ -43,14 +54,18 @@ export const planStopOrders = (
   sizes: StopOrderSizes,
 ): StopOrderStep[] => {
   const size = Math.abs(netQuantity);
-  if (size > 0 && record?.value === undefined) return [];
+  const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  if (size > 0 && record?.value === undefined) {
+    // They are left from before the position changed its side.
+    const stale = orders.filter((order) => order.side !== side && isOwnStopLoss(order));
+    return stale.map((order) => ({ cancel: order }));
+  }
   const { action } = readQtyCode(record?.qty);
   const stopPrice = toTick(Number(record?.value) || 0);
   if (size === 0 || stopPrice === 0 || action === 'A') return orders.map((order) => ({ cancel: order }));
   // A position smaller than a lot means that the lot size is not that of its contract.
   if (!sizes.lotSize || sizes.lotSize > size) return [];
 
-  const side = netQuantity > 0 ? 'SELL' : 'BUY';
   const closing = orders.filter((order) => order.side === side);
   const wrong = orders.filter((order) => order.side !== side).map((order) => ({ cancel: order }));
   const standing = closing.reduce((sum, { unfilled }) => sum + unfilled, 0);

@@ -15,6 +15,7 @@ import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { type ReportedOrder, readOrders, writeSlTarget, xtsFormat } from '../../orderupdates/page';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
+import { isOpenStopOrder } from './openStopOrders';
 
 /** The stop-loss orders of the program that have been filled. */
 const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
@@ -24,9 +25,7 @@ const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
 
 /** The fills that are new and with which no stop order of their instrument is left: one for each instrument. */
 const lastFills = (orders: readonly ReportedOrder[], known: ReadonlySet<string>): ReportedOrder[] => {
-  const isWaiting = ({ state, stopPrice }: ReportedOrder) =>
-    stopPrice > 0 && (state === 'open' || state === 'partlyFilled');
-  const waiting = new Set(orders.filter(isWaiting).map(({ instrumentId }) => instrumentId));
+  const waiting = new Set(orders.filter(isOpenStopOrder).map(({ instrumentId }) => instrumentId));
   const fills = filledIn(orders).filter(
     ({ id, instrumentId }) => !known.has(id) && !waiting.has(instrumentId),
   );

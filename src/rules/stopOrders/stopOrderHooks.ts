@@ -1,8 +1,15 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useEffectEvent } from 'react';
+import { useEffectEvent, useRef } from 'react';
 import { useOrderLatency } from '../../execution/page';
 import { useAtmValues } from '../../marketdata/page';
-import { useOrderStoreContext, useTimeStoreContext, useWhenChanged } from '../../model/page';
+import {
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useTimeStoreContext,
+  useWhenChanged,
+} from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
+import { canHoldStops, wantsStopsAtBroker } from './areStopsAtBroker';
 import { type StopOrderPage, StopOrderSync } from './syncStopOrders';
 
 /** A page has one cache, and with it one that changes stop orders. */
@@ -37,4 +44,19 @@ export const useBrokerSlVerify = (): void => {
   });
   // The ATM values are the clock of the rules.
   useWhenChanged([atmValues], () => check());
+};
+
+/** Once the program carries out its stop losses itself, those at the broker would close the positions a second time. */
+export const useStopOrderWithdrawal = (): void => {
+  const page = useStopOrderPage();
+  const { primaryBroker: primary } = useInstrumentStoreContext();
+  const { data: settings } = useUserSettings();
+  const wasWanted = useRef(false);
+  useWhenChanged([settings], () => {
+    if (!settings) return;
+    const isWanted = wantsStopsAtBroker(settings);
+    if (wasWanted.current && !isWanted && canHoldStops(settings, primary))
+      void syncOf(page).withdraw(page.cache, primary);
+    wasWanted.current = isWanted;
+  });
 };

@@ -1,11 +1,16 @@
 // @vitest-environment jsdom
+
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { positionsStoryKey, type UserSettings } from '../../model';
+import { orderBookKey } from '../../execution';
+import { positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
+import { clearAllLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
+import { readSlTarget } from '../../orderupdates/page';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { handleResetActiveRules } from '../resetRules';
 import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
 
@@ -33,6 +38,7 @@ beforeEach(async () => {
 afterEach(async () => {
   page.close();
   await sandbox.stop();
+  clearAllLocalStorageData();
   vi.unstubAllGlobals();
 });
 
@@ -125,4 +131,67 @@ test('the trader hears of a stop order that the broker rejects, and it is placed
     expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`);
   });
   await vi.waitFor(() => expect(waiting()).toHaveLength(1));
+});
+
+/** The stop order stands at the broker, and in the page's order book. */
+const openWithStopOrder = async () => {
+  const stopLoss = await openPage(130);
+  await sync();
+  const isListed = () => JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').includes('PV SL');
+  await vi.waitUntil(isListed);
+  return stopLoss;
+};
+
+const moveTo = (NIFTY: number) =>
+  act(() => {
+    sandbox.market.step({ NIFTY });
+    page.tick();
+  });
+
+const order = (side: 'BUY' | 'SELL', quantity: number, triggerPrice = 0) =>
+  client.place({ contract: contract(), side, quantity, limitPrice: triggerPrice, triggerPrice, tag: '' });
+
+test('beside a primary that takes no orders the program carries the stop loss out itself', async () => {
+  await openPage(130, { disable_primary: 1 });
+  moveTo(24_700);
+  await vi.waitFor(() => expect(page.text()).toContain(`SL triggered for ${OPTION}`));
+});
+
+test('switched off, the stop orders of the program are taken back, and no others', async () => {
+  await openWithStopOrder();
+  const foreign = order('BUY', 65, 900);
+  act(() => void page.cache.setQueryData(userSettingsKey, { isNetWise: 1, sl_broker: 0 }));
+  await vi.waitFor(() => expect(waiting()).toEqual([foreign]));
+});
+
+test.each([
+  [
+    'a target',
+    () => {
+      writeSlTarget(page.cache, 'target', id(), { value: 9000, qty: '1 E' });
+      moveTo(24_490);
+    },
+  ],
+  ['an exit of everything', () => handleResetActiveRules(page.cache, true, async () => ({}), true)],
+])('%s takes the stop order back without waiting for a fill', async (_, exit) => {
+  await openWithStopOrder();
+  client.depth = 0;
+  await exit();
+  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'));
+});
+
+test('the trader hears of a stop loss that the market has leapt over', async () => {
+  await openWithStopOrder();
+  const notice = `SL of ${OPTION} is passed and the broker's order is not filled`;
+  moveTo(24_700);
+  expect(page.text()).toBe('');
+  await vi.waitFor(() => expect(page.text()).toBe(notice));
+});
+
+test('a position that changes its side loses its stop loss and its stop order', async () => {
+  await openWithStopOrder();
+  order('BUY', 260);
+  await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'));
+  expect(readSlTarget(page.cache, 'sl', id())).toBeUndefined();
+  expect(client.holdings()).toEqual({ [OPTION]: 130 });
 });

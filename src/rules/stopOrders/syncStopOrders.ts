@@ -16,17 +16,19 @@ import {
   utcDay,
 } from '../../model';
 import {
+  cancelOrder,
   changeOrder,
   placeStopLossOrder,
   type ReportedOrder,
-  readOrders,
   readSlTarget,
+  rejectionText,
   withdrawOrder,
   xtsFormat,
 } from '../../orderupdates/page';
 import { logError } from '../../shell/logging/page';
 import { areStopsAtBroker } from './areStopsAtBroker';
-import { planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
+import { isOpenStopOrder, ordersOf } from './openStopOrders';
+import { isOwnStopLoss, planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
 import { answerStopFills } from './stopOrderFills';
 
 export interface StopOrderPage {
@@ -55,6 +57,7 @@ const CHECK_REST = 4000;
 /** Keeps the stop orders at the primary's broker in line with the stop losses of its positions. */
 export class StopOrderSync {
   readonly #placements = new Map<InstrumentId, Placement>();
+  readonly #unanswered = new Set<Promise<void>>();
   #running: Promise<void> | undefined;
   #isAskedAgain = false;
   #restsUntil = 0;
@@ -73,6 +76,19 @@ export class StopOrderSync {
     this.#restsUntil = start + CHECK_INTERVAL;
     await this.run(page);
     this.#restsUntil = Math.max(this.#restsUntil, performance.now() + CHECK_REST);
+  }
+
+  /** Takes the program's stop orders back from the broker, also those that are being placed just now. */
+  async withdraw(cache: QueryClient, primary: BrokerAccount): Promise<void> {
+    await this.#running;
+    await Promise.all(this.#unanswered);
+    const isFresh = await readOrderBook(cache, primary);
+    if (areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
+    const own = ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
+    const answers = await Promise.allSettled(own.map(({ id }) => cancelOrder(primary, id)));
+    if (isFresh && answers.every(({ status }) => status === 'fulfilled')) return;
+    const notice = 'Stop-loss orders may still stand at the broker. Please check the order book.';
+    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
   }
 
   async #runWhileAsked(page: StopOrderPage): Promise<void> {
@@ -96,6 +112,8 @@ export class StopOrderSync {
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
     // Without a working order stream the cached book would have every run place the same orders.
     const isFresh = await readOrderBook(cache, primary);
+    // The user may have switched them off meanwhile.
+    if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
     // A stop loss that has been carried out asks for no other order.
     answerStopFills(cache);
     const plans = planAll(page, primary);
@@ -146,9 +164,11 @@ export class StopOrderSync {
         orderSide,
         OrderUniqueIdentifier: tag,
       };
-      void placeStopLossOrder(order, surroundings).then(() => {
+      const answer: Promise<void> = placeStopLossOrder(order, surroundings).then(() => {
         placement.unanswered -= 1;
+        this.#unanswered.delete(answer);
       });
+      this.#unanswered.add(answer);
     }
   }
 }
@@ -178,22 +198,17 @@ const reportUnplaced = ({ tradingSymbol }: PositionsStoryRow, primary: BrokerAcc
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
 
-const reportRejected = ({ tradingSymbol, reason }: ReportedOrder, primary: BrokerAccount): void => {
-  const notice = `Order rejected for ${tradingSymbol}, reason: ${reason}`;
+const reportRejected = (order: ReportedOrder, primary: BrokerAccount): void => {
+  const notice = rejectionText(order);
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
-
-const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>
-  readOrders(xtsFormat, cache.getQueryData(orderBookKey(primary.id))?.data);
 
 /** For contracts that do not say how much one order may hold. */
 const USUAL_FREEZE_QUANTITY = 1800;
 
 const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount) => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const stopOrders = ordersOf(cache, primary).filter(
-    ({ stopPrice, state }) => stopPrice > 0 && (state === 'open' || state === 'partlyFilled'),
-  );
+  const stopOrders = ordersOf(cache, primary).filter(isOpenStopOrder);
   const story = cache.getQueryData(positionsStoryKey(primary.id))?.data ?? [];
   return story.map((row) => {
     const { LotSize: lotSize, FreezeQty } = getInstrumentDetails(contracts, row.instrument, row.expiry);

@@ -5,7 +5,9 @@ import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { InstrumentTokenStoreProvider, useTickRoutine } from '../../marketdata/page';
 import {
   applyDeploymentSettings,
+  type BrokerAccount,
   brokerAccountsKey,
+  InstrumentIDs,
   positionsStoryKey,
   type UserSettings,
   userSettingsKey,
@@ -18,6 +20,10 @@ import { TickRules } from '../ticks/TickRules';
 interface RulesPageOptions {
   settings?: UserSettings;
   children?: ReactNode;
+  /** The clients that copy the trader's, with the ids from 2 on. */
+  family?: TradingAccount[];
+  /** Of every account. */
+  fields?: Partial<BrokerAccount>;
 }
 
 const Feed = ({ feed }: { feed: { take?: ReturnType<typeof useTickRoutine> } }) => {
@@ -32,13 +38,18 @@ const Feed = ({ feed }: { feed: { take?: ReturnType<typeof useTickRoutine> } }) 
 export const openRulesPage = async (
   sandbox: Sandbox,
   client: TradingAccount,
-  { settings = {}, children }: RulesPageOptions = {},
+  { settings = {}, children, family = [], fields }: RulesPageOptions = {},
 ) => {
   applyDeploymentSettings(sandbox.settings);
   connectPageGateway();
   const cache = createQueryCache();
   cache.setQueryData(userSettingsKey, settings);
-  cache.setQueryData(brokerAccountsKey, { data: [{ ...sandbox.brokerAccount(client), role: 'primary' }] });
+  const accounts = [client, ...family].map((each, place) => ({
+    ...sandbox.brokerAccount(each, place + 1),
+    ...fields,
+    ...(place === 0 && { role: 'primary' }),
+  }));
+  cache.setQueryData(brokerAccountsKey, { data: accounts });
 
   const feed: Parameters<typeof Feed>[0]['feed'] = {};
   const page = render(
@@ -57,7 +68,10 @@ export const openRulesPage = async (
     contracts,
     /** Hands the present prices of the market to the page, as one frame of its feed does. */
     tick: () =>
-      feed.take?.(contracts.map((contract) => [Number(contract.ids.xts), sandbox.market.price(contract)])),
+      feed.take?.([
+        [InstrumentIDs.NIFTY!, sandbox.market.spots.get('NIFTY')!.value],
+        ...contracts.map((contract) => [Number(contract.ids.xts), sandbox.market.price(contract)] as const),
+      ]),
     text: () => page.baseElement.textContent ?? '',
     close: page.unmount,
   };

@@ -44,7 +44,16 @@ const moments = (): Prices[] => {
 /** Time that the rules and the quote cache need for the ticks of a market, over that of the quote cache alone. */
 export const compareTicks = (): number => {
   const watched = openCache();
-  const page = { cache: watched, settings: {}, primary, orderQuantity: 65, buy: fail, sell: fail };
+  const page = {
+    cache: watched,
+    settings: {},
+    primary,
+    orderQuantity: 65,
+    buy: fail,
+    sell: fail,
+    placeLegs: fail,
+    fetchQuote: fail,
+  };
   const ours = (prices: Prices) => {
     const ticks: MarketTick[] = [];
     for (const [id, price] of prices) {

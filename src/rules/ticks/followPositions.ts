@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { isLeaving, noteExit } from '../../execution';
-import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
+import type { FlowResult } from '../../execution';
+import { isLeaving, type LegsInput } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   accountLabel,
@@ -25,17 +25,21 @@ import {
 } from '../../orderupdates/page';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
+import { cancelStopOrdersOf } from '../stopOrders/openStopOrders';
+import { noteStopNotPassed, noteStopPassed } from '../stopOrders/passedStops';
+import { type LoneOrders, placeAlone } from './placeAlone';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
-export interface TickPage {
+export interface TickPage extends LoneOrders {
   cache: QueryClient;
   settings: UserSettings;
   primary: BrokerAccount;
   /** What the user trades by default. */
   orderQuantity: number;
-  buy: (order: CustomBuyInput) => Promise<unknown>;
-  sell: (order: CustomSellInput) => Promise<unknown>;
+  placeLegs: (legs: LegsInput) => Promise<FlowResult>;
+  /** Asks the XTS server for a last price, which then stands in the quote cache. */
+  fetchQuote: (instrumentId: number) => Promise<unknown>;
 }
 
 /** Tests a new price against the stop loss and the target of its position, and lets the stop loss trail. */
@@ -49,10 +53,11 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     removeSlTargets(cache, id);
     return;
   }
-  const reached = isLeaving(cache, page.primary.id, row)
-    ? undefined
-    : reachedLevel(row, { sl, target }, price);
-  if (reached) exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
+  const reached = reachedLevel(row, { sl, target }, price);
+  if (reached !== 'sl') noteStopNotPassed(cache, id);
+  if (reached && !isLeaving(cache, page.primary.id, row)) {
+    exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
+  }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
   if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
@@ -67,7 +72,10 @@ const exitFunction = (
 ): void => {
   const { cache, settings, primary, orderQuantity } = page;
   const { fraction, action } = readQtyCode(record.qty);
-  if (kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary)) return;
+  if (kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary)) {
+    noteStopPassed(cache, primary, row);
+    return;
+  }
 
   const brokerId = accountLabel(primary);
   const contracts = cache.getQueryData(indexContractExpirationsKey);
@@ -98,21 +106,27 @@ const exitFunction = (
   for (const changed of Object.keys(records) as SlTargetKind[]) {
     writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
   }
-  const [answer] = orders.map((order) => hand(order, row, logContext, page));
-  if (answer && action !== 'A') noteExit(cache, primary.id, row, quantity, answer);
+  if (records.sl && records.target) cancelStopOrdersOf(cache, [row.instrumentId]);
+  placeOrders(orders, row, logContext, page);
   enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
 };
 
-const hand = (
-  { side, strikePrice, tradingSymbol, quantity }: RuleOrder,
-  { derivativeType: type }: PositionsStoryRow,
+const placeOrders = (
+  orders: RuleOrder[],
+  row: PositionsStoryRow,
   logContext: LogContext,
-  { buy, sell }: TickPage,
-): Promise<unknown> => {
-  const order = { strikePrice, type, tradingSymbol, logContext };
-  return side === 'BUY'
-    ? buy({ ...order, exitQty: quantity })
-    : sell({ ...order, orderQuantity: quantity, isHedge: false });
+  page: TickPage,
+): void => {
+  const { derivativeType } = row;
+  const legs = orders.map(({ side, quantity, ...option }) => ({
+    ...option,
+    derivativeType,
+    action: side,
+    netQuantity: quantity,
+  }));
+  // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
+  if (legs.length > 1 && row.netQuantity < 0) void page.placeLegs({ orders: legs, logContext, isRoll: true });
+  else for (const leg of legs) void placeAlone(page, leg, logContext);
 };
 
 const updateTrailingStopLoss = (

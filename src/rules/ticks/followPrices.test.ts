@@ -28,6 +28,7 @@ const ID = 24_000;
 let cache: QueryClient;
 const buy = vi.fn(async (_order: object) => {});
 const sell = vi.fn(async (_order: object) => {});
+const placeLegs = vi.fn(async (_legs: object) => 'successful' as const);
 
 beforeEach(() => {
   applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
@@ -57,6 +58,8 @@ const tick = (price: number, id: InstrumentId = ID, brokerName: BrokersAlias = '
     orderQuantity: 65,
     buy,
     sell,
+    placeLegs,
+    fetchQuote: vi.fn(),
   });
 };
 

@@ -2,11 +2,15 @@ import type { QueryClient } from '@tanstack/react-query';
 import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
 import { BrokersAlias, type InstrumentId, type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { logError } from '../../shell/logging/page';
+import { readDiffRules } from '../engines/price/priceRecords';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
 import { refreshPositionValues } from '../positionValue/computePositionValue';
+import { handleBandRules } from './bandRolls';
 import { widenDay } from './dayRange';
 import { followPosition, type TickPage } from './followPositions';
 import { handleLimitOrders } from './paperLimitOrders';
+import { handlePriceDiff } from './priceDifference';
+import { followPriceRules } from './priceRules';
 import { updatePayoffWindow, updateSpotWindow } from './satelliteWindows';
 
 /** Runs all that hangs on single prices, the positions first. The quote cache holds the prices already. */
@@ -18,18 +22,28 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
   const positions = byInstrument(rows);
   const spotIds = new Set([...Object.values(feedIndexIds(brokerName)), feedVixId(brokerName)]);
 
+  const differenceLegs = new Set(
+    readDiffRules(cache).flatMap((rule) => [rule.ceInstrumentId, rule.peInstrumentId]),
+  );
+
   const spotTicks: MarketTick[] = [];
+  const differenceTicks: InstrumentId[] = [];
   let hasPositionMoved = false;
   for (const tick of ticks) {
     const { ExchangeInstrumentID: id, LastTradedPrice: price } = tick;
     const row = positions.get(id);
     if (row) {
       followSafely(row, price, page);
+      if (differenceLegs.has(id)) differenceTicks.push(id);
       hasPositionMoved = true;
     }
     if (spotIds.has(id)) spotTicks.push(tick);
     if (!isXts) handleLimitOrders(id, price, page);
   }
+
+  // After all stop losses of the moment: a roll gives way to them.
+  for (const tick of spotTicks) handleBandRules(tick, page);
+  for (const id of differenceTicks) handlePriceDiff(id, page);
 
   if (hasPositionMoved) refreshFiguresSoon(cache);
   if (!isXts || spotTicks.length > 0) updatePayoffWindow(cache, brokerName, rows);
@@ -58,6 +72,7 @@ const byInstrument = (rows: readonly PositionsStoryRow[]): Map<InstrumentId, Pos
 const followSafely = (row: PositionsStoryRow, price: number, page: TickPage): void => {
   try {
     followPosition(row, price, page);
+    followPriceRules(row, price, page);
   } catch (failure) {
     console.error('Error in the rules of a position:', failure);
     logError('The rules of a position failed', { position: row.tradingSymbol, failure: String(failure) });

@@ -54,6 +54,7 @@ export interface RuleOrder {
   strikePrice: number;
   tradingSymbol: string;
   quantity: number;
+  isExit: boolean;
 }
 
 export interface LevelDecision {
@@ -90,6 +91,7 @@ export const decideLevel = (
     strikePrice: strike,
     tradingSymbol: [...row.tradingSymbol.split(' ').slice(0, 3), strike].join(' '),
     quantity,
+    isExit: side === closing,
   });
 
   const strike = Number(row.strikePrice);

@@ -2,12 +2,14 @@ import type { QueryClient } from '@tanstack/react-query';
 import { atmValuesKey, feedIndexIds, ohlcKey, quoteKey } from '../../marketdata';
 import {
   type BrokersAlias,
+  type IndexMetricsSample,
   type InstrumentId,
   indexMetricsHistoryKey,
+  METRICS_SYMBOLS,
   type PositionsStoryRow,
   utcDay,
 } from '../../model';
-import type { PayoffLeg } from '../../shell';
+import type { PayoffLeg, SpotWindowLiveData } from '../../shell';
 import { ipcBridge } from '../../shell/bridge/page';
 
 /** The open positions as the payoff window draws them. */
@@ -42,22 +44,40 @@ export const updatePayoffWindow = (
     instrumentQuotes: forEachIndex(brokerKind, (id) => cache.getQueryData(quoteKey(id)) ?? 0),
   });
 
+/** The last price and the day's record of each, as the spot window takes them. */
+export const indexQuotesOf = (cache: QueryClient, brokerKind: BrokersAlias) =>
+  forEachIndex(brokerKind, (id) => ({
+    quote: cache.getQueryData(quoteKey(id)) ?? 0,
+    ohlCData: cache.getQueryData(ohlcKey(id)),
+  }));
+
+/** The lists of samples that each page has sent to the open spot window. A list in the cache is never changed in place. */
+const sentSamples = new WeakMap<QueryClient, WeakSet<IndexMetricsSample[]>>();
+
+/** A whole day of samples is long, and passes the process that carries the orders: a list goes only once. */
+const changedSamples = (cache: QueryClient): SpotWindowLiveData['indexMetrics'] => {
+  const sent = sentSamples.get(cache) ?? new WeakSet();
+  sentSamples.set(cache, sent);
+  const changed: SpotWindowLiveData['indexMetrics'] = {};
+  for (const symbol of METRICS_SYMBOLS) {
+    const samples = cache.getQueryData(indexMetricsHistoryKey(utcDay(), symbol));
+    if (!samples || sent.has(samples)) continue;
+    sent.add(samples);
+    changed[symbol] = samples;
+  }
+  return changed;
+};
+
 /** Sends the indices to the spot window, if it is open. */
 export const updateSpotWindow = async (cache: QueryClient, brokerKind: BrokersAlias): Promise<void> => {
   const bridge = ipcBridge();
-  if (!bridge || !(await bridge.invoke('is-spot-window-open'))) return;
-  const today = utcDay();
-  const metricsOf = (underlying: string) => cache.getQueryData(indexMetricsHistoryKey(today, underlying));
+  if (!bridge || !(await bridge.invoke('is-spot-window-open'))) {
+    sentSamples.delete(cache);
+    return;
+  }
   bridge.send('spot-window-data', {
     atmValues: cache.getQueryData(atmValuesKey) ?? {},
-    indexMetrics: {
-      NIFTY: metricsOf('NIFTY'),
-      BANKNIFTY: metricsOf('BANKNIFTY'),
-      SENSEX: metricsOf('SENSEX'),
-    },
-    instrumentQuotes: forEachIndex(brokerKind, (id) => ({
-      quote: cache.getQueryData(quoteKey(id)) ?? 0,
-      ohlCData: cache.getQueryData(ohlcKey(id)),
-    })),
+    indexMetrics: changedSamples(cache),
+    instrumentQuotes: indexQuotesOf(cache, brokerKind),
   });
 };

@@ -1,31 +1,62 @@
 import ClearIcon from '@mui/icons-material/Clear';
+import TrendingUpIcon from '@mui/icons-material/TrendingUp';
+import Card from '@mui/material/Card';
 import IconButton from '@mui/material/IconButton';
 import InputAdornment from '@mui/material/InputAdornment';
 import ListSubheader from '@mui/material/ListSubheader';
 import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
+import { styled } from '@mui/material/styles';
 import TextField from '@mui/material/TextField';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import type { MtmQtyCode } from '../../rules';
-import { useSLTargetMTMData } from '../../rules/page';
+import Tooltip from '@mui/material/Tooltip';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { readable, selectMenuProps } from '../../ui/page';
-import { type MtmCodeOption, type MtmLimitKind, mtmCodeGroups } from './mtmLimits';
-import type { useMtmLimits } from './useMtmLimits';
+import type { MtmCodeOption, MtmLimitKind } from './mtmLimits';
 
 const IDLE_SAVE_MS = 2500;
 
-interface LevelFieldProps {
-  kind: MtmLimitKind;
-  label: ReactNode;
-  placeholder: string;
-  /** Codes that stand right behind the exits of all positions. */
-  furtherExits?: readonly MtmCodeOption[];
-  limits: ReturnType<typeof useMtmLimits>;
+export const LevelCard = styled(Card)({
+  justifyContent: 'space-between',
+  gap: 8,
+  height: 89,
+  padding: '8px 12px',
+  minWidth: 0,
+});
+
+type Outcome = 'saved' | 'failed' | 'refused';
+
+export interface LevelActions {
+  /** An empty text clears the level. */
+  saveLevel: (kind: MtmLimitKind, text: string) => Outcome | Promise<Outcome>;
+  chooseCode: (kind: MtmLimitKind, code: string) => void;
+  toggleTrailing: () => void;
 }
 
-/** One limit on the MTM: its level, and what happens when the level is reached. */
-export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits }: LevelFieldProps) => {
-  const { data: record } = useSLTargetMTMData(kind);
+interface CodeGroup {
+  label: string;
+  options: readonly MtmCodeOption[];
+}
+
+interface LevelFieldProps {
+  kind: MtmLimitKind;
+  /** Begins the accessible names, which tells two cards apart. */
+  of?: string;
+  /** Empty while none is set. */
+  level: string;
+  /** The first of the menu while none is chosen. */
+  code: string | undefined;
+  groups: readonly CodeGroup[];
+  isTrailing?: boolean;
+  /** A level that is set stands in the accent colour. */
+  isAccented?: boolean;
+  accepts?: (text: string) => boolean;
+  actions: LevelActions;
+}
+
+/** One limit on the whole book: its level, and what happens when the level is reached. */
+export const LevelField = (props: LevelFieldProps) => {
+  const { kind, level, code, groups, isTrailing, isAccented, accepts, actions } = props;
+  const name = props.of ? `${props.of} ${kind}` : kind;
   /** What is being typed; nothing while the field shows the record. */
   const [draft, setDraft] = useState<string>();
   const [isRefused, setIsRefused] = useState(false);
@@ -34,14 +65,13 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
   const lastEdit = useRef(0);
   useEffect(() => () => clearTimeout(idle.current), []);
 
-  const level = String(record?.value ?? '').replace(/\.00$/, '');
   const text = draft ?? level;
 
   const save = async (typed: string) => {
     clearTimeout(idle.current);
     setIsRefused(false);
     const edit = lastEdit.current;
-    const outcome = await limits.saveLevel(kind, typed);
+    const outcome = await actions.saveLevel(kind, typed);
     // Whoever has typed on meanwhile is not interrupted.
     if (lastEdit.current !== edit) return;
     setIsRefused(outcome === 'refused');
@@ -49,6 +79,7 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
     if (outcome !== 'refused') field.current?.blur();
   };
   const edit = (typed: string) => {
+    if (accepts?.(typed) === false) return;
     lastEdit.current += 1;
     setDraft(typed);
     clearTimeout(idle.current);
@@ -71,22 +102,29 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
     <TextField
       size="small"
       fullWidth
-      label={label}
+      label={
+        <>
+          {kind}
+          {kind === 'SL' && level && (
+            <TrailingToggle isOn={isTrailing === true} onToggle={actions.toggleTrailing} />
+          )}
+        </>
+      }
       inputRef={field}
       value={text}
       error={isRefused}
-      placeholder={placeholder}
+      placeholder={kind === 'SL' ? 'Enter SL' : 'Enter TP'}
       onChange={({ target }) => edit(target.value)}
       slotProps={{
         // The label holds a button of its own.
         inputLabel: { shrink: true, sx: { pointerEvents: 'auto' } },
-        htmlInput: { 'aria-label': kind, inputMode: 'decimal', onKeyDown },
+        htmlInput: { 'aria-label': name, inputMode: 'decimal', onKeyDown },
         input: {
           endAdornment: (
             <InputAdornment position="end" sx={{ ml: 0, gap: 0.25 }}>
               {text && (
                 <IconButton
-                  aria-label={`Clear ${kind}`}
+                  aria-label={`Clear ${name}`}
                   edge="end"
                   onClick={clear}
                   sx={{ mr: 0, width: 18, height: 18 }}
@@ -95,10 +133,10 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
                 </IconButton>
               )}
               <CodeSelect
-                name={`${kind} action`}
-                code={record?.qty || '1'}
-                furtherExits={furtherExits}
-                onChoose={(code) => limits.chooseCode(kind, code)}
+                name={`${name} action`}
+                code={code || groups[0]!.options[0]!.code}
+                groups={groups}
+                onChoose={(chosen) => actions.chooseCode(kind, chosen)}
               />
             </InputAdornment>
           ),
@@ -110,7 +148,7 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
           px: 0.5,
           fontWeight: 'bold',
           color: ({ palette }) =>
-            kind === 'Target' && level && draft === undefined ? readable.primary(palette.mode) : 'inherit',
+            isAccented && level && draft === undefined ? readable.primary(palette.mode) : 'inherit',
           '&::placeholder': { fontWeight: 'normal' },
         },
       }}
@@ -118,16 +156,32 @@ export const LevelField = ({ kind, label, placeholder, furtherExits = [], limits
   );
 };
 
+/** Whether the stop loss follows the market. */
+const TrailingToggle = ({ isOn, onToggle }: { isOn: boolean; onToggle: () => void }) => {
+  const hint = isOn ? 'Click to Enable Fixed SL' : 'Click to Enable SL Trailing';
+  return (
+    <Tooltip title={hint}>
+      <IconButton
+        edge="end"
+        aria-label={hint}
+        aria-pressed={isOn}
+        onClick={onToggle}
+        sx={{ ml: 0.5, mr: 0, width: 20, height: 20 }}
+      >
+        <TrendingUpIcon sx={{ fontSize: 18, color: isOn ? 'success.main' : 'text.secondary' }} />
+      </IconButton>
+    </Tooltip>
+  );
+};
+
 interface CodeSelectProps {
   name: string;
-  code: MtmQtyCode;
-  furtherExits: readonly MtmCodeOption[];
-  onChoose: (code: MtmQtyCode) => void;
+  code: string;
+  groups: readonly CodeGroup[];
+  onChoose: (code: string) => void;
 }
 
-const CodeSelect = ({ name, code, furtherExits, onChoose }: CodeSelectProps) => {
-  const [exits, ...others] = mtmCodeGroups;
-  const groups = [{ ...exits!, options: [...exits!.options, ...furtherExits] }, ...others];
+const CodeSelect = ({ name, code, groups, onChoose }: CodeSelectProps) => {
   const chosen = groups.flatMap(({ options }) => options).find((option) => option.code === code);
   return (
     <Select

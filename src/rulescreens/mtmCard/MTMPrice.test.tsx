@@ -8,11 +8,10 @@ import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page'
 import { slTargetKey } from '../../orderupdates';
 import { writeSlTarget } from '../../orderupdates/page';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
-import { mtmSlTargetKey } from '../../rules';
+import { isExitTriggredKey, mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord } from '../../rules/page';
 import { openRulesPage } from '../../rules/testing/rulesPage';
 import { askAccountService } from '../../shell/account/page';
-import { isExitTriggredKey } from '../../trading/keys';
 import { MTMPrice } from './MTMPrice';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));

@@ -1,11 +1,8 @@
-import TrendingUpIcon from '@mui/icons-material/TrendingUp';
 import VisibilityIcon from '@mui/icons-material/Visibility';
 import VisibilityOffIcon from '@mui/icons-material/VisibilityOff';
 import Box from '@mui/material/Box';
-import Card from '@mui/material/Card';
 import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
-import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
 import { getMargins } from '../../execution/page';
@@ -13,22 +10,31 @@ import { indianCurrencyFormatter, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { gainColour, useSLTargetMTMData } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
-import { LevelField } from './LevelField';
-import { wholeSideExits } from './mtmLimits';
+import { canShare } from '../../ui/page';
+import { LevelCard, LevelField } from './LevelField';
+import { mtmCodeGroups, targetCodeGroups } from './mtmLimits';
+import { ShareMtmButton } from './ShareMtmButton';
 import { useMtmLimits } from './useMtmLimits';
 
-/** The MTM of the primary account, with a stop loss and a target on it that act while the card is there. */
+/** The MTM of the primary account, with the stop loss and the target on it. */
 export const MTMPrice = () => {
   const cache = useQueryClient();
   const { primaryBroker, isMTMShow, setIsMTMShow } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
   const limits = useMtmLimits(primaryBroker.id);
   const { mtm } = limits;
+  const { data: sl } = useSLTargetMTMData('SL');
+  const { data: target } = useSLTargetMTMData('Target');
+  const fieldOf = (record: typeof sl) => ({
+    level: String(record?.value ?? '').replace(/\.00$/, ''),
+    code: record?.qty,
+    actions: limits,
+  });
   const isShown = isMTMShow && !setting(settings, 'hide_pnl');
   const margin = Number(getMargins(cache, primaryBroker).total);
 
   return (
-    <Card sx={{ justifyContent: 'space-between', gap: 1, height: 89, px: 1.5, py: 1, minWidth: 0 }}>
+    <LevelCard>
       <Stack direction="row" sx={{ alignItems: 'center', gap: 0.5 }}>
         <Typography variant="body2">MTM :</Typography>
         <IconButton
@@ -52,53 +58,17 @@ export const MTMPrice = () => {
             ( {percentageOfMargin(mtm, margin)} )
           </Typography>
         )}
+        {canShare() && <ShareMtmButton accountId={primaryBroker.id} />}
       </Stack>
       <Stack direction="row" sx={{ gap: 1 }}>
-        <LevelField
-          kind="SL"
-          label={<StopLossLabel onToggle={limits.toggleTrailing} />}
-          placeholder="Enter SL"
-          limits={limits}
-        />
-        <LevelField
-          kind="Target"
-          label="Target"
-          placeholder="Enter TP"
-          furtherExits={wholeSideExits}
-          limits={limits}
-        />
+        <LevelField kind="SL" {...fieldOf(sl)} groups={mtmCodeGroups} isTrailing={sl?.trailing} />
+        <LevelField kind="Target" {...fieldOf(target)} groups={targetCodeGroups} isAccented />
       </Stack>
-    </Card>
+    </LevelCard>
   );
 };
 
 const percentageOfMargin = (mtm: number, margin: number): string => {
   const percentage = ((mtm * 100) / margin).toFixed(2);
   return margin === 0 || percentage === '-0.00' ? '0.00' : percentage;
-};
-
-/** With a level there is the choice whether it follows the MTM upwards. */
-const StopLossLabel = ({ onToggle }: { onToggle: () => void }) => {
-  const { data: record } = useSLTargetMTMData('SL');
-  const hint = record?.trailing ? 'Click to Enable Fixed SL' : 'Click to Enable SL Trailing';
-  return (
-    <>
-      SL
-      {record?.value && (
-        <Tooltip title={hint}>
-          <IconButton
-            edge="end"
-            aria-label={hint}
-            aria-pressed={record.trailing === true}
-            onClick={onToggle}
-            sx={{ ml: 0.5, mr: 0, width: 20, height: 20 }}
-          >
-            <TrendingUpIcon
-              sx={{ fontSize: 18, color: record.trailing ? 'success.main' : 'text.secondary' }}
-            />
-          </IconButton>
-        </Tooltip>
-      )}
-    </>
-  );
 };

@@ -1,5 +1,4 @@
-import { isValidValue } from '../../model';
-import type { MtmQtyCode, MtmSlTargetRecord } from '../../rules';
+import type { MtmQtyCode } from '../../rules';
 
 export type MtmLimitKind = 'SL' | 'Target';
 
@@ -13,7 +12,7 @@ export const readLevel = (text: string): number | undefined => {
 export const isOnItsSide = (kind: MtmLimitKind, level: number, mtm: number): boolean =>
   kind === 'SL' ? level <= mtm : level >= mtm;
 
-const fractions = [
+export const fractions = [
   ['1', '1'],
   ['0.75', '3/4'],
   ['0.67', '2/3'],
@@ -47,33 +46,12 @@ export const mtmCodeGroups = [
 ];
 
 /** The target's menu names the exits of one kind of position a second time, right behind the exits of all. */
-export const wholeSideExits: MtmCodeOption[] = [
+const wholeSideExits: MtmCodeOption[] = [
   { code: '1 B', label: 'Buy Pos.' },
   { code: '1 S', label: 'Sell Pos.' },
   { code: '1 L', label: 'Loss Pos.' },
 ];
 
-export interface ReachedLimit {
-  kind: MtmLimitKind;
-  code: MtmQtyCode;
-  fraction: string;
-  letter: string;
-  /** All positions are closed in full: nothing is left for any rule to watch. */
-  isFullExit: boolean;
-}
-
-/** The limit that the MTM has reached, the stop loss first. An MTM of 0 is one that is not known. */
-export const reachedLimit = (
-  mtm: number,
-  sl: MtmSlTargetRecord | undefined,
-  target: MtmSlTargetRecord | undefined,
-): ReachedLimit | undefined => {
-  const isSet = (record: MtmSlTargetRecord | undefined) => mtm !== 0 && isValidValue(record?.value);
-  const isStopped = isSet(sl) && mtm <= Number(sl?.value);
-  const kind = isStopped ? 'SL' : isSet(target) && mtm >= Number(target?.value) ? 'Target' : undefined;
-  if (!kind) return undefined;
-
-  const code = (kind === 'SL' ? sl : target)?.qty || '1';
-  const [fraction = '1', letter = ''] = code.split(' ');
-  return { kind, code, fraction, letter, isFullExit: fraction === '1' && (letter === '' || letter === 'E') };
-};
+export const targetCodeGroups = mtmCodeGroups.map((each, place) =>
+  place === 0 ? { ...each, options: [...each.options, ...wholeSideExits] } : each,
+);

@@ -17,3 +17,4 @@ export {
   useZerodhaToken,
 } from './hooks';
 export { useUpsertProfile } from './profile';
+export { useUserProfile } from './useUserProfile';

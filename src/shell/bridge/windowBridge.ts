@@ -1,3 +1,4 @@
+import { silenceBrowser } from './browserKeys';
 import { createChannelFacade } from './channelFacade';
 import { showLoadingOverlay } from './loadingOverlay';
 import { showMessageBox } from './messageBox';
@@ -38,6 +39,7 @@ const openBridge = (sendText: (text: string) => void) => {
     },
   });
   refuseNewWindows((address) => send(['open', address]));
+  silenceBrowser();
 };
 
 /**

@@ -150,7 +150,10 @@ export class EngineWindow implements AppWindow {
       this.#closeBoxes();
     });
     session.on('Page.loadEventFired', () => {
-      if (isShown) this.#loaded.call();
+      if (!isShown) return;
+      // No way leads back to the blank page, on which no stop loss acts.
+      session.tell('Page.resetNavigationHistory');
+      this.#loaded.call();
     });
     session.on('Fetch.requestPaused', ({ requestId, request }) =>
       this.#guard(session, requestId, request.url),

@@ -71,6 +71,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
         origin,
         permissions: ['notifications', 'clipboardSanitizedWrite'],
       }),
+      browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     ]);
     screen = result.value;
   };
@@ -143,6 +144,10 @@ export const startDesktop = (options: DesktopOptions): Platform => {
       addressOpened.add(listener);
       if (options.link) listener(options.link);
     },
+    onDownloadEnded: (listener) =>
+      engine.browser.on('Browser.downloadProgress', ({ state, filePath = 'the download folder' }) => {
+        if (state !== 'inProgress') listener(state === 'completed' ? filePath : undefined);
+      }),
     onSuspend: (listener) => suspended.add(listener),
     onActivate: (listener) => activated.add(listener),
     onAllWindowsClosed: (listener) => allClosed.add(listener),

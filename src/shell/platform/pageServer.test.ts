@@ -43,6 +43,7 @@ it.each([
   { path: '/', status: 200, text: 'index.html' },
   { path: '/zerodha-redirect?request_token=1', status: 200, text: 'index.html' },
   { path: '//', status: 200, text: 'index.html' },
+  { path: '*:x', status: 400, text: '' },
   { path: '/missing.js', status: 404, text: '' },
   { path: '/../main.js', status: 404, text: '' },
   { path: '/%2e%2e/main.js', status: 404, text: '' },

@@ -62,7 +62,9 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     headers.cookie?.split('; ').includes(`${cookie.name}=${key}`) ?? false;
 
   const serve = (request: IncomingMessage, response: ServerResponse) => {
-    const { pathname, searchParams } = new URL(`http://localhost${request.url}`);
+    const address = `http://localhost${request.url}`;
+    if (!request.url?.startsWith('/') || !URL.canParse(address)) return response.writeHead(400).end();
+    const { pathname, searchParams } = new URL(address);
     if (searchParams.get('key') === key) {
       response.setHeader('set-cookie', `${cookie.name}=${key}; Path=/; HttpOnly; SameSite=Lax`);
       return response.writeHead(302, { location: pathname }).end();

@@ -43,6 +43,8 @@ export interface Platform {
   /** Makes the program the system's handler of links of this scheme; they arrive at `onOpenAddress`. */
   registerLinkScheme(scheme: string): void;
   onOpenAddress(listener: (address: string) => void): void;
+  /** Called when a page's download has ended, with the file's path; without one it was not saved. */
+  onDownloadEnded(listener: (path: string | undefined) => void): void;
   onSuspend(listener: () => void): void;
   /** The user asks for the program while it runs without a window. */
   onActivate(listener: () => void): void;

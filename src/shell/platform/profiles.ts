@@ -27,14 +27,18 @@ const cacheFolder = (processId: number): string => {
   return join(caches, 'Pavona', `instance-${processId}`);
 };
 
-/** The browser must not offer to save passwords: the program has a list of its own. */
-const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
+/** The browser neither offers to save passwords nor shows its downloads: the program does both itself. */
+const preferences = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  download_bubble: { partial_view_enabled: false },
+};
 
 /** The folder of this run, empty: process ids come back, and an earlier run's rules must not. */
 export const makeInstanceFolder = (): string => {
   const folder = instanceFolder(process.pid);
   rmSync(folder, { recursive: true, force: true });
-  mkdirSync(join(folder, 'Default'), { recursive: true });
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences));
   return folder;
 };

@@ -96,6 +96,7 @@ export const EditOrderModal = ({
               helperText="Limit Price should be valid."
               value={modifiedLimitPrice}
               onChange={({ target }) => setModifiedLimitPrice(target.value)}
+              onFocus={({ target }) => target.select()}
               slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, step: DEFAULT_TICK_SIZE } }}
               sx={({ palette }) => ({ colorScheme: palette.mode })}
               autoFocus

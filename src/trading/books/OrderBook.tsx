@@ -3,12 +3,11 @@ import { useMemo, useState } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { NormalizedOrder } from '../../orderupdates';
+import { rowsOf, transformOrderData } from '../../orderupdates/page';
 import { BookGrid } from './BookGrid';
 import { EditOrderModal } from './EditOrderModal';
-import { rowsOf } from './normalizeRows';
 import { editedType } from './orderActions';
 import { buildOrderBookColumns } from './orderColumns';
-import { transformOrderData } from './orderFields';
 import { useOrderActions } from './useOrderActions';
 
 const nameOf = ({ AppOrderID }: NormalizedOrder) => AppOrderID;

@@ -4,8 +4,7 @@ import { useXtsOrderBook } from '../../execution/page';
 import { BrokersAlias } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { limitOrderKey, type NormalizedOrder } from '../../orderupdates';
-import { rowsOf } from './normalizeRows';
-import { transformOrderData } from './orderFields';
+import { rowsOf, transformOrderData } from '../../orderupdates/page';
 
 /** For each instrument the open order that its price may fill, the last of them. */
 export const waitingOrders = (orders: readonly NormalizedOrder[]): Map<string, NormalizedOrder> => {

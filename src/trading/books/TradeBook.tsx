@@ -2,10 +2,9 @@ import { useMemo } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { BrokersAlias } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { useXtsTradeBook } from '../../orderupdates/page';
+import { rowsOf, useXtsTradeBook } from '../../orderupdates/page';
 import type { NormalizedTrade } from '../records';
 import { BookGrid } from './BookGrid';
-import { rowsOf } from './normalizeRows';
 import { tradeBookColumns } from './tradeColumns';
 import { transformTradeBookData } from './tradeFields';
 

@@ -8,10 +8,8 @@ import {
   fetchXtsTradeBook,
 } from '../../gateway';
 import { type BrokerAccount, BrokersAlias } from '../../model';
-import { rowsOf } from './normalizeRows';
+import { resolveOrderTradingSymbol, rowsOf, transformOrderData } from '../../orderupdates/page';
 import { canCancel, canModify, canRetry, legOf, modifyRequestOf } from './orderActions';
-import { transformOrderData } from './orderFields';
-import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
 import { transformTradeBookData } from './tradeFields';
 
 let sandbox: Sandbox;

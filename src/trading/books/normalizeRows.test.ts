@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { BrokersAlias } from '../../model';
-import { rowsOf } from './normalizeRows';
-import { transformOrderData } from './orderFields';
+import { rowsOf, transformOrderData } from '../../orderupdates/page';
 import { transformTradeBookData } from './tradeFields';
 
 it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
@@ -13,6 +12,9 @@ it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
     { qty: '150', fillshares: '75', prctyp: 'SL-LMT' },
     { LeavesQuantity: 75, OrderType: 'SL-LMT' },
   ],
+  ['Kambala', { cname: '', tsym: 'SENSEX2681380000PE' }, { symbol: 'SENSEX2681380000PE' }],
+  ['AngleOne', { unfilledshares: 0, unFldSz: '65' }, { LeavesQuantity: 0 }],
+  ['AngleOne', { unFldSz: '65' }, { LeavesQuantity: '65' }],
   ['Kambala', { qty: 150 }, { LeavesQuantity: 150, OrderQuantity: 150 }],
   ['PaperTrade', { instrument_token: '7', tag: null }, { instrument_token: '7', instrumentId: '7' }],
 ])('reads an order of %s: %o', (broker, row, order) => {
@@ -32,6 +34,7 @@ it.each<[BrokersAlias, row: Record<string, unknown>, trade: object]>([
     { status: 'OPEN', fillshares: '0', flqty: '50', avgprc: '0.00', flprc: '', prc: '101.5', prd: 'M' },
     { orderStatus: 'COMPLETE', tradedQty: '50', price: '101.5', ProductType: 'M' },
   ],
+  ['Kambala', { fillshares: '130', flqty: '65' }, { tradedQty: '65' }],
   ['Kambala', { avgprc: '0.00', trantype: 'B' }, { OrderAverageTradedPrice: '0.00', OrderSide: 'BUY' }],
   [
     'PaperTrade',

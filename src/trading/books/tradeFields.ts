@@ -1,6 +1,7 @@
 import { BrokersAlias } from '../../model';
+import type { BrokerRow } from '../../orderupdates';
+import { type FieldNames, normalizeRows } from '../../orderupdates/page';
 import type { NormalizedTrade } from '../records';
-import { type BrokerRow, type FieldNames, normalizeRows } from './normalizeRows';
 
 type TradeField = Exclude<keyof NormalizedTrade, 'Broker'>;
 
@@ -113,7 +114,8 @@ const kambalaValues = (row: BrokerRow): Partial<NormalizedTrade> => {
   };
   const product = firstOf('s_prdt_ali', 'prd');
   const price = firstOf('avgprc', 'flprc', 'prc');
-  const tradedQty = firstOf('fillshares', 'flqty', 'qty');
+  // `fillshares` is the running total of the order.
+  const tradedQty = firstOf('flqty', 'fillshares', 'qty');
   return {
     ...(product && { ProductType: product }),
     ...(price && { price, OrderAverageTradedPrice: price }),

@@ -13,10 +13,9 @@ import { catchErrors, type ModifyOrderRequest } from '../../gateway';
 import { BrokersAlias, now } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { NormalizedOrder } from '../../orderupdates';
-import { useCancelOrder, useModifyOrder } from '../../orderupdates/page';
+import { resolveOrderTradingSymbol, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
 import { legOf } from './orderActions';
-import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
 
 const sayWhy = (failure: unknown): void => {
   const answer = catchErrors(failure);

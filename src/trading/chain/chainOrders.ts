@@ -4,7 +4,7 @@ import type { OrderExecutor } from '../../execution';
 import { createOrderPromises, type OrderLatencyStore, runExecutors } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
-  hedgeRoundOff,
+  hedgeStrikeOf,
   type InstrumentId,
   isoToXtsTradingSymbolData,
   type OptionType,
@@ -90,13 +90,10 @@ const orNotice = async (side: 'BUY' | 'SELL', legs: TwoLegs, page: ChainPage, pl
 /** A farther call and a farther put, against what the sold ones can lose. */
 const wings = ({ ceStrike, peStrike }: TwoLegs, page: ChainPage): Promise<ChainOrderLeg[]> => {
   const settings = page.cache.getQueryData(userSettingsKey);
-  const step = setting(
-    settings,
-    page.instrumentName === 'NIFTY' ? 'nifty_hedge_roundoff' : 'sensex_hedge_roundoff',
-  );
+  const hedging = { settings, underlying: page.instrumentName, distance: page.hedgeDistance };
   return Promise.all([
-    buyLeg(page, 'CE', hedgeRoundOff(ceStrike + page.hedgeDistance, step, 'CE')),
-    buyLeg(page, 'PE', hedgeRoundOff(peStrike - page.hedgeDistance, step, 'PE')),
+    buyLeg(page, 'CE', hedgeStrikeOf(hedging, 'CE', ceStrike)),
+    buyLeg(page, 'PE', hedgeStrikeOf(hedging, 'PE', peStrike)),
   ]);
 };
 

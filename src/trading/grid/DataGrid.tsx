@@ -20,6 +20,8 @@ export const DataGrid = <Row,>({ ref, ...options }: DataGridProps<Row>) => {
       domLayout="autoHeight"
       animateRows={false}
       suppressColumnMoveAnimation
+      // It would give the keyboard to whatever row has the focused row's number after an update.
+      suppressFocusAfterRefresh
       defaultColDef={defaultColDef}
       {...options}
     />

@@ -10,6 +10,7 @@ import { useTradingKeys } from '../tradingKeys';
 import { NoPositions } from './NoPositions';
 import { closedPositionKeys, PositionPopover, type TradeMode } from './PositionPopover';
 import { PositionsArea } from './positionsLayout';
+import { rowIdOf, useLastFocusedCell } from './useKeptFocus';
 import { usePositionOrders } from './usePositionOrders';
 import { useShownPositions } from './useShownPositions';
 
@@ -91,6 +92,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
   const story = useShownPositions(positionBroker.id);
   const { trade, refuseWhileExiting } = usePositionOrders();
   const area = useRef<HTMLDivElement>(null);
+  const focusedCell = useLastFocusedCell(area);
   const [api, setApi] = useState<GridApi<ClosedPositionRow> | null>(null);
   const [popover, setPopover] = useState<{
     cell: HTMLElement;
@@ -107,14 +109,11 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
 
   useTradingKeys('closedPositions', ({ key, ctrlKey, metaKey, altKey }) => {
     const mode = closedPositionKeys[key];
-    const focused = api?.getFocusedCell();
-    if (!isActive || !mode || !focused || ctrlKey || metaKey || altKey) return false;
+    const cell = focusedCell.current;
+    if (!isActive || !mode || !cell?.isConnected || ctrlKey || metaKey || altKey) return false;
     if (document.activeElement?.matches('input, textarea, select') && !key.startsWith('F')) return false;
-    const row = api?.getDisplayedRowAtIndex(focused.rowIndex)?.data;
-    const cell = area.current?.querySelector<HTMLElement>(
-      `.ag-row[row-index="${focused.rowIndex}"] [col-id="${focused.column.getColId()}"]`,
-    );
-    if (!row || !cell) return false;
+    const row = api?.getRowNode(rowIdOf(cell))?.data;
+    if (!row) return false;
     setPopover({ cell, row, mode });
     return true;
   });

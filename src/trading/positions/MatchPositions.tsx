@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import { useMatchPositions } from '../../execution/page';
 import { useOrderStoreContext } from '../../model/page';
-import { useIsExitTriggred } from '../exitFlag';
+import { useIsExitTriggred } from '../../rules/page';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { useBulkPause } from './useBulkPause';

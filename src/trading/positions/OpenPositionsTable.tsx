@@ -15,12 +15,11 @@ import { OpenPositionPopover } from './OpenPositionPopover';
 import { openPositionKeys, type PositionMode } from './PositionPopover';
 import { arePutsFirst, buildPositionGridRows } from './positionRows';
 import { PositionsArea } from './positionsLayout';
-import { useKeptFocus } from './useKeptFocus';
+import { rowIdOf, useKeptFocus } from './useKeptFocus';
 import { useShownPositions } from './useShownPositions';
 
 interface PositionsTableProps {
   columnDefs: PositionColumn[];
-  setGridApi: (api: GridApi<PositionGridRow>) => void;
   /** Takes the trading symbols of the ticked rows. */
   setSelected: (tradingSymbols: string[]) => void;
   /** The keyboard has come into the grid. */
@@ -44,7 +43,6 @@ const defaultColDef = {
 const OpenPositionsTable = ({
   tableType,
   columnDefs,
-  setGridApi,
   setSelected,
   onFocus,
 }: PositionsTableProps & { tableType: TableType }) => {
@@ -76,7 +74,7 @@ const OpenPositionsTable = ({
     api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
   }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
 
-  useKeptFocus(api, area, rows.length);
+  useKeptFocus(api, area);
 
   useTradingKeys('openPositions', ({ key, ctrlKey, metaKey, altKey }) => {
     const mode = openPositionKeys[key];
@@ -84,7 +82,7 @@ const OpenPositionsTable = ({
     const cell = area.current?.contains(focused) && focused?.closest<HTMLElement>('.ag-cell');
     if (!mode || !cell || ctrlKey || metaKey || altKey) return false;
     if (isEditableElement(focused) && !key.startsWith('F')) return false;
-    const row = api?.getRowNode(cell.closest('.ag-row')?.getAttribute('row-id') ?? '')?.data;
+    const row = api?.getRowNode(rowIdOf(cell))?.data;
     if (!row) return false;
     setPopover({ cell, symbol: row.tradingSymbol, mode });
     return true;
@@ -108,10 +106,7 @@ const OpenPositionsTable = ({
         suppressColumnVirtualisation
         suppressDragLeaveHidesColumns
         noRowsOverlayComponent={NoPositions}
-        onGridReady={({ api: ready }) => {
-          setApi(ready);
-          setGridApi(ready);
-        }}
+        onGridReady={({ api: ready }) => setApi(ready)}
         onGridSizeChanged={({ clientWidth }) => setWidth(clientWidth)}
         onSelectionChanged={({ api: grid }) =>
           setSelected(grid.getSelectedRows().map(({ tradingSymbol }) => tradingSymbol))

@@ -15,14 +15,13 @@ import { useTheme } from '@mui/material/styles';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
-import type { GridApi } from 'ag-grid-community';
 import { enqueueSnackbar } from 'notistack';
-import { type ReactNode, useMemo, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useMemo, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { derivativeType } from '../../ui/page';
-import type { ActiveTable, PositionGridRow } from '../records';
+import type { ActiveTable } from '../records';
 import { ClosedPositionsTable } from './ClosedPositionsTable';
 import { useColumnStorage } from './columnLayout';
 import { getInitialColumns } from './columns';
@@ -33,7 +32,10 @@ import { MatchPositions } from './MatchPositions';
 import { BoughtPositionsTable, SoldPositionsTable } from './OpenPositionsTable';
 import { accordionStyle } from './positionsLayout';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
-import { ColumnManagementModal } from './unbuilt';
+
+const ColumnManagementModal = lazy(async () => ({
+  default: (await import('./ColumnManagementModal')).ColumnManagementModal,
+}));
 
 interface PositionsAccordionsProps {
   /** The column editor is open. */
@@ -50,8 +52,6 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const [sold, setSold] = useState<string[]>([]);
   const [bought, setBought] = useState<string[]>([]);
   const [activeTable, setActiveTable] = useState<ActiveTable>(null);
-  const [soldGrid, setSoldGrid] = useState<GridApi<PositionGridRow> | null>(null);
-  const [boughtGrid, setBoughtGrid] = useState<GridApi<PositionGridRow> | null>(null);
   const [filterAnchor, setFilterAnchor] = useState<HTMLElement | null>(null);
 
   const isColoured = setting(settings, 'cepeDiff');
@@ -86,7 +86,6 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
       >
         <SoldPositionsTable
           columnDefs={columnDefs}
-          setGridApi={setSoldGrid}
           setSelected={setSold}
           onFocus={() => setActiveTable('sold')}
         />
@@ -101,7 +100,6 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
       >
         <BoughtPositionsTable
           columnDefs={columnDefs}
-          setGridApi={setBoughtGrid}
           setSelected={setBought}
           onFocus={() => setActiveTable('bought')}
         />
@@ -118,14 +116,17 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
         </AccordionDetails>
       </Accordion>
       <FilterSection brokerId={positionBroker.id} anchorEl={filterAnchor} setAnchorEl={setFilterAnchor} />
-      <ColumnManagementModal
-        open={modalOpen}
-        onClose={() => setModalOpen(false)}
-        columns={columnDefs}
-        initialColumns={initialColumns}
-        onSave={setColumnDefs}
-        gridApi={soldGrid ?? boughtGrid}
-      />
+      <Suspense>
+        {modalOpen && (
+          <ColumnManagementModal
+            open
+            onClose={() => setModalOpen(false)}
+            columns={columnDefs}
+            initialColumns={initialColumns}
+            onSave={setColumnDefs}
+          />
+        )}
+      </Suspense>
     </Box>
   );
 };

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -6,8 +7,8 @@ import { openPage } from '../../dashboard/testing/openPage';
 import { positionsStoryKey } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
+import { isExitTriggredKey } from '../../rules';
 import { positionOf } from '../../rules/testing/positions';
-import { isExitTriggredKey } from '../keys';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
 

@@ -18,9 +18,8 @@ import {
   useInstrumentStoreContext,
   useOrderStoreContext,
 } from '../../model/page';
-import { handleResetActiveRules } from '../../rules/page';
+import { handleResetActiveRules, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
-import { useIsExitTriggred, useRaiseExitFlag } from '../exitFlag';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';

@@ -4,7 +4,7 @@ import type { ComponentType } from 'react';
 import { unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
 import { parseExpiryDate, setting, type ThemeMode, userSettingsKey } from '../../model';
-import { slTargetKey } from '../../orderupdates';
+import { slTargetKey, spotWiseSlTargetKey } from '../../orderupdates';
 import { derivativeType } from '../../ui/page';
 import type { PositionGridRow, SavedColumnEntry } from '../records';
 import { AddActions } from './cells/AddActions';
@@ -58,6 +58,11 @@ const levelOf =
   ({ instrumentId }, { cache }) =>
     Number(cache.getQueryData(slTargetKey(kind, instrumentId))?.data.value) || 0;
 
+const spotLevelOf: Figure = ({ instrumentId }, { cache }) =>
+  Number(
+    cache.getQueryData(spotWiseSlTargetKey)?.data.find((entry) => entry.instrumentId === instrumentId)?.value,
+  ) || 0;
+
 const byDate = (one: PositionGridRow | undefined, other: PositionGridRow | undefined): number =>
   Number(parseExpiryDate(one?.originalExpiry)) - Number(parseExpiryDate(other?.originalExpiry));
 
@@ -106,7 +111,8 @@ export const getInitialColumns = (mode: ThemeMode, plain: boolean): PositionColu
     column('target', 'Target', 155, { ...protection, ...sortedBy(levelOf('target')) }),
     column('spotWiseSlTarget', 'Synth. SL/Target', 130, {
       ...controls,
-      ...drawnBy(SpotWiseSlTarget),
+      cellRenderer: SpotWiseSlTarget,
+      ...sortedBy(spotLevelOf),
       hide: true,
     }),
     column('moveTwoAway', 'Move 2 Away', 220, { ...orders, ...drawnBy(MoveTwoAway), hide: true }),

@@ -22,6 +22,7 @@ it('lays out the sums of the account above its positions', () => {
   cache.setQueryData(mtmKey(1), { data: 1725.789 });
   cache.setQueryData(quoteKey(24_500), 92.3);
   cache.setQueryData(unrealizedMtmKey(sold.tradingSymbol, 1), 1043.289);
+  cache.setQueryData(unrealizedMtmKey(closed.tradingSymbol, 1), -5278);
   const [date, ...rows] = positionsSheet(cache, { id: 1, interactiveUserId: 'AB12' });
   expect(date?.[0]).toBe('Date');
   expect(rows).toEqual([

@@ -11,7 +11,7 @@ const rounded = (figure: number): number => Math.round(figure * 100) / 100 || 0;
 interface PricedPosition {
   row: PositionsStoryRow;
   price: number;
-  /** What the position has brought while it was open; 0 when that is not known. */
+  /** What an open position has brought so far; 0 when that is not known. */
   mtm: number;
 }
 
@@ -44,7 +44,8 @@ export const positionsSheet = (
   const positions = story.map((row) => ({
     row,
     price: (row.marketFeedId && cache.getQueryData(quoteKey(row.marketFeedId))) || 0,
-    mtm: cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, id)) ?? 0,
+    // The figure of a position stays in the cache when it closes.
+    mtm: (row.netQuantity && cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, id))) || 0,
   }));
   const sumOf = (figureOf: (position: PricedPosition) => number) =>
     rounded(positions.reduce((sum, position) => sum + (figureOf(position) || 0), 0));

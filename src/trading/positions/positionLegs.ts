@@ -27,7 +27,10 @@ export const shiftLegs = (
   quantity: number,
 ): [buy: OrderLeg, sell: OrderLeg] => {
   const [bought, sold] = tableType === 'Sold' ? [position, target] : [target, position];
-  return [legOf(bought, 'BUY', quantity), legOf(sold, 'SELL', quantity)];
+  return [
+    { ...legOf(bought, 'BUY', quantity), isExit: tableType === 'Sold' },
+    { ...legOf(sold, 'SELL', quantity), isExit: tableType !== 'Sold' },
+  ];
 };
 
 export type ShiftDirection = 'Away' | 'Close';

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
+
 import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
-import { isLeaving } from '../../execution';
+import { sumOf } from '../../execution/page';
 import { positionsStoryKey, type UserSettings } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
 import { PositionActions } from './cells/PositionActions';
@@ -75,21 +76,6 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-it('a second press does not turn the position round, nor does its stop loss; a refused exit can be tried again', async () => {
-  await open();
-  expect(isLeaving(page.cache, 1, position)).toBe(false);
-  await press('Exit 1/2');
-  await press('Exit 1');
-  await press('Exit 1');
-  expect(buy.mock.calls.map(([{ exitQty }]) => exitQty)).toEqual([65, 65]);
-  expect(isLeaving(page.cache, 1, position)).toBe(true);
-  screen.getByText(`${position.tradingSymbol} is being closed already`);
-
-  await act(async () => answer());
-  await press('Exit 1');
-  expect(buy).toHaveBeenLastCalledWith(expect.objectContaining({ exitQty: 130 }));
-});
-
 it('a button stays paused while its row is out of view', async () => {
   await open({ order_action_cooldown: 3 });
   answer();
@@ -109,11 +95,13 @@ it('moves as much as there is, once, and nothing to a strike that is not listed'
   expect(placeLegs).not.toHaveBeenCalled();
 
   await press('Move Away 1');
+  sumOf(page.cache, 1, position.tradingSymbol, 'BUY').add({ quantity: 65 });
   await press('Move Away 1');
+  screen.getByText(`${position.tradingSymbol} is being closed already`);
   const legs = placeLegs.mock.calls.flatMap(([{ orders }]) => orders);
   expect(legs).toMatchObject([
-    { action: 'BUY', tradingSymbol: position.tradingSymbol, netQuantity: 130 },
-    { action: 'SELL', tradingSymbol: 'NIFTY 18AUG2026 CE 24550', netQuantity: 130 },
+    { action: 'BUY', tradingSymbol: position.tradingSymbol, netQuantity: 130, isExit: true },
+    { action: 'SELL', tradingSymbol: 'NIFTY 18AUG2026 CE 24550', netQuantity: 130, isExit: false },
   ]);
-  expect(isLeaving(page.cache, 1, position)).toBe(true);
+  expect(placeLegs.mock.calls[0]?.[0].isRoll).toBe(true);
 });

@@ -14,6 +14,8 @@ export const PositionsArea = styled('div')(({ theme }) => {
   return {
     '& .ag-header-cell.number .ag-header-cell-label': { justifyContent: 'flex-end', textAlign: 'right' },
     '& .ag-header-cell.centred .ag-header-cell-label': { justifyContent: 'center' },
+    // The grid's own mark goes by row number.
+    '& .ag-cell:focus-within': { outline: `1px solid ${brand[500]}`, outlineOffset: -1 },
     '& .ag-cell.number': { textAlign: 'right' },
     '& .ag-cell.strong': { fontWeight: 700 },
     '& .divided': { borderLeft: `1px solid ${divider}` },

@@ -1,36 +1,50 @@
 import type { GridApi } from 'ag-grid-community';
-import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
-import { useWhenChanged } from '../../model/page';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+
+/** The grid knows its focus by row number, which the next fill gives to another position. A cell stays with its own. */
+export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> => {
+  const cell = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const element = area.current;
+    const remember = ({ target }: FocusEvent) => {
+      cell.current = (target as Element).closest('.ag-cell');
+    };
+    element?.addEventListener('focusin', remember);
+    return () => element?.removeEventListener('focusin', remember);
+  }, [area]);
+  return cell;
+};
+
+export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAttribute('row-id') ?? '';
 
 /**
  * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
  * the other can be closed without a hand on the mouse. Whoever types elsewhere by then is left alone.
  */
-export const useKeptFocus = (
-  api: GridApi | null,
-  area: RefObject<HTMLElement | null>,
-  rowCount: number,
-): void => {
-  const focused = useRef<{ rowIndex: number | null; column: string }>(undefined);
-  useEffect(() => {
-    api?.addEventListener('cellFocused', ({ rowIndex, column }) => {
-      if (column)
-        focused.current = { rowIndex, column: typeof column === 'string' ? column : column.getColId() };
-    });
-  }, [api]);
+export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | null>): void => {
+  const focused = useLastFocusedCell(area);
+  const [heir, setHeir] = useState<{ column: string }>();
 
-  const before = useRef(rowCount);
-  const follow = useEffectEvent(() => {
-    const last = rowCount - 1;
-    const wasLast = focused.current?.rowIndex === before.current - 1;
-    const hasShrunk = rowCount < before.current;
-    before.current = rowCount;
-    if (!api || !focused.current || !wasLast || !hasShrunk || last < 0) return;
-    const holder = document.activeElement;
-    if (holder === document.body || area.current?.contains(holder)) {
-      api.setFocusedCell(last, focused.current.column);
-    }
-  });
-  // The number of rows is what it follows.
-  useWhenChanged([rowCount], () => follow());
+  useEffect(() => {
+    if (!api) return;
+    const readRows = () => {
+      const count = api.getDisplayedRowCount();
+      return { count, lastId: api.getDisplayedRowAtIndex(count - 1)?.id };
+    };
+    let rows = readRows();
+    api.addEventListener('modelUpdated', () => {
+      const before = rows;
+      rows = readRows();
+      const cell = focused.current;
+      if (!cell || rows.count >= before.count || rowIdOf(cell) !== before.lastId) return;
+      if (!api.getRowNode(before.lastId)) setHeir({ column: cell.getAttribute('col-id') ?? 'actions' });
+    });
+  }, [api, focused]);
+
+  // Only when the row is off the page: a field in it that lost the keyboard would save what is half typed.
+  useEffect(() => {
+    if (!api || !heir || document.activeElement !== document.body) return;
+    const last = api.getDisplayedRowCount() - 1;
+    if (last >= 0) api.setFocusedCell(last, heir.column);
+  }, [api, heir]);
 };

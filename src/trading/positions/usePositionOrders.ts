@@ -1,11 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { noteExit, sizeAfterExits } from '../../execution';
-import { useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
+import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { findNearestMultiple, now, positionsStoryKey, type TradingSymbol } from '../../model';
+import { findNearestMultiple, now, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
-import { isExitTriggredKey } from '../keys';
+import { isExitTriggredKey } from '../../rules';
 import type { PositionActions } from '../records';
 import { optionOf, type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
@@ -48,31 +47,20 @@ export const usePositionOrders = () => {
     return undefined;
   };
 
-  const heldBy = (tradingSymbol: TradingSymbol) =>
-    cache
-      .getQueryData(positionsStoryKey(primaryBroker.id))
-      ?.data.find((row) => row.tradingSymbol === tradingSymbol);
-
-  /** Has the rules wait with a position that the order makes smaller: their own exit would turn it round. */
-  const noteOrder = (
+  const send = (
     side: Side,
     tradingSymbol: TradingSymbol,
-    quantity: number,
-    answer: Promise<unknown>,
-  ) => {
-    const row = heldBy(tradingSymbol);
-    if (row && (side === 'BUY' ? row.netQuantity < 0 : row.netQuantity > 0)) {
-      noteExit(cache, primaryBroker.id, row, quantity, answer);
-    }
-  };
-
-  /** As much of a position as it has, less what an order under way takes; nothing, and a notice, when that is all. */
-  const upToPosition = ({ tradingSymbol, netQuantity }: PositionActions, wanted: number) => {
-    const row = heldBy(tradingSymbol);
-    const rest = row && sizeAfterExits(cache, primaryBroker.id, row);
-    if (rest !== 0) return Math.min(wanted, netQuantity, rest ?? netQuantity);
-    enqueueSnackbar(`${tradingSymbol} is being closed already`, { variant: 'info' });
-    return undefined;
+    wanted: number,
+    message: string,
+    kind: { isHedge?: boolean; isExit?: boolean },
+  ): void => {
+    const quantity = toWholeLots(tradingSymbol, wanted);
+    if (!quantity) return;
+    const { type, strike: strikePrice } = optionOf(tradingSymbol);
+    const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
+    const option = { strikePrice, type, tradingSymbol, logContext, isExit: kind.isExit };
+    if (side === 'BUY') void buy({ ...option, exitQty: quantity });
+    else void sell({ ...option, orderQuantity: quantity, isHedge: kind.isHedge ?? false });
   };
 
   const trade = (
@@ -81,25 +69,12 @@ export const usePositionOrders = () => {
     wanted: number,
     message: string,
     isHedge = false,
-  ): void => {
-    const quantity = toWholeLots(tradingSymbol, wanted);
-    if (!quantity) return;
-    const { type, strike: strikePrice } = optionOf(tradingSymbol);
-    const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
-    const option = { strikePrice, type, tradingSymbol, logContext };
-    const answer =
-      side === 'BUY'
-        ? buy({ ...option, exitQty: quantity })
-        : sell({ ...option, orderQuantity: quantity, isHedge });
-    noteOrder(side, tradingSymbol, quantity, answer);
-  };
+  ): void => send(side, tradingSymbol, wanted, message, { isHedge });
 
   /** Closes a position, or a part of it. */
-  const exit = (position: PositionActions, wanted: number): void => {
-    const { tableType, tradingSymbol } = position;
-    const quantity = upToPosition(position, wanted);
-    if (quantity === undefined) return;
-    trade(closingSide[tableType], tradingSymbol, quantity, `User Action Position Exit ${tableType}`);
+  const exit = ({ tableType, tradingSymbol, netQuantity }: PositionActions, wanted: number): void => {
+    const message = `User Action Position Exit ${tableType}`;
+    send(closingSide[tableType], tradingSymbol, Math.min(wanted, netQuantity), message, { isExit: true });
   };
 
   /** Moves a position, or a part of it, to another strike. */
@@ -107,8 +82,9 @@ export const usePositionOrders = () => {
     const executedAt = now();
     const { tableType, tradingSymbol } = position;
     const isListed = target && (await getExchangeId(target, thirdPartyBroker));
-    const open = upToPosition(position, wanted.quantity);
-    const quantity = open !== undefined && toWholeLots(tradingSymbol, open);
+    const netQuantity = tableType === 'Sold' ? -position.netQuantity : position.netQuantity;
+    if (refuseIfLeaving(cache, primaryBroker.id, { tradingSymbol, netQuantity })) return;
+    const quantity = toWholeLots(tradingSymbol, Math.min(wanted.quantity, position.netQuantity));
     if (!quantity) return;
     // With one leg alone the position would be closed, or doubled.
     if (!isListed) {
@@ -119,7 +95,7 @@ export const usePositionOrders = () => {
     const fromStrikePrice = optionOf(tradingSymbol).strike;
     const [{ strikePrice }] = orders;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };
-    noteOrder(closingSide[tableType], tradingSymbol, quantity, placeLegs({ orders, logContext }));
+    await placeLegs({ orders, logContext, isRoll: true });
   };
 
   return {

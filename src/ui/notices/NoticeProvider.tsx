@@ -1,4 +1,5 @@
 import ButtonBase from '@mui/material/ButtonBase';
+import GlobalStyles from '@mui/material/GlobalStyles';
 import { closeSnackbar, type SnackbarKey, SnackbarProvider } from 'notistack';
 import type { ReactNode } from 'react';
 import { SnackbarIpcListener } from './SnackbarIpcListener';
@@ -22,15 +23,24 @@ export const renderSnackbarCloseAction = (key: SnackbarKey) => (
   </ButtonBase>
 );
 
-/** The notice queue of a window, with the notices of the other windows. */
+/** A notice that waits for its turn takes no room. */
+const waitingNotices = (
+  <GlobalStyles styles={{ '.notistack-SnackbarContainer > :has([data-waiting])': { display: 'none' } }} />
+);
+
+/**
+ * The notice queue of a window, with the notices of the other windows. The library would throw an old notice out for
+ * a new one, so it gets no limit and no time: the bodies wait their turn and close themselves.
+ */
 export const NoticeProvider = ({ children }: { children: ReactNode }) => (
   <SnackbarProvider
-    maxSnack={2}
+    maxSnack={Number.POSITIVE_INFINITY}
     preventDuplicate
-    autoHideDuration={2000}
+    autoHideDuration={null}
     action={renderSnackbarCloseAction}
     Components={syncSnackbarComponents}
   >
+    {waitingNotices}
     <SnackbarIpcListener />
     {children}
   </SnackbarProvider>

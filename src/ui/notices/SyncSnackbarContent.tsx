@@ -1,10 +1,11 @@
 import { styled } from '@mui/material/styles';
-import { type CustomContentProps, MaterialDesignContent, type SnackbarKey } from 'notistack';
-import { isValidElement, type ReactNode, useEffect, useEffectEvent } from 'react';
+import { type CustomContentProps, closeSnackbar, MaterialDesignContent, type SnackbarKey } from 'notistack';
+import { isValidElement, type ReactNode, type Ref, useEffect, useEffectEvent, useState } from 'react';
 import { extractBrokerFromMessage, now } from '../../model';
 import { saveErrorNotification } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { brand, gray, green, orange, red } from '../theme/colours';
+import { useTurn } from './noticeTurns';
 
 interface NoticeOptions {
   /** Label of the account that the notice is about. */
@@ -20,8 +21,10 @@ declare module 'notistack' {
 interface NoticeProps extends CustomContentProps, NoticeOptions {
   options?: NoticeOptions;
   broker?: string;
+  ref?: Ref<HTMLDivElement>;
 }
 
+const SHOWN_MS = 2000;
 const REMEMBERED_MS = 10_000;
 
 /** Ids of the notices that went to the other windows lately. */
@@ -63,9 +66,29 @@ const NoticeBody = styled(MaterialDesignContent)(({ theme }) => ({
   '&.notistack-MuiContent-info': { backgroundColor: brand[500], borderColor: brand[500] },
 }));
 
-/** The body of every notice. */
-export const SyncSnackbarContent = (props: NoticeProps) => {
-  const onDrawn = useEffectEvent(() => passOn(props));
-  useEffect(() => onDrawn(), []);
-  return <NoticeBody {...props} />;
+/** The body of every notice. It is passed on at once, and shown in its turn. */
+export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
+  const { id, persist } = notice;
+  const onRaised = useEffectEvent(() => passOn(notice));
+  useEffect(() => onRaised(), []);
+
+  const isShown = useTurn(persist);
+  const [isUnderPointer, setIsUnderPointer] = useState(false);
+  useEffect(() => {
+    if (!isShown || persist || isUnderPointer) return;
+    const timer = setTimeout(() => closeSnackbar(id), SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [id, isShown, persist, isUnderPointer]);
+
+  return (
+    <div
+      ref={ref}
+      style={notice.style}
+      data-waiting={isShown ? undefined : ''}
+      onPointerMove={() => setIsUnderPointer(true)}
+      onPointerLeave={() => setIsUnderPointer(false)}
+    >
+      {isShown && <NoticeBody {...notice} style={undefined} />}
+    </div>
+  );
 };

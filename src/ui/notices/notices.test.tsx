@@ -29,6 +29,7 @@ beforeEach(() => {
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   expect(listeners.size).toBe(0);
   globalThis.ipcBridge = undefined;
 });
@@ -68,4 +69,25 @@ it('shows the notices of other windows and sends none back', async () => {
   ]);
   expect(send).not.toHaveBeenCalled();
   expect(saveErrorNotification).not.toHaveBeenCalled();
+});
+
+it('lets notices wait their turn beside one that stays open, and logs them all at once', () => {
+  vi.useFakeTimers();
+  const shown = () => screen.queryAllByRole('alert').map((alert) => alert.textContent.replace('✕', ''));
+  const pass = (milliseconds: number) => {
+    for (let time = 0; time < milliseconds; time += 50) act(() => void vi.advanceTimersByTime(50));
+  };
+  act(() => {
+    enqueueSnackbar('No prices', { persist: true });
+    for (const text of ['first', 'second', 'third', 'third', 'fourth', 'fifth']) enqueueSnackbar(text);
+  });
+  expect(saveErrorNotification).toHaveBeenCalledTimes(6);
+  pass(1950);
+  expect(shown()).toEqual(['No prices', 'first', 'second']);
+  pass(2000);
+  expect(shown()).toEqual(['No prices', 'third', 'fourth']);
+  pass(2000);
+  expect(shown()).toEqual(['No prices', 'fifth']);
+  pass(3000);
+  expect(shown()).toEqual(['No prices']);
 });

@@ -7,7 +7,7 @@ import { NoDataFoundIllustration } from '../../content/page';
 export const NoDataFound = () => {
   const { palette } = useTheme();
   return (
-    <Stack sx={{ minHeight: '100vh', alignItems: 'center', justifyContent: 'center' }}>
+    <Stack sx={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
       <NoDataFoundIllustration fill={palette.mode === 'dark' ? '#1d2026' : '#fff'} width={500} height={400} />
       <Typography component="h2" sx={{ typography: { xs: 'h6', sm: 'h5' }, '&&': { fontWeight: 700 } }}>
         No Data Found!

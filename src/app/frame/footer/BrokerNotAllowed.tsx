@@ -7,9 +7,9 @@ import { useNavigate } from 'react-router';
 import { NoSupport } from '../../../content/page';
 import { deployment } from '../../../model';
 import { inDesktop, ipcBridge } from '../../../shell/bridge/page';
+import { ButtonRow, InstallerButtons } from '../../../ui/page';
 import { logoutColours } from '../logoutColours';
 import { forgetUser } from '../startupLoad';
-import { ButtonRow, InstallerButtons } from './installerButtons';
 
 /** For the desktop program, which cannot serve the broker either: the same pages in the system's browser. */
 export const BrowserSection = () => {

@@ -1,7 +1,7 @@
 import Paper from '@mui/material/Paper';
 import Typography from '@mui/material/Typography';
 import { deployment } from '../../../model';
-import { InstallerButtons } from './installerButtons';
+import { InstallerButtons } from '../../../ui/page';
 
 /** The maker's name, drawn. */
 const MakerLogo = () => (

@@ -4,6 +4,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { stopOrderPlacementKey } from '../../../execution';
+import { OrderLatencyProvider } from '../../../execution/page';
 import {
   applyDeploymentSettings,
   type BrokerAccount,
@@ -18,6 +19,7 @@ import {
   getUserData,
   InstrumentStoreProvider,
   setLocalStorageData,
+  TimeStoreProvider,
 } from '../../../model/page';
 import { isBrokerEnableTriggredKey } from '../../../model/user/keys';
 import { storedAtmEntryRules } from '../../../rules';
@@ -30,11 +32,8 @@ const accounts = [
   { id: 12, brokerName: 'xts', interactiveUserId: 'AB12', multiplier: 2, nifty_multiplier: 3 },
 ] as unknown as BrokerAccount[];
 
-const executeSafeExit = vi.hoisted(() => vi.fn());
-vi.mock('../../../rules/page', async (original) => ({
-  ...(await original<object>()),
-  useSafeExit: () => ({ executeSafeExit, failedBrokers: [] }),
-}));
+const notify = vi.hoisted(() => vi.fn());
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: notify }));
 
 let cache: QueryClient;
 let desktop: ReturnType<typeof openDesktop>;
@@ -73,7 +72,11 @@ const open = () =>
   render(
     <QueryClientProvider client={cache}>
       <InstrumentStoreProvider>
-        <DownloadProgressModal preloadAPI={preloadAPI} />
+        <TimeStoreProvider>
+          <OrderLatencyProvider>
+            <DownloadProgressModal preloadAPI={preloadAPI} />
+          </OrderLatencyProvider>
+        </TimeStoreProvider>
       </InstrumentStoreProvider>
     </QueryClientProvider>,
   );
@@ -99,7 +102,7 @@ it('looks for an update once, and shows its download as soon as there is some', 
 
 it('exits an account once, however often it is asked', () => {
   for (const _ of [1, 2]) desktop.push('execute-exit', accounts[1]!);
-  expect(executeSafeExit).toHaveBeenCalledExactlyOnceWith(accounts[1]);
+  expect(desktop.invoke.mock.calls.filter(([channel]) => channel === 'fetchXtsOrderBook')).toHaveLength(1);
   expect(cache.getQueryData(stopOrderPlacementKey)).toEqual({ 12: true });
 });
 
@@ -113,6 +116,14 @@ describe('multipliers changed in another window', () => {
     desktop.push('broker-multiplier', { id: 12, nifty_multiplier: null });
     await waitFor(() => expect(cache.getQueryData(isBrokerEnableTriggredKey)).toBe(true));
     expect(saved('updateUserBrokerCredentials')).toEqual([{ id: 12, nifty_multiplier: null }]);
+  });
+
+  it('says when they cannot be saved', async () => {
+    desktop.invoke.mockRejectedValueOnce(new Error('offline'));
+    desktop.push('broker-multiplier', { id: 12, multiplier: 4 });
+    await waitFor(() =>
+      expect(notify).toHaveBeenCalledWith('Failed to update multipliers', { variant: 'error' }),
+    );
   });
 
   it('saves several accounts with one call', async () => {

@@ -1,13 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { Suspense, useEffect, useEffectEvent, useState } from 'react';
-import { mtmHistoryAccountKey, stopOrderPlacementKey } from '../../../execution';
-import type { BrokerAccount } from '../../../model';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { mtmHistoryAccountKey } from '../../../execution';
 import { useManualReconcile, useSafeExit } from '../../../rules/page';
 import { ipcBridge } from '../../../shell/bridge/page';
 import { noteSubscriptionLimit } from '../../../shell/gateway/page';
 import { logError, logInfo } from '../../../shell/logging/page';
 import { usePush } from '../../../ui/page';
-import { SafeExitErrorDialog } from '../screens';
 import { takeEarlyLink } from './earlyLink';
 import { UpdateDialog } from './UpdateDialog';
 import { type UpdateProgressView, viewProgress } from './updateProgress';
@@ -21,15 +19,9 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   const cache = useQueryClient();
   const [progress, setProgress] = useState<UpdateProgressView | null>(null);
   const { reconcile } = useManualReconcile();
-  const { executeSafeExit, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
+  const { exitUnlessStopped } = useSafeExit();
   const handleBrokerMultiplierUpdate = useBrokerMultiplierUpdate();
   const { handleDeepLink, question } = useDeepLinkLogin(preloadAPI);
-
-  const exitOnce = (account: BrokerAccount) => {
-    if (cache.getQueryData(stopOrderPlacementKey)?.[account.id]) return;
-    cache.setQueryData(stopOrderPlacementKey, (stopped) => ({ ...stopped, [account.id]: true }));
-    executeSafeExit(account);
-  };
 
   usePush('ErrorLog', ({ level, message, data }) => {
     if (level === 'error') logError(message, data);
@@ -40,7 +32,7 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   usePush('refresh-page', reload);
   usePush('mtmhistory-selected-broker', (id) => cache.setQueryData(mtmHistoryAccountKey, Number(id)));
   usePush('auto-reconcile', reconcile);
-  usePush('execute-exit', exitOnce);
+  usePush('execute-exit', exitUnlessStopped);
   usePush('broker-multiplier', handleBrokerMultiplierUpdate);
   usePush('download-progress', (news) => setProgress(viewProgress(news)));
   usePush('deeplink-url', handleDeepLink);
@@ -56,15 +48,6 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
     <>
       <UpdateDialog progress={progress} />
       {question}
-      {failedBrokers.length > 0 && (
-        <Suspense>
-          <SafeExitErrorDialog
-            failedBrokers={failedBrokers}
-            onRetry={handleManualRetry}
-            onCancel={handleManualCancel}
-          />
-        </Suspense>
-      )}
     </>
   );
 };

@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import type { BrokerMultiplierUpdate } from '../../../execution';
 import {
   markBrokerEnableTriggered,
@@ -9,6 +10,7 @@ import {
 } from '../../../execution/page';
 import { brokerAccountsKey } from '../../../model';
 import type { PushChannels } from '../../../shell';
+import type { AccountListReply } from '../../../shell/account';
 import { logInfo } from '../../../shell/logging/page';
 
 const FIELDS = ['multiplier', 'nifty_multiplier', 'sensex_multiplier'] as const;
@@ -31,10 +33,15 @@ export const useBrokerMultiplierUpdate = () => {
   const { refetch: loadAccounts } = useBrokerCredential();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
 
+  const takeOver = (reply: AccountListReply) => {
+    if (reply?.isError) throw new Error(reply.message);
+    refreshPrimaryBroker(reply?.data);
+  };
+
   const saveSeveral = async (items: BrokerMultiplierUpdate[]) => {
     if (items.length === 0) return;
     const reply = await updateSeveral({ data: items });
-    refreshPrimaryBroker(reply?.data);
+    takeOver(reply);
     await loadAccounts();
     logInfo('User Action Change Multiple Broker Multipliers', { data: { count: items.length, items } });
   };
@@ -44,7 +51,7 @@ export const useBrokerMultiplierUpdate = () => {
       .getQueryData(brokerAccountsKey)
       ?.data.find(({ id }) => String(id) === String(update.id));
     const reply = await updateOne(changeOf(update));
-    refreshPrimaryBroker(reply?.data);
+    takeOver(reply);
     logInfo('User Action Change Broker Multiplier', {
       data: {
         ...changeOf(update),
@@ -63,6 +70,8 @@ export const useBrokerMultiplierUpdate = () => {
       else if (change.id) await saveOne(change);
     } catch (failure) {
       console.error('error', failure);
+      // The window that has sent them has said "updated" already.
+      enqueueSnackbar('Failed to update multipliers', { variant: 'error' });
     } finally {
       markBrokerEnableTriggered(cache, QUIET_MS);
     }

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
@@ -14,6 +15,7 @@ import {
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
 import { userSettingsKey } from '../../../model/user/keys';
 import { storedTimeBasedEntryRules } from '../../../rules';
+import { changeMtmRecord, storedMtmRecord } from '../../../rules/page';
 import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
 import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
 import { UtilityStoreProvider } from '../../../ui/utilityStore';
@@ -103,9 +105,21 @@ afterEach(() => {
 describe('the switch between paper and live trading', () => {
   it('goes live with the whole record, and without the rules of paper trading', async () => {
     open(1, [{ id: 1 }]);
+    changeMtmRecord(cache, 'SL', { value: '5000' });
     await press('Paper Trade', 'switch');
     await waitFor(() => expect(reload).toHaveBeenCalledOnce());
-    expect(saved()).toEqual([{ reqPayload: { isPaperMode: 0, hedge_interval: 4 }, authToken: 'token' }]);
+    expect(saved()).toEqual([
+      {
+        reqPayload: {
+          isPaperMode: 0,
+          hedge_interval: 4,
+          predefined_mtm_sl: null,
+          predefined_mtm_target: null,
+        },
+        authToken: 'token',
+      },
+    ]);
+    expect(storedMtmRecord('SL')?.value).toBeNull();
     expect(getStoredValue(storedTimeBasedEntryRules)).toBeNull();
   });
 

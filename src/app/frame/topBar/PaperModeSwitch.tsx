@@ -1,10 +1,11 @@
 import Box from '@mui/material/Box';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import { keyframes } from '@mui/material/styles';
+import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useBrokerCredential } from '../../../execution/page';
 import { setting } from '../../../model';
-import { removeQueryData } from '../../../rules/page';
+import { removeQueryData, saveWithoutMtmLimits } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
 import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
@@ -28,6 +29,7 @@ const BlinkingDot = () => (
 
 /** Switches between paper trading and live trading. Both begin with a fresh page and without rules. */
 export const PaperModeSwitch = () => {
+  const cache = useQueryClient();
   const { data: settings } = useUserSettings();
   const { data: accounts } = useBrokerCredential();
   const { mutateAsync: saveSettings, isPending } = useUpsertSettings();
@@ -45,7 +47,9 @@ export const PaperModeSwitch = () => {
       return;
     }
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
-    await saveSettings({ ...settings, isPaperMode: toPaper ? 1 : 0 });
+    if (toPaper) await saveSettings({ ...settings, isPaperMode: 1 });
+    // A level that was set on the paper MTM would close the live positions.
+    else await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: 0 }, saveSettings);
     removeQueryData(true);
     location.reload();
   };

@@ -117,8 +117,21 @@ export const kambala: WireData = {
         {
           to: 'POST https://default.kambala.test/NorenWClientAPI/PositionBook',
           body: { 'jData=': { uid: 'U1', actid: 'U1' } },
+          reply: { stat: 'Not_Ok', emsg: 'Error Occurred : 5 "No Data"' },
         },
       ],
+    },
+    {
+      name: 'positions of an expired session',
+      call: 'fetchXtsPositions',
+      sent: [
+        {
+          to: 'POST https://kambala.test/api/PositionBook',
+          body: { 'jData=': { uid: 'U1', actid: 'U1' } },
+          reply: { stat: 'Not_Ok', emsg: 'Session Expired' },
+        },
+      ],
+      failure: { message: 'Session Expired', statusCode: 400 },
     },
     {
       name: 'the order book',

@@ -42,6 +42,7 @@ export const zerodha: WireData = {
             quantity: '40',
             price: '0',
             tag: 'PV',
+            market_protection: '-1',
           },
         },
       ],
@@ -55,6 +56,23 @@ export const zerodha: WireData = {
         {
           to: 'PUT https://zerodha.test/orders/regular/1100000012345678901',
           body: { order_type: 'LIMIT', quantity: '40', validity: 'DAY', price: '99.05' },
+        },
+      ],
+    },
+    {
+      name: 'a change to a market order',
+      call: 'fetchXtsModifyOrder',
+      reqPayload: { ...change, modifiedOrderType: 'MARKET', modifiedLimitPrice: 0 },
+      sent: [
+        {
+          to: 'PUT https://zerodha.test/orders/regular/1100000012345678901',
+          body: {
+            order_type: 'MARKET',
+            quantity: '40',
+            validity: 'DAY',
+            price: '0',
+            market_protection: '-1',
+          },
         },
       ],
     },

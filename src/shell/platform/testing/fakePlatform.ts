@@ -122,7 +122,7 @@ export class FakePlatform implements Platform {
 
   #handlers = new Map<string, Listener>();
   #messageListeners = new Map<string, Listener>();
-  #events = listeners<'openAddress' | 'suspend' | 'activate' | 'allWindowsClosed'>();
+  #events = listeners<'openAddress' | 'downloadEnded' | 'suspend' | 'activate' | 'allWindowsClosed'>();
 
   whenReady = async () => {};
   screenSize = () => ({ width: 1920, height: 1080 });
@@ -160,6 +160,7 @@ export class FakePlatform implements Platform {
   };
   registerLinkScheme = (scheme: string) => void this.linkSchemes.push(scheme);
   onOpenAddress = this.#events.add('openAddress');
+  onDownloadEnded = this.#events.add('downloadEnded');
   onSuspend = this.#events.add('suspend');
   onActivate = this.#events.add('activate');
   onAllWindowsClosed = this.#events.add('allWindowsClosed');

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { findNearestMultiple, setting } from '../../../model';
-import { useIsExitTriggred } from '../../exitFlag';
+import { useIsExitTriggred } from '../../../rules/page';
 import { usePositionOrders } from '../usePositionOrders';
 import { QuantityButtons } from './QuantityButtons';
 import { shares, useUsualQuantity } from './useQuantityButtons';

@@ -10,8 +10,8 @@ import {
   useInstrumentStoreContext,
 } from '../../../model/page';
 import { type MovedStrike, storedMovedStrike } from '../../../orderupdates';
+import { useIsExitTriggred } from '../../../rules/page';
 import { useUserSettings } from '../../../shell/account/page';
-import { useIsExitTriggred } from '../../exitFlag';
 import type { PositionActions } from '../../records';
 import { directionOf, optionAt } from '../positionLegs';
 import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';

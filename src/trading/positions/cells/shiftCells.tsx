@@ -1,7 +1,7 @@
 import { PositionLtp } from '../../../execution/page';
 import { type InstrumentId, InstrumentIntervals, setting, type TradingSymbol } from '../../../model';
+import { useIsExitTriggred } from '../../../rules/page';
 import { useUserSettings } from '../../../shell/account/page';
-import { useIsExitTriggred } from '../../exitFlag';
 import type { PositionActions } from '../../records';
 import { optionAt, optionOf, type ShiftDirection } from '../positionLegs';
 import { usePause } from '../usePause';

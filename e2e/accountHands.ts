@@ -1,0 +1,109 @@
+import type { Page } from 'puppeteer-core';
+import { oneTimeCode, type Sandbox, type TradingAccount } from '../sandbox';
+import { until } from './harness';
+
+export const NEWCOMER = { email: 'asha@example.com', password: 'First@123' };
+
+/** A user before the account screens, with hands and eyes. */
+export const handsOn = (page: Page, sandbox: Sandbox) => {
+  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  /** On the dashboard a search of the accessibility tree takes seconds. */
+  const click = (name: string, within = 'body') => {
+    const control = 'self::button or self::li or self::label';
+    return page
+      .locator(`${within} ::-p-xpath(.//*[${control}][.="${name}" or @aria-label="${name}"])`)
+      .click();
+  };
+  const fill = async (label: string, text: string) => {
+    await page.locator(`::-p-aria(${label})`).click({ count: 3 });
+    await page.keyboard.sendCharacter(text);
+  };
+  const isOn = (route: string) =>
+    until(async () => (await page.evaluate(() => location.hash.slice(1) || location.pathname)) === route);
+  const sees = (text: string) =>
+    page.waitForFunction((words) => document.body.textContent.includes(words), {}, text);
+  const choose = async (option: string) => {
+    await click(option, '[role="listbox"]');
+    await page.waitForSelector('[role="listbox"]', { hidden: true });
+  };
+
+  const typeCode = async (code: () => string) => {
+    await page.locator('input[autocomplete="one-time-code"]').click();
+    await page.keyboard.type(code());
+  };
+  /** Types the code of the last mail into the boxes. */
+  const enterCode = async () => {
+    await until(() => sandbox.mails.length > 0);
+    await typeCode(() => sandbox.mails.at(-1)!.text.match(/\d{6}/)![0]);
+  };
+
+  /** Ends on the page for a first broker account. */
+  const signUp = async () => {
+    await press('Sign Up');
+    await fill('First Name*', 'Asha');
+    await fill('Last Name*', 'Rao');
+    await fill('Email Address*', NEWCOMER.email);
+    await fill('Phone Number*', '9800000001');
+    await fill('Password*', NEWCOMER.password);
+    await fill('Confirm Password*', NEWCOMER.password);
+    await press('State*');
+    await choose('Maharashtra');
+    await fill('City*', 'Pune');
+    await press('Sign Up[role="button"]');
+    await isOn('/verify');
+    await enterCode();
+    await press('Verify');
+  };
+
+  const fillField = async (name: string, text: string) => {
+    await page.locator(`input[name="${name}"]`).click({ count: 3 });
+    await page.keyboard.sendCharacter(text);
+  };
+
+  /** Types a client's credentials into every field of the broker form that asks for one. */
+  const fillCredentials = async (server: string, { credentials, clientCode }: TradingAccount) => {
+    await page.locator('form [role="combobox"]').click();
+    await choose(server);
+    for (const [name, text] of Object.entries({ ...credentials, brokerId: clientCode })) {
+      if (await page.$(`form input[name="${name}"]`)) await fillField(name, text);
+    }
+  };
+
+  const giveCode = async (client: TradingAccount) => {
+    await typeCode(() => oneTimeCode(client));
+    await click('Submit');
+  };
+
+  const openList = async () => {
+    await page.waitForSelector('tr[aria-current]');
+    await click('Settings', 'header');
+    await click('Broker');
+    await sees('Broker List');
+  };
+
+  const row = (id: number) => `tr[data-rfd-draggable-id="${id}"]`;
+  const pressIn = (id: number, name: string) => click(name, row(id));
+  const confirm = (name: string) => click(name, '.MuiDialog-paper');
+  const dialogsGone = () => page.waitForSelector('.MuiDialog-root', { hidden: true });
+  const reloadsAfter = (act: () => Promise<unknown>) => Promise.all([page.waitForNavigation(), act()]);
+
+  return {
+    press,
+    click,
+    fill,
+    isOn,
+    sees,
+    choose,
+    enterCode,
+    signUp,
+    fillField,
+    fillCredentials,
+    giveCode,
+    openList,
+    row,
+    pressIn,
+    confirm,
+    dialogsGone,
+    reloadsAfter,
+  };
+};

@@ -1,0 +1,292 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { demoUsers, oneTimeCode, type Sandbox, startSandbox, type TradingAccount } from '../sandbox';
+import type { BrokersAlias } from '../src/model';
+import { handsOn, NEWCOMER } from './accountHands';
+import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
+import { signIn } from './signIn';
+
+const servers: [server: string, kind: BrokersAlias][] = [
+  ['XTS - NirmalBang', 'xts'],
+  ['XTS - OtherTOTP', 'xts'],
+  ['Multitrade - Jainam C', 'multitrade'],
+  ['Morvel - Greek', 'Greek'],
+  ['Kotak', 'Kotak'],
+  ['AngleOne', 'AngleOne'],
+  ['Upstox', 'Upstox'],
+  ['Zerodha', 'Zerodha'],
+  ['Kambala', 'Kambala'],
+];
+
+const secretsOf = (sandbox: Sandbox, clients: TradingAccount[]): string[] => {
+  const user = sandbox.accountService.store.byEmail(NEWCOMER.email)!;
+  const own = clients.flatMap(
+    ({ credentials: { password, totp_secret, InteractiveSecretKey, MarketSecretKey } }) => [
+      password,
+      totp_secret,
+      InteractiveSecretKey,
+      MarketSecretKey,
+    ],
+  );
+  return [...own, ...user.tokens, ...user.accounts.flatMap(({ token }) => token?.interactive_token ?? [])];
+};
+
+const plainStorage = (page: Page) =>
+  page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }));
+
+const logFiles = ({ userData }: Desktop): string[] => {
+  const folder = join(userData, '..', 'AppLogs');
+  return readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+};
+
+/** The brokers' pages ask for what the form does not hold. */
+const logInAtBroker = async (page: Page, client: TradingAccount) => {
+  await page.waitForSelector('input[name="otp"]');
+  const typed = {
+    user_id: client.clientCode,
+    password: client.credentials.password,
+    otp: oneTimeCode(client),
+  };
+  await page.$eval(
+    'form',
+    (form, values) =>
+      void setTimeout(() => {
+        for (const [name, value] of Object.entries(values)) form[name].value = value;
+        form.submit();
+      }),
+    typed,
+  );
+};
+
+const isLoginPage = (address: string) =>
+  /connect\/login|authorization\/dialog|authorize\/oauth/.test(address);
+
+const sellCall = async (page: Page) => {
+  await page.locator('[data-cell="24500CE"] .price').click();
+  await page.keyboard.press('F2');
+  await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
+  await page.keyboard.press('Enter');
+};
+
+it('lets a newcomer connect an account at every broker, trade on all, and part with the first', async () => {
+  const desktop = await openDesktop();
+  onTestFinished(desktop.stop);
+  const { mainPage: page, sandbox, browser } = desktop;
+  await page.setViewport({ width: 1536, height: 864 });
+  const user = handsOn(page, sandbox);
+  const saved = () => sandbox.accountService.store.byEmail(NEWCOMER.email)!;
+  const addresses: string[] = [];
+
+  const first = sandbox.exchange.open('xts');
+  await user.signUp();
+  await user.fillCredentials('XTS - Morvel', first);
+  await page.locator('::-p-aria(Save)').click({ count: 2 });
+  await user.isOn('/dashboard');
+  await user.openList();
+
+  const clients = [first];
+  for (const [server, kind] of servers) {
+    const client = sandbox.exchange.open(kind);
+    await user.click('Create Broker');
+    await user.fillCredentials(server, client);
+    if (server === 'XTS - OtherTOTP') {
+      const { marketUrl, interactiveUrl } = sandbox.settings.gateway.servers['XTS-NirmalBang']!;
+      await user.fillField('MarketUrl', marketUrl!);
+      await user.fillField('InteractiveUrl', `${interactiveUrl}/`);
+    }
+    await user.confirm('Save');
+    if (kind === 'AngleOne' || server === 'XTS - NirmalBang') await user.giveCode(client);
+    if (kind === 'Upstox' || kind === 'Zerodha') {
+      const target = await browser.waitForTarget(
+        (each) => isLoginPage(each.url()) && !addresses.includes(each.url()),
+      );
+      addresses.push(target.url());
+      await logInAtBroker((await target.page())!, client);
+    }
+    await user.dialogsGone();
+    clients.push(client);
+  }
+  expect(saved().accounts.map(({ interactiveUserId }) => interactiveUserId)).toEqual(
+    clients.map(({ clientCode }) => clientCode),
+  );
+
+  // In paper mode the primary account stands in the page under another id.
+  await user.pressIn(1, 'Generate');
+  const { token } = saved().accounts[0]!;
+  await user.confirm('Generate');
+  await until(() => saved().accounts[0]!.token?.interactive_token !== token?.interactive_token);
+  expect(saved().accounts).toHaveLength(clients.length);
+  expect(JSON.stringify(saved().accounts[0])).not.toMatch(/masterId|isPaperTrade|tempName|access_token/);
+
+  sandbox.accountService.store.save({ id: saved().id, settings: { ...saved().settings, isPaperMode: 0 } });
+  await page.reload();
+  await until(() => clients.every((client) => sandbox.orderStreams.isHeard(client)));
+  await sellCall(page);
+  await until(() => clients.every((client) => client.orders.length > 0));
+
+  await user.openList();
+  await user.pressIn(3, 'Actions');
+  await user.click('Make Primary');
+  await user.reloadsAfter(() => user.confirm('Set Primary'));
+  await user.openList();
+  await user.pressIn(1, 'Enabled');
+  await user.confirm('Disabled');
+  await until(() => !sandbox.orderStreams.isHeard(first));
+  await user.pressIn(1, 'Actions');
+  await user.click('Delete');
+  await user.confirm('Delete');
+  await user.sees('Operation Executed Successfully.');
+  await user.pressIn(2, 'Actions');
+  await user.click('Set Multiplier');
+  await page.locator('input[aria-label="Multiplier"]').fill('2');
+  await user.confirm('Save');
+  await user.dialogsGone();
+  await user.click('Settings', 'header');
+  await page.waitForSelector('.MuiDrawer-root', { hidden: true });
+
+  await sellCall(page);
+  const held = () => clients.map((client) => Object.values(client.holdings()));
+  await expect.poll(held).toEqual(clients.map((_, place) => [[-65, -195][place] ?? -130]));
+
+  const seen = [
+    ...addresses,
+    ...logFiles(desktop),
+    JSON.stringify(sandbox.logs),
+    await plainStorage(page),
+  ].join();
+  expect(seen).toContain('User Action Broker Form Submit');
+  expect(secretsOf(sandbox, clients).filter((secret) => seen.includes(secret))).toEqual([]);
+});
+
+it('keeps form, rules and order when a request fails, and a second try works', async () => {
+  const desktop = await openDesktop();
+  onTestFinished(desktop.stop);
+  const { mainPage: page, sandbox, browser } = desktop;
+  await page.setViewport({ width: 1536, height: 864 });
+  const user = handsOn(page, sandbox);
+  const saved = () => sandbox.accountService.store.byEmail(demoUsers[1]!.email)!;
+  const once = (kind: 'refuse' | 'garbage' | 'dropReply', on: string) =>
+    sandbox.faults.set('pavona', { kind, on, times: 1, message: 'The service is busy' });
+  const closeHelp = async () => {
+    await user.sees('Need Help?');
+    await user.click('Close', '.MuiDialog-root:last-child');
+    await page.waitForFunction(() => !document.body.textContent.includes('Need Help?'));
+  };
+  await signIn(desktop, 1);
+  await page.evaluate(() => localStorage.setItem('pairRules', '{"data":[]}'));
+  const hasRules = () => page.evaluate(() => localStorage.getItem('pairRules') !== null);
+  await user.openList();
+  const count = saved().accounts.length;
+
+  await user.click('Create Broker');
+  await user.fillCredentials('Zerodha', sandbox.exchange.open('Zerodha'));
+  await user.confirm('Save');
+  const window = await browser.waitForTarget((each) => isLoginPage(each.url()));
+  expect(await page.$('.MuiDialog-paper button[type="submit"]:disabled')).not.toBeNull();
+  await (await window.page())!.close();
+
+  const client = sandbox.exchange.open('xts');
+  await user.fillCredentials('XTS - Morvel', client);
+  await user.fillField('InteractiveSecretKey', 'wrong');
+  await user.confirm('Save');
+  await page.waitForSelector('.notistack-MuiContent-error');
+  await user.fillField('InteractiveSecretKey', client.credentials.InteractiveSecretKey);
+  once('refuse', 'brokercredentials/create');
+  await user.confirm('Save');
+  await user.sees('The service is busy');
+  await closeHelp();
+  expect(saved().accounts).toHaveLength(count);
+  await user.confirm('Save');
+  await user.dialogsGone();
+  expect(saved().accounts).toHaveLength(count + 1);
+
+  const shownIds = () =>
+    page.$$eval('tr[data-rfd-draggable-id]', (rows) =>
+      rows
+        .slice(0, 3)
+        .map((row) => row.dataset.rfdDraggableId)
+        .join(),
+    );
+  const moveDown = async (id: number) => {
+    await page.focus(user.row(id));
+    await page.keyboard.press('Space');
+    await user.sees('You have lifted');
+    await page.keyboard.press('ArrowDown');
+    await user.sees('You have moved');
+    await page.keyboard.press('Space');
+    await user.sees('You have dropped');
+  };
+  await moveDown(1);
+  await expect.poll(() => saved().settings.broker_sorting).toMatch(/^\[2,1,3,/);
+  once('refuse', 'settings/upsert');
+  await moveDown(1);
+  await user.sees('Operation Failed');
+  await expect.poll(shownIds).toBe('2,1,3');
+
+  const makePrimary = async () => {
+    await user.pressIn(2, 'Actions');
+    await user.click('Make Primary');
+    await user.confirm('Set Primary');
+  };
+  once('refuse', 'makePrimary');
+  await makePrimary();
+  await closeHelp();
+  await user.dialogsGone();
+  expect(await hasRules()).toBe(true);
+  once('garbage', 'makePrimary');
+  await user.reloadsAfter(makePrimary);
+  expect(await hasRules()).toBe(false);
+});
+
+it('connects Upstox, Zerodha and Kambala through their return pages in a plain browser', async () => {
+  const sandbox = await startSandbox();
+  const { page, stop } = await openPlainBrowser(sandbox);
+  onTestFinished(() => stop().then(sandbox.stop));
+  const user = handsOn(page, sandbox);
+  const saved = () => sandbox.accountService.store.byEmail(NEWCOMER.email)!;
+  const home = new URL(page.url()).origin;
+  const addresses: string[] = [];
+  page.on('request', (request) => isLoginPage(request.url()) && addresses.push(request.url()));
+  await user.signUp();
+  await user.click('Skip');
+
+  const clients = (['Upstox', 'Zerodha', 'Kambala'] as const).map((kind) => sandbox.exchange.open(kind));
+  for (const [place, client] of clients.entries()) {
+    await user.openList();
+    await user.click('Create Broker');
+    await user.fillCredentials(client.broker, client);
+    await user.fillField('tag', `Alias ${place}`);
+    await user.click('Static IP');
+    const proxy = { host: '127.0.0.1', port: '9', username: 'proxy-user', ippassword: 'proxy-password' };
+    for (const [name, text] of Object.entries(proxy)) await user.fillField(name, text);
+    await user.reloadsAfter(() => user.confirm('Save'));
+
+    if (client.broker === 'Zerodha') {
+      const brokerPage = page.url();
+      const state = JSON.stringify({ interactiveUserId: 'STRANGER', access_token: 'of a stranger' });
+      await page.goto(`${home}/zerodha-redirect?request_token=made-up&user_params=${state}`);
+      await user.sees('Something went wrong');
+      await page.goto(brokerPage);
+    }
+    await logInAtBroker(page, client);
+    await user.sees('This window will automatically close in');
+    expect(saved().accounts[place]).toMatchObject({
+      interactiveUserId: client.clientCode,
+      tag: `Alias ${place}`,
+      multiplier: 1,
+      proxyConfig: { username: 'proxy-user', password: 'proxy-password' },
+      token: { interactive_token: expect.any(String) },
+    });
+    await page.goto(`${home}/dashboard`);
+  }
+  const { marketUserId, password, totp_secret } = clients[2]!.credentials;
+  expect(saved().accounts[2]).toMatchObject({ marketUserId, password, totp_secret });
+  await user.openList();
+  await user.sees('(Active Broker: 3)');
+
+  const seen = [...addresses, JSON.stringify(sandbox.logs), await plainStorage(page)].join();
+  const secrets = [...secretsOf(sandbox, clients), 'proxy-user', 'proxy-password'];
+  expect(secrets.filter((secret) => seen.includes(secret))).toEqual([]);
+});

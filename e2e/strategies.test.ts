@@ -1,0 +1,144 @@
+import type { Page } from 'puppeteer-core';
+import { expect, it } from 'vitest';
+import type { TradingAccount } from '../sandbox';
+import { openDesktop, until } from './harness';
+import { signIn } from './signIn';
+
+const press = (page: Page, name: string) => page.locator(`button::-p-text(${name})`).click();
+
+/** Tabs scroll and menus grow: the mouse would hit a neighbour. */
+const pick = async (page: Page, role: 'tab' | 'option', name: string) => {
+  const item = await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`);
+  await item!.evaluate((element) => (element as HTMLElement).click());
+};
+
+/** Waits until there are so many legs, each with a price. */
+const pricedLegs = (page: Page, count: number) =>
+  expect
+    .poll(() =>
+      page.$$eval('[aria-label^="Leg "] .price', (cells) =>
+        cells.map((cell) => Number(cell.textContent) > 0),
+      ),
+    )
+    .toEqual(Array(count).fill(true));
+
+const choose = async (page: Page, leg: number, field: string, choice: string) => {
+  await page.locator(`[aria-label="Leg ${leg}"] [aria-label="${field}"]`).click();
+  await pick(page, 'option', choice);
+  await page.waitForSelector('.MuiMenu-root', { hidden: true });
+};
+
+const typeInto = async (page: Page, leg: number, placeholder: string, text: string) => {
+  await page.locator(`[aria-label="Leg ${leg}"] [placeholder="${placeholder}"]`).click();
+  await page.keyboard.type(text);
+};
+
+/** A sold far call at the market, a put bought with protection, and a call bought at a limit that fills. */
+const composeCustomOrder = async (page: Page) => {
+  await pick(page, 'tab', 'Custom');
+  await press(page, 'Add Leg');
+  await press(page, 'Add Leg');
+  for (const [place, strike] of ['25500', '24000', '24500'].entries()) {
+    await typeInto(page, place + 1, 'Select Strike', `${strike}\n`);
+    if (place > 0) await page.locator(`[aria-label="Leg ${place + 1}"] [aria-label="Sell"]`).click();
+  }
+  await choose(page, 1, 'Expiry', '25 Aug');
+  await choose(page, 1, 'Multiplier', '2');
+  await page.locator('[aria-label="Leg 2"] button::-p-text(CE)').click();
+  await choose(page, 2, 'Order Type', 'Market Protection');
+  await typeInto(page, 2, 'Enter Limit Price', '10');
+  await choose(page, 3, 'Order Type', 'Limit');
+  await typeInto(page, 3, 'Enter Limit Price', '400.05');
+  await pricedLegs(page, 3);
+};
+
+const described = ({ orders }: TradingAccount) =>
+  orders.map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.symbol}`).sort();
+
+it('strategies and a custom order arrive as shown, once each, on the primary and its copies', async () => {
+  const desktop = await openDesktop();
+  const { mainPage: page, sandbox } = desktop;
+  await page.setViewport({ width: 1920, height: 1080 });
+  await signIn(desktop, 1);
+  const [primary, half, double] = ['XTS1', 'XTS2', 'XTS3'].map((code) => sandbox.exchange.account(code));
+
+  /** Side, lots, expiry, type and strike of all legs so far. */
+  const sent: string[] = [];
+  const ordersOf = (factor: number) =>
+    sent
+      .map((leg) => leg.split(' '))
+      .map(
+        ([side, lots, day, ...option]) =>
+          `${side} ${Number(lots) * 65 * factor} NIFTY ${day}AUG2026 ${option.join(' ')}`,
+      )
+      .sort();
+  const place = async (legs: string[]) => {
+    await pricedLegs(page, legs.length);
+    await press(page, 'Place Order');
+    sent.push(...legs);
+    await expect.poll(() => [described(primary!), described(double!)]).toEqual([ordersOf(1), ordersOf(2)]);
+  };
+
+  await page.locator('::-p-aria(Quantity)').click({ count: 3 });
+  await page.keyboard.type('65\n');
+  await pick(page, 'tab', 'Prebuilt');
+  await press(page, 'Bull Butterfly');
+  await place(['BUY 1 11 CE 24750', 'SELL 2 11 CE 25000', 'BUY 1 11 CE 25250']);
+
+  await press(page, 'PayOff');
+  const payoff = await desktop.window('secondWindow');
+  await payoff.locator('::-p-text(Break Even \\(upper\\))').wait();
+  await payoff.waitForSelector('.recharts-area-curve');
+  await payoff.close();
+
+  await press(page, 'Long Calendar with Calls');
+  await place(['SELL 1 11 CE 24700', 'BUY 1 25 CE 24700']);
+  await pick(page, 'tab', 'Neutral');
+  await press(page, 'Double Plateau');
+  await place([
+    ...['BUY 1 11 CE 24700', 'SELL 1 11 CE 24950', 'SELL 1 11 CE 25200', 'BUY 1 11 CE 25450'],
+    ...['BUY 1 11 PE 24250', 'SELL 1 11 PE 24000', 'SELL 1 11 PE 23750', 'BUY 1 11 PE 23500'],
+  ]);
+
+  await composeCustomOrder(page);
+  await place(['SELL 2 25 CE 25500', 'BUY 1 11 PE 24000', 'BUY 1 11 CE 24500']);
+  const prices = Object.fromEntries(
+    primary!.orders.slice(-3).map((order) => [order.contract.strike, order.limitPrice]),
+  );
+  expect(prices).toMatchObject({ 25500: 0, 24500: 400.05 });
+  expect(prices[24_000]).toBeGreaterThan(0);
+
+  // Half a lot is none: alone, the sold legs of two lots would stand uncovered.
+  expect(described(half!)).toEqual([]);
+  await desktop.stop();
+});
+
+it('a custom order arrives on paper, and the toolbar shows its payoff', async () => {
+  const desktop = await openDesktop();
+  const { mainPage: page } = desktop;
+  await page.setViewport({ width: 1920, height: 1080 });
+  await signIn(desktop, 0);
+  await composeCustomOrder(page);
+  await press(page, 'Place Order');
+  const positions = () =>
+    page.$$eval('section .ag-row', (rows) =>
+      rows
+        .map((row) =>
+          ['derivativeType', 'strikePrice', 'netQuantity']
+            .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
+            .join(' '),
+        )
+        .sort(),
+    );
+  // A paper limit order is filled by a tick.
+  await until(async () => {
+    desktop.sandbox.market.step();
+    return (await positions()).length === 3;
+  });
+  expect(await positions()).toEqual(['CE 24500 65', 'CE 25500 -130', 'PE 24000 65']);
+
+  await page.locator('::-p-aria(Payoff Graph)').click();
+  const payoff = await desktop.window('secondWindow');
+  await payoff.locator('::-p-text(Max-Loss : Unlimited)').wait();
+  await desktop.stop();
+});

@@ -1,0 +1,69 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
+import type { BrokerAccount } from '../../model';
+import { ipcBridge } from '../../shell/bridge/page';
+import { askForCode, leaveForBroker, logFormSubmit, notifyFailedLogin } from '../login/loginSteps';
+import { isWebServer, useWebLogins, type WebServer } from '../login/webLogins';
+import type { AccountDraft, BrokerForm, FormPlace, SaveAccount, SaveReply } from '../records';
+import { NO_TOKEN, reasonOf, savedAccountsIn, UNKNOWN_FAILURE } from '../replies';
+import { savedAccount } from '../savedAccounts';
+import { draftOf } from './formRecords';
+
+/**
+ * Gives the function that logs the account of a form in and saves it. It answers the user's accounts, or nothing
+ * when the account is not saved; the user then knows why.
+ */
+export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
+  const cache = useQueryClient();
+  const webLogins = useWebLogins(saveAccount);
+  const inList = place === 'list';
+
+  const draftNow = (form: BrokerForm): AccountDraft => {
+    // A new session ends the old one, and its lines with it.
+    if (inList) markBrokerEnableTriggered(cache);
+    return draftOf(form, place, savedAccount(cache, form.id));
+  };
+
+  /** The service may keep a session of Upstox or Zerodha without listing the accounts. */
+  const withList = async (reply: SaveReply | undefined): Promise<SaveReply | undefined> =>
+    reply?.isError || (reply && 'data' in reply && reply.data)
+      ? reply
+      : ((await loadBrokerAccounts(cache)) ?? reply);
+
+  const openWebSession = async (
+    form: BrokerForm,
+    server: WebServer,
+  ): Promise<BrokerAccount[] | undefined> => {
+    const accountNow = () => ({ multiplier: 1, ...draftNow(form) });
+    const account = accountNow();
+    const login = webLogins[server](account);
+    if (server === 'Upstox') logFormSubmit(server);
+    const bridge = ipcBridge();
+    if (!bridge) return void leaveForBroker(login, account);
+
+    const code = await askForCode(bridge, login, account).catch((failure) =>
+      notifyFailedLogin(failure, server),
+    );
+    if (!code) return undefined;
+    // The user may have been at the broker's page for minutes.
+    const reply = await webLogins[server](accountNow()).openSession(code);
+    if (server === 'Kambala')
+      return savedAccountsIn(reply, inList ? NO_TOKEN : 'Failed to authenticate Kambala');
+    return savedAccountsIn(inList ? await withList(reply) : reply, NO_TOKEN);
+  };
+
+  return async (form: BrokerForm, totp?: string): Promise<BrokerAccount[] | undefined> => {
+    const { brokerServer } = form;
+    try {
+      const accounts = isWebServer(brokerServer)
+        ? await openWebSession(form, brokerServer)
+        : savedAccountsIn(await saveAccount({ ...draftNow(form), ...(totp && { totp }) }), NO_TOKEN);
+      if (accounts) logFormSubmit(brokerServer);
+      return accounts;
+    } catch (failure) {
+      enqueueSnackbar(reasonOf(failure) || UNKNOWN_FAILURE, { variant: 'error' });
+      return undefined;
+    }
+  };
+};

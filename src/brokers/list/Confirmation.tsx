@@ -1,0 +1,86 @@
+import type { ComponentProps } from 'react';
+import { type BrokerAccount, isOn } from '../../model';
+import { CommonDialog, useBusy } from '../../ui/page';
+import type { AccountChanges } from './useAccountChanges';
+import { notifyOperationFailed } from './useAccountList';
+
+export type Question = 'generate' | 'toggle' | 'makePrimary' | 'delete';
+
+type Wording = Pick<
+  ComponentProps<typeof CommonDialog>,
+  'title' | 'content' | 'confirmLabel' | 'confirmColor'
+>;
+
+const wordings: Record<Question, (account: BrokerAccount) => Wording> = {
+  generate: () => ({
+    title: 'Confirm Token Generation',
+    content: 'Are you sure you want to generate token for this broker?',
+    confirmLabel: 'Generate',
+  }),
+  toggle: ({ copyTradeStatus }) => {
+    const next = isOn(copyTradeStatus) ? 'Disabled' : 'Enabled';
+    return {
+      title: 'Confirm Family Account Status',
+      content: `Are you sure you want to make this broker Family Account ${next}?`,
+      confirmLabel: next,
+      confirmColor: next === 'Enabled' ? 'primary' : 'error',
+    };
+  },
+  makePrimary: () => ({
+    title: 'Confirm Primary Broker',
+    content: 'Are you sure you want to make this broker primary?',
+    confirmLabel: 'Set Primary',
+  }),
+  delete: () => ({
+    title: 'Confirm Delete',
+    content: 'Are you sure you want to delete this broker? This action cannot be undone.',
+    confirmLabel: 'Delete',
+    confirmColor: 'error',
+  }),
+};
+
+interface ConfirmationProps {
+  question: Question;
+  account: BrokerAccount;
+  changes: AccountChanges;
+  logInAgain: (account: BrokerAccount) => void;
+  isLoggingIn: boolean;
+  onClose: () => void;
+}
+
+/** Asks before something is done to an account, and does it. */
+export const Confirmation = ({
+  question,
+  account,
+  changes,
+  logInAgain,
+  isLoggingIn,
+  onClose,
+}: ConfirmationProps) => {
+  const [isBusy, run] = useBusy();
+
+  const toggleFamilyAccountStatus = async () => {
+    const copyTradeStatus = isOn(account.copyTradeStatus) ? 0 : 1;
+    if (!(await changes.change({ id: account.id, copyTradeStatus }))) notifyOperationFailed();
+    else if (copyTradeStatus === 1) logInAgain(account);
+  };
+
+  const confirm = async () => {
+    if (question === 'generate') logInAgain(account);
+    else if (question === 'toggle') await toggleFamilyAccountStatus();
+    else if (question === 'makePrimary') await changes.confirmMakePrimaryBroker(account);
+    else if (!(await changes.confirmDeleteBroker(account))) return;
+    onClose();
+  };
+
+  return (
+    <CommonDialog
+      open
+      maxWidth="xs"
+      {...wordings[question](account)}
+      isPending={isBusy || (isLoggingIn && (question === 'generate' || question === 'toggle'))}
+      onConfirm={() => void run(confirm)}
+      onClose={onClose}
+    />
+  );
+};

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { changeOf, type FieldAction, type FieldValues } from './accountFields';
+
+const none = { nifty_multiplier: null, sensex_multiplier: null };
+
+it.each<[FieldAction, Partial<FieldValues>, object | undefined]>([
+  ['Multiplier', { value: '0', nifty: '0', sensex: '' }, { multiplier: 0, ...none }],
+  ['Multiplier', { value: '', nifty: '1.5' }, { ...none, multiplier: null, nifty_multiplier: 1.5 }],
+  ['Multiplier', { value: '1', sensex: '-1' }, undefined],
+  ['SL', { value: '-5000' }, { sl: -5000 }],
+  ['SL', { value: '5,000' }, undefined],
+  ['Target', { value: ' ' }, { target: null }],
+  ['Order Per Second', { value: '-2' }, undefined],
+  ['CopyTo', { value: '-3' }, { copy_to: -3 }],
+  ['Client Code', { value: 'A12' }, { client_code: 'A12' }],
+])('%s of %o is sent as %o', (action, typed, sent) => {
+  expect(changeOf(4, action, { value: '', nifty: null, sensex: null, ...typed })).toEqual(
+    sent && { id: 4, ...sent },
+  );
+});

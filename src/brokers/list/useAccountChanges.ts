@@ -1,0 +1,101 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import type { BrokerMultiplierUpdate } from '../../execution';
+import {
+  loadBrokerAccounts,
+  markBrokerEnableTriggered,
+  useRefreshPrimaryBroker,
+  useUpdateBroker,
+  useUpdateBrokerAll,
+  useUpdateBrokerRole,
+  useUpdateMultipleBroker,
+} from '../../execution/page';
+import { type BrokerAccount, primaryBrokerKey, primaryOf } from '../../model';
+import { clearPrimaryAccountRules } from '../../rules/page';
+import type { AccountChange } from '../../shell/account';
+import { useBrokerDelete } from '../../shell/account/page';
+import type { Watched } from '../form/useFailureWatch';
+import { listIn, reasonOf, savedAccountsIn } from '../replies';
+import { notifyOperationFailed } from './useAccountList';
+
+/** What the list changes at the account service, and what the page does with each answer. */
+export const useAccountChanges = (watched: Watched) => {
+  const cache = useQueryClient();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
+  const { mutateAsync: updateOne } = useUpdateBroker();
+  const { mutateAsync: updateAll } = useUpdateBrokerAll();
+  const { mutateAsync: updateSeveral } = useUpdateMultipleBroker();
+  const { mutateAsync: updateRole } = useUpdateBrokerRole();
+  const { mutateAsync: deleteOne } = useBrokerDelete();
+
+  const isTradedOn = ({ id }: BrokerAccount) => cache.getQueryData(primaryBrokerKey)?.masterId === id;
+  /** Nothing when the service is away; the failure before it has been said. */
+  const readAgain = async () => (await loadBrokerAccounts(cache).catch(() => null))?.data;
+
+  /** Answers whether the change is saved. */
+  const change = async (fields: AccountChange): Promise<boolean> => {
+    markBrokerEnableTriggered(cache);
+    const request = watched(async () => savedAccountsIn(await updateOne(fields)));
+    return Boolean(refreshPrimaryBroker(await request(fields).catch(() => undefined)));
+  };
+
+  const setAllFamilyAccountStatus = async (copyTradeStatus: 0 | 1): Promise<void> => {
+    markBrokerEnableTriggered(cache);
+    try {
+      refreshPrimaryBroker(savedAccountsIn(await updateAll({ copyTradeStatus })));
+      // The start of the page logs the accounts in.
+      if (copyTradeStatus === 1) location.reload();
+    } catch {
+      notifyOperationFailed();
+    }
+  };
+
+  const confirmMakePrimaryBroker = async (account: BrokerAccount): Promise<void> => {
+    markBrokerEnableTriggered(cache);
+    const request = watched(async (id: number) => savedAccountsIn(await updateRole(id)));
+    // An answer can be lost after the role has moved.
+    const accounts = await request(account.id).catch(readAgain);
+    if (!accounts || primaryOf(accounts)?.id !== account.id) return void refreshPrimaryBroker(accounts);
+    if (!isTradedOn(account)) clearPrimaryAccountRules(cache);
+    location.reload();
+  };
+
+  /** Answers whether the account is gone. */
+  const confirmDeleteBroker = async (account: BrokerAccount): Promise<boolean> => {
+    markBrokerEnableTriggered(cache);
+    const remaining = listIn(await deleteOne(account.id).catch(() => undefined));
+    if (!remaining) {
+      notifyOperationFailed();
+      return false;
+    }
+    if (isTradedOn(account)) clearPrimaryAccountRules(cache);
+    if (refreshPrimaryBroker(remaining))
+      enqueueSnackbar('Operation Executed Successfully.', { variant: 'success' });
+    else location.reload();
+    return true;
+  };
+
+  /** Fails for the dialog, too, which then keeps its rows. */
+  const saveMultipliers = async (changes: BrokerMultiplierUpdate[]): Promise<void> => {
+    const data = changes.map((each) => ({ ...each, id: Number(each.id) }));
+    const unsaid = 'Failed to update multipliers';
+    try {
+      refreshPrimaryBroker(savedAccountsIn(await updateSeveral({ data }), unsaid));
+    } catch (failure) {
+      enqueueSnackbar(reasonOf(failure) || unsaid, { variant: 'error' });
+      throw failure;
+    } finally {
+      void readAgain().then(refreshPrimaryBroker);
+    }
+  };
+
+  return {
+    change,
+    setAllFamilyAccountStatus,
+    confirmMakePrimaryBroker,
+    confirmDeleteBroker,
+    saveMultipliers,
+  };
+};
+
+export type AccountChanges = ReturnType<typeof useAccountChanges>;

@@ -1,0 +1,79 @@
+import { enqueueSnackbar } from 'notistack';
+import { catchErrors } from '../../gateway';
+import { getUserData, setLocalStorageData } from '../../model/page';
+import type { IpcBridge } from '../../shell/bridge/page';
+import { logInfo } from '../../shell/logging/page';
+import { notifyFailure } from '../../ui/page';
+import type { AccountDraft } from '../records';
+import { NO_TOKEN, withoutChannel } from '../replies';
+import { storedKambalaLogin, storedPendingLogin } from '../storedKeys';
+import type { WebLogin } from './webLogins';
+
+export const logFormSubmit = (server: string | undefined): void =>
+  logInfo('User Action Broker Form Submit', { BrokerType: server });
+
+/** Lets the user log in in a window of its own. Answers the code that the broker gives, if any. */
+export const askForCode = async (
+  bridge: IpcBridge,
+  { address: url, userId, codeName }: WebLogin,
+  { password = '', totp_secret: otp = '' }: AccountDraft,
+): Promise<string | null> => {
+  const redirect = await bridge.invoke('redirectToTsBrowser', { url, userId, password, otp });
+  if (redirect[codeName]) return redirect[codeName];
+  return URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(codeName) : null;
+};
+
+/** In a plain browser the broker's page takes the place of ours, and the return page finishes the login. */
+export const leaveForBroker = (login: WebLogin, account: AccountDraft): void => {
+  keepForReturn(account);
+  if (account.brokerServer === 'Kambala') logFormSubmit('Kambala');
+  location.assign(login.address);
+};
+
+/** Keeps what the return page needs and may not learn from an address. */
+const keepForReturn = ({
+  brokerServer = '',
+  id,
+  tag,
+  multiplier,
+  proxyConfig,
+  ...account
+}: AccountDraft): void => {
+  const pending = {
+    ...getUserData(),
+    ...(proxyConfig?.host && proxyConfig),
+    api_secret: account.InteractiveSecretKey ?? '',
+    id,
+    tag,
+    multiplier,
+  };
+  if (brokerServer === 'Kambala') {
+    const { marketUserId = '', InteractiveUrl = '', MarketUrl = '', password, totp_secret } = account;
+    const own = {
+      interactiveUserId: marketUserId,
+      InteractiveUrl,
+      MarketUrl,
+      accountPassword: password,
+      totp_secret,
+    };
+    setLocalStorageData(storedKambalaLogin, { ...pending, ...own });
+  } else {
+    const { interactiveUserId = '', InteractiveApiKey: api_key = '' } = account;
+    setLocalStorageData(storedPendingLogin, { ...pending, brokerServer, interactiveUserId, api_key });
+  }
+};
+
+export const notifyRefusal = (message?: string): void => {
+  enqueueSnackbar(message || NO_TOKEN, { variant: 'error' });
+};
+
+/** A window that the user has closed is no failure. */
+export const notifyFailedLogin = (failure: unknown, server: string): void => {
+  if (catchErrors(failure).isError) {
+    notifyFailure(failure);
+    return;
+  }
+  const { message } = Object(failure) as { message?: string };
+  const text = typeof failure === 'string' ? failure : message || `${server} Authentication failed`;
+  if (!text.includes('User closed login window')) enqueueSnackbar(withoutChannel(text), { variant: 'error' });
+};

@@ -1,0 +1,141 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { deployment } from '../../model';
+import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
+import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState } from '../records';
+
+/** A login that begins on the broker's own page. */
+export interface WebLogin {
+  /** Address of that page. It carries no secret. */
+  address: string;
+  /** Whom the page asks for. */
+  userId: string;
+  /** Under this name the page brings back its code. */
+  codeName: 'request_token' | 'code';
+  /** Turns the code into a session that the account service keeps. */
+  openSession: (code: string) => Promise<SaveReply>;
+}
+
+export const checksum = (...parts: (string | undefined)[]): string =>
+  bytesToHex(sha256(utf8ToBytes(parts.join(''))));
+
+export const withoutSlashes = (address = ''): string => address.replace(/\/+$/, '');
+
+/** The brokers at which only the user can log in, on their own pages. */
+const webServers = ['Zerodha', 'Upstox', 'Kambala'] as const;
+export type WebServer = (typeof webServers)[number];
+
+export const isWebServer = (server: string | undefined): server is WebServer =>
+  webServers.includes(server as WebServer);
+
+/** Where the broker sends the user when the login is done. */
+export const returnAddress = (server: WebServer): string =>
+  `${withoutSlashes(deployment().app.webAddress)}/${server.toLowerCase()}-redirect`;
+
+/** Comes back with the code, for a browser in which the page is loaded anew. */
+const returnState = ({ interactiveUserId = '', InteractiveApiKey = '', id, proxyConfig }: AccountDraft) =>
+  JSON.stringify({
+    interactiveUserId,
+    api_key: InteractiveApiKey,
+    id,
+    ...(proxyConfig?.host && { host: proxyConfig.host, port: proxyConfig.port }),
+  } satisfies UpstoxLoginState);
+
+const sessionOwner = (account: AccountDraft) => ({
+  InteractiveApiKey: account.InteractiveApiKey ?? '',
+  InteractiveSecretKey: account.InteractiveSecretKey ?? '',
+  interactiveUserId: account.interactiveUserId ?? '',
+  id: account.id,
+  multiplier: account.multiplier ?? undefined,
+  tag: account.tag || undefined,
+  ...(account.proxyConfig?.host && { proxyConfig: account.proxyConfig }),
+});
+
+const addressWith = (page: string, query: Record<string, string>): string =>
+  `${page}?${new URLSearchParams(query)}`;
+
+/** The logins by server. Kambala's session is opened by whoever saves the account, through `saveAccount`. */
+export const useWebLogins = (
+  saveAccount: SaveAccount,
+): Record<WebServer, (account: AccountDraft) => WebLogin> => {
+  const { mutateAsync: storeZerodhaSession } = useZerodhaToken();
+  const { mutateAsync: exchangeUpstoxCode } = useUpstoxAuthToken();
+  const { mutateAsync: storeUpstoxSession } = useUpstoxToken();
+  const { app, gateway, marketData } = deployment();
+
+  return {
+    Zerodha: (account) => {
+      const owner = sessionOwner(account);
+      return {
+        address: addressWith(app.brokerLoginPages.zerodha, {
+          v: '3',
+          api_key: owner.InteractiveApiKey,
+          redirect_params: `user_params=${returnState(account)}`,
+        }),
+        userId: owner.interactiveUserId,
+        codeName: 'request_token',
+        openSession: (request_token) =>
+          storeZerodhaSession({
+            ...owner,
+            brokerServer: 'Zerodha',
+            request_token,
+            checksum: checksum(owner.InteractiveApiKey, request_token, owner.InteractiveSecretKey),
+          }),
+      };
+    },
+
+    Upstox: (account) => {
+      const owner = sessionOwner(account);
+      const redirect_uri = returnAddress('Upstox');
+      return {
+        address: addressWith(app.brokerLoginPages.upstox, {
+          client_id: owner.InteractiveApiKey,
+          redirect_uri,
+          response_type: 'code',
+          state: returnState(account),
+        }),
+        userId: owner.interactiveUserId,
+        codeName: 'code',
+        openSession: async (code) => {
+          const { access_token } = await exchangeUpstoxCode({
+            code,
+            client_id: owner.InteractiveApiKey,
+            client_secret: owner.InteractiveSecretKey,
+            redirect_uri,
+            grant_type: 'authorization_code',
+          });
+          return storeUpstoxSession({
+            ...owner,
+            access_token,
+            InteractiveUrl: gateway.upstox_hft_url,
+            MarketUrl: `${marketData.upstoxMarketApiUrl}/v3/feed/market-data-feed/authorize`,
+          });
+        },
+      };
+    },
+
+    Kambala: (account) => {
+      const clientId = account.marketUserId ?? '';
+      const page = withoutSlashes(account.MarketUrl) || app.brokerLoginPages.kambala;
+      return {
+        address: addressWith(page, { client_id: clientId }),
+        userId: clientId.split('_')[0] ?? '',
+        codeName: 'code',
+        openSession: (code) =>
+          saveAccount({
+            ...account,
+            brokerServer: 'Kambala',
+            MarketApiKey: '',
+            MarketSecretKey: '',
+            InteractiveApiKey: clientId,
+            InteractiveUrl: withoutSlashes(account.InteractiveUrl),
+            MarketUrl: withoutSlashes(account.MarketUrl),
+            marketUserId: clientId,
+            interactiveUserId: clientId,
+            multiplier: account.multiplier ?? 1,
+            payload: { code, checksum: checksum(clientId, account.InteractiveSecretKey, code) },
+          }),
+      };
+    },
+  };
+};

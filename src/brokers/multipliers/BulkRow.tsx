@@ -1,0 +1,94 @@
+import Button from '@mui/material/Button';
+import Checkbox from '@mui/material/Checkbox';
+import Stack from '@mui/material/Stack';
+import TableCell from '@mui/material/TableCell';
+import TableRow from '@mui/material/TableRow';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import type { AutoMultipliers } from '../../execution';
+import { type BulkMultiplierRow, withAuto } from './bulkRows';
+import { FigureField, MultiplierField } from './pieces';
+
+interface BulkRowProps {
+  row: BulkMultiplierRow;
+  /** What the margins give as they stand. */
+  auto: AutoMultipliers;
+  onEdit: (change: Partial<BulkMultiplierRow>) => void;
+}
+
+const indices = {
+  Nifty: { flag: 'customNifty', field: 'nifty_multiplier', autoField: 'niftyMultiplier' },
+  Sensex: { flag: 'customSensex', field: 'sensex_multiplier', autoField: 'sensexMultiplier' },
+} as const;
+
+const CustomCell = ({ row, auto, onEdit, index }: BulkRowProps & { index: keyof typeof indices }) => {
+  const { flag, field, autoField } = indices[index];
+  return (
+    <TableCell sx={{ width: 260 }}>
+      <Stack direction="row" sx={{ alignItems: 'center', gap: 1 }}>
+        <Checkbox
+          checked={row[flag]}
+          onChange={({ target }) => onEdit({ [flag]: target.checked })}
+          slotProps={{ input: { 'aria-label': `Custom ${index} of ${row.brokerName}` } }}
+        />
+        {row[flag] ? (
+          <>
+            <MultiplierField
+              name={`${index} multiplier of ${row.brokerName}`}
+              value={row[field]}
+              onEdit={(text) => onEdit({ [field]: text })}
+              sx={{ width: 96 }}
+            />
+            <Button size="small" color="secondary" onClick={() => onEdit({ [field]: auto[autoField] })}>
+              Auto ({auto[autoField]})
+            </Button>
+          </>
+        ) : (
+          <Typography variant="body2" sx={{ color: 'text.secondary' }}>
+            Inherits base ({Number(row.multiplier) || 1})
+          </Typography>
+        )}
+      </Stack>
+    </TableCell>
+  );
+};
+
+export const BulkRow = (props: BulkRowProps) => {
+  const { row, auto, onEdit } = props;
+  const hint = `Auto Calculate Base (${auto.multiplier}), Nifty (${auto.niftyMultiplier}), Sensex (${auto.sensexMultiplier})`;
+  return (
+    <TableRow>
+      <TableCell sx={{ fontWeight: 600 }}>{row.brokerName}</TableCell>
+      <TableCell>
+        <FigureField
+          name={`Margin of ${row.brokerName}`}
+          value={row.margin}
+          onEdit={(margin) => onEdit({ margin })}
+          sx={{ width: 130 }}
+        />
+      </TableCell>
+      <TableCell>
+        <Tooltip title={hint} describeChild disableInteractive>
+          <Button
+            size="small"
+            variant="outlined"
+            color="secondary"
+            onClick={() => onEdit(withAuto(row, auto))}
+          >
+            Auto ({auto.multiplier})
+          </Button>
+        </Tooltip>
+      </TableCell>
+      <TableCell>
+        <MultiplierField
+          name={`Multiplier of ${row.brokerName}`}
+          value={row.multiplier}
+          onEdit={(multiplier) => onEdit({ multiplier })}
+          sx={{ width: 120 }}
+        />
+      </TableCell>
+      <CustomCell {...props} index="Nifty" />
+      <CustomCell {...props} index="Sensex" />
+    </TableRow>
+  );
+};

@@ -1,0 +1,54 @@
+import type { AutoMultipliers, BrokerMultiplierUpdate } from '../../execution';
+import { accountOfEntry, type MultiplierEntry } from '../../execution/page';
+import type { Typed } from './pieces';
+
+/** One family account in the bulk dialog. */
+export interface BulkMultiplierRow {
+  id: number;
+  /** The account's label. */
+  brokerName: string;
+  margin: Typed;
+  multiplier: Typed;
+  customNifty: boolean;
+  nifty_multiplier: Typed;
+  customSensex: boolean;
+  sensex_multiplier: Typed;
+}
+
+export const bulkRowOf = (
+  entry: MultiplierEntry,
+  margin: number,
+  auto: AutoMultipliers,
+): BulkMultiplierRow => {
+  const { id, marketUserId, interactiveUserId } = accountOfEntry(entry);
+  const { multiplier, nifty_multiplier: nifty = null, sensex_multiplier: sensex = null } = entry;
+  return {
+    id,
+    brokerName: marketUserId || interactiveUserId || 'Broker',
+    margin,
+    multiplier: multiplier ?? 1,
+    customNifty: nifty !== null,
+    nifty_multiplier: nifty ?? auto.niftyMultiplier,
+    customSensex: sensex !== null,
+    sensex_multiplier: sensex ?? auto.sensexMultiplier,
+  };
+};
+
+/** All three multipliers as the margins give them; 1 where they give none. */
+export const withAuto = (row: BulkMultiplierRow, auto: AutoMultipliers): BulkMultiplierRow => ({
+  ...row,
+  multiplier: auto.multiplier || 1,
+  customNifty: true,
+  nifty_multiplier: auto.niftyMultiplier || 1,
+  customSensex: true,
+  sensex_multiplier: auto.sensexMultiplier || 1,
+});
+
+const custom = (isOn: boolean, value: Typed): number | null => (isOn && value !== '' ? Number(value) : null);
+
+export const updateOf = (row: BulkMultiplierRow): BrokerMultiplierUpdate => ({
+  id: Number(row.id),
+  multiplier: Number(row.multiplier) || 1,
+  nifty_multiplier: custom(row.customNifty, row.nifty_multiplier),
+  sensex_multiplier: custom(row.customSensex, row.sensex_multiplier),
+});

@@ -1,0 +1,66 @@
+import CloseIcon from '@mui/icons-material/Close';
+import Chip from '@mui/material/Chip';
+import Dialog, { type DialogProps } from '@mui/material/Dialog';
+import IconButton from '@mui/material/IconButton';
+import Stack from '@mui/material/Stack';
+import TextField, { type TextFieldProps } from '@mui/material/TextField';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useId } from 'react';
+
+/** The text of a field, or the number that the program has put there. */
+export type Typed = string | number;
+
+interface TitledDialogProps {
+  open: boolean;
+  onClose: () => void;
+  title: string;
+  badge?: string;
+  maxWidth: DialogProps['maxWidth'];
+  children: ReactNode;
+}
+
+export const TitledDialog = ({ title, badge, children, ...dialog }: TitledDialogProps) => {
+  const titleId = useId();
+  return (
+    <Dialog {...dialog} fullWidth aria-labelledby={titleId}>
+      <Stack
+        direction="row"
+        sx={{ alignItems: 'center', gap: 1.5, px: 2.5, py: 1.5, borderBottom: 1, borderColor: 'divider' }}
+      >
+        <Typography id={titleId} component="h2" variant="h6" sx={{ fontWeight: 600 }}>
+          {title}
+        </Typography>
+        {badge && <Chip label={badge} />}
+        <IconButton edge="end" aria-label="Close" onClick={dialog.onClose} sx={{ ml: 'auto' }}>
+          <CloseIcon />
+        </IconButton>
+      </Stack>
+      {children}
+    </Dialog>
+  );
+};
+
+type FigureFieldProps = Omit<TextFieldProps, 'value' | 'onChange' | 'name'> & {
+  /** The accessible name, where there is no label. */
+  name?: string;
+  value: Typed;
+  onEdit: (text: string) => void;
+};
+
+export const FigureField = ({ name, onEdit, ...field }: FigureFieldProps) => (
+  <TextField
+    size="small"
+    type="number"
+    {...field}
+    onChange={({ target }) => onEdit(target.value)}
+    slotProps={{ inputLabel: { shrink: true }, htmlInput: { step: 'any', min: 0, 'aria-label': name } }}
+  />
+);
+
+/** With a multiplier below 0 an account would copy nothing, without a word. */
+export const isRefusedMultiplier = (value: Typed | null | undefined): boolean => Number(value) < 0;
+
+export const MultiplierField = (props: FigureFieldProps) => {
+  const isRefused = isRefusedMultiplier(props.value);
+  return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must not be below 0'} />;
+};

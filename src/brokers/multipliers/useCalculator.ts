@@ -1,0 +1,73 @@
+import { useLayoutEffect, useState } from 'react';
+import { type MultiplierEntry, primaryEntry, storedMargin } from '../../execution/page';
+import { type ContractExpirations, getLotAndFreezeQty, indexContractExpirationsKey } from '../../model';
+import { useCacheEntry, useWhenChanged } from '../../model/page';
+import type { Typed } from './pieces';
+
+export interface CalculatorStart {
+  calcModalOpen: boolean;
+  initialPrimaryMargin?: number;
+  initialSecondaryMargin?: number;
+  initialInstrumentName?: string;
+  brokers?: readonly MultiplierEntry[];
+  /** The page's own contracts when absent. */
+  indexContractExpirations?: ContractExpirations;
+}
+
+interface Fields {
+  primaryMargin: Typed;
+  secondaryMargin: Typed;
+  lotSize: Typed;
+  freezeQty: Typed;
+  instrumentName: string;
+}
+
+const blank = {
+  primaryMargin: 100_000,
+  secondaryMargin: 50_000,
+  lotSize: 65,
+  freezeQty: 1755,
+  instrumentName: 'NIFTY',
+} satisfies Fields;
+
+const positive = (value = 0): number => Math.max(value, 0);
+
+const fieldsAtOpening = (
+  start: CalculatorStart,
+  lastName: string,
+  contracts?: ContractExpirations,
+): Fields => {
+  const primary = primaryEntry(start.brokers ?? []);
+  const instrumentName = start.initialInstrumentName || lastName;
+  const { lotSize, freezeQty } = getLotAndFreezeQty(instrumentName, contracts);
+  return {
+    primaryMargin:
+      positive(start.initialPrimaryMargin) || (primary && storedMargin(primary)) || blank.primaryMargin,
+    secondaryMargin: positive(start.initialSecondaryMargin) || blank.secondaryMargin,
+    lotSize: lotSize || blank.lotSize,
+    freezeQty: freezeQty || blank.freezeQty,
+    instrumentName,
+  };
+};
+
+/** The calculator's fields. They are set afresh at each opening; only the chosen underlying carries over. */
+export const useCalculator = (start: CalculatorStart) => {
+  const { data: pageContracts } = useCacheEntry(indexContractExpirationsKey);
+  const contracts = start.indexContractExpirations ?? pageContracts;
+  const [fields, setFields] = useState<Fields>(blank);
+  const edit = (change: Partial<Fields>) => setFields((present) => ({ ...present, ...change }));
+
+  // The positions window gets a new table with every record. The same sizes must not undo what was typed.
+  const listed = getLotAndFreezeQty(fields.instrumentName, contracts);
+  useWhenChanged([listed.lotSize, listed.freezeQty], () => {
+    if (listed.lotSize > 0 && listed.freezeQty > 0) edit(listed);
+  });
+  const reset = () => {
+    if (start.calcModalOpen) setFields(fieldsAtOpening(start, fields.instrumentName, contracts));
+  };
+  useWhenChanged([start.calcModalOpen], reset, useLayoutEffect);
+
+  const chooseInstrument = (instrumentName: string) =>
+    edit({ instrumentName, ...getLotAndFreezeQty(instrumentName, contracts) });
+  return { fields, contracts, edit, chooseInstrument };
+};

@@ -1,0 +1,33 @@
+import { catchErrors } from '../gateway';
+import type { BrokerAccount } from '../model';
+import { failureSaying } from '../shell/account';
+import type { SaveReply } from './records';
+
+export const NO_TOKEN = 'Failed to generate token';
+export const UNKNOWN_FAILURE = 'Something went wrong';
+
+/** The words of a failed request to the main process, without the channel's own before them. */
+export const withoutChannel = (text: string): string =>
+  text.replace(/^(Error: )?Error invoking remote method '[^']*':\s*(Error:\s*)?/i, '');
+
+/** Why a request has failed; empty when nothing says why. */
+export const reasonOf = (failure: unknown): string => {
+  const { isError, errorData, message } = catchErrors(failure);
+  if (isError) return String(errorData?.message || message || '');
+  return withoutChannel(failure instanceof Error ? failure.message : String(failure ?? ''));
+};
+
+/** The accounts that a reply lists, even none; nothing when it is a refusal or holds no list. */
+export const listIn = (reply: SaveReply | undefined): BrokerAccount[] | undefined =>
+  reply && !reply.isError && 'data' in reply && Array.isArray(reply.data) ? reply.data : undefined;
+
+/** What a reply says in place of a list. */
+export const refusalIn = (reply: SaveReply | undefined): string | undefined =>
+  reply?.message || (reply as { data?: { message?: string } } | undefined)?.data?.message;
+
+/** The accounts after a save. A reply without any has saved nothing, whatever its status: it is thrown. */
+export const savedAccountsIn = (reply: SaveReply | undefined, failure = UNKNOWN_FAILURE): BrokerAccount[] => {
+  const accounts = listIn(reply);
+  if (!accounts?.length) throw failureSaying(refusalIn(reply) || failure);
+  return accounts;
+};

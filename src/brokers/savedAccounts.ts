@@ -1,0 +1,15 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, brokerAccountsKey } from '../model';
+
+/** An account as the account service keeps it. In paper mode the cached primary is dressed as the paper account. */
+export const asSaved = ({ masterId, isPaperTrade, tempName, ...account }: BrokerAccount): BrokerAccount => {
+  if (!isPaperTrade) return account;
+  const { access_token, ...session } = account.token ?? {};
+  return { ...account, id: masterId ?? account.id, token: Object.keys(session).length > 0 ? session : null };
+};
+
+export const savedAccount = (cache: QueryClient, id: number | undefined): BrokerAccount | undefined =>
+  cache
+    .getQueryData(brokerAccountsKey)
+    ?.data.map(asSaved)
+    .find((account) => account.id === id);

@@ -1,0 +1,79 @@
+import { Fragment, memo, useMemo } from 'react';
+import type { BrokerColumnSetting } from '../../model';
+import { BrokerRow, type RowActions } from './BrokerRow';
+import { CollapsiblePositions } from './CollapsiblePositions';
+import { findReconcileMismatches } from './mismatches';
+import { TableFrame } from './tableFrame';
+import type { WindowState } from './windowState';
+
+/** Pixels for each percent of a column, below which its figures would be cut: the table scrolls then. */
+const LEAST_WIDTH = 9;
+
+const percentOf = ({ width }: BrokerColumnSetting): number => Number.parseFloat(width) || 10;
+
+const sumOfWidths = (columns: readonly BrokerColumnSetting[]): number =>
+  columns.reduce((sum, column) => sum + percentOf(column), 0);
+
+/** The widths add up to more than the whole, and share it out. */
+const BrokerTableHead = memo(({ columns }: { columns: readonly BrokerColumnSetting[] }) => (
+  <thead>
+    <tr>
+      {columns.map((column) => (
+        <th key={column.field} style={{ width: `${(percentOf(column) * 100) / sumOfWidths(columns)}%` }}>
+          {column.headerName}
+        </th>
+      ))}
+    </tr>
+  </thead>
+));
+
+interface AccountsTableProps {
+  state: WindowState;
+  columns: readonly BrokerColumnSetting[];
+  hidesPnl: boolean;
+  locks: ReadonlySet<unknown>;
+  actions: RowActions;
+}
+
+export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: AccountsTableProps) => {
+  const { accounts, expanded, indexContractExpirations, userSettings } = state;
+  const shown = useMemo(() => columns.filter(({ hide }) => !hide), [columns]);
+  const results = useMemo(
+    () => findReconcileMismatches({ accounts, indexContractExpirations, userSettings }),
+    [accounts, indexContractExpirations, userSettings],
+  );
+  return (
+    <TableFrame>
+      <table style={{ minWidth: sumOfWidths(shown) * LEAST_WIDTH }}>
+        <BrokerTableHead columns={shown} />
+        <tbody>
+          {accounts.map((account, place) => (
+            <Fragment key={account.brokerId}>
+              <BrokerRow
+                account={account}
+                place={place}
+                columns={shown}
+                isExpanded={expanded[place]!}
+                isOutOfLine={results[place] !== false}
+                hidesPnl={hidesPnl}
+                exitLoading={locks.has(account.brokerDetails.id)}
+                actions={actions}
+              />
+              {expanded[place] && (
+                <tr>
+                  <td className="opened" colSpan={shown.length}>
+                    <CollapsiblePositions
+                      positions={account.positions}
+                      mismatches={results[place]!}
+                      hidesPnl={hidesPnl}
+                    />
+                  </td>
+                </tr>
+              )}
+            </Fragment>
+          ))}
+        </tbody>
+      </table>
+    </TableFrame>
+  );
+};

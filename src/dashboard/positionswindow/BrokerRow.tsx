@@ -1,0 +1,172 @@
+import KeyboardArrowDownIcon from '@mui/icons-material/KeyboardArrowDown';
+import MoreVertIcon from '@mui/icons-material/MoreVert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import CircularProgress from '@mui/material/CircularProgress';
+import IconButton from '@mui/material/IconButton';
+import { memo, type ReactNode } from 'react';
+import type { BrokerWisePositions } from '../../execution';
+import { type BrokerAccount, type BrokerColumnSetting, formatIndianCurrency } from '../../model';
+import { useNetValueTotals } from '../../rules/page';
+import { red } from '../../ui/page';
+import {
+  type AccountFigures,
+  accountFigures,
+  differenceOf,
+  grouped,
+  isPrimary,
+  multiplierText,
+  percentOfMargin,
+  twoDecimals,
+} from './figures';
+import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
+
+export interface RowActions {
+  onToggleExpand(place: number): void;
+  onExecuteExit(account: BrokerAccount): void;
+  onOpenMultiplierPopover(anchor: HTMLElement, accountId: number): void;
+}
+
+interface BrokerRowProps {
+  account: BrokerWisePositions;
+  place: number;
+  /** Those that are shown. */
+  columns: readonly BrokerColumnSetting[];
+  isExpanded: boolean;
+  isOutOfLine: boolean;
+  hidesPnl: boolean;
+  exitLoading: boolean;
+  actions: RowActions;
+}
+
+/** Takes the keyboard for the row, which hears its click. */
+const Expander = memo(({ place, isExpanded }: { place: number; isExpanded: boolean }) => (
+  <>
+    <IconButton
+      edge="start"
+      aria-label={`Positions of account ${place + 1}`}
+      aria-expanded={isExpanded}
+      sx={{ ml: -0.5 }}
+    >
+      <KeyboardArrowDownIcon sx={{ rotate: isExpanded ? '180deg' : '0deg', transition: 'rotate 150ms' }} />
+    </IconButton>
+    {place + 1}
+  </>
+));
+
+const RoleBadge = memo(({ isOfPrimary }: { isOfPrimary: boolean }) => (
+  <Box
+    component="b"
+    sx={({ palette }) => {
+      const ground = isOfPrimary ? { dark: '#90caf9', light: '#1976d2' }[palette.mode] : '#9e9e9e';
+      const square = { display: 'inline-block', width: 18, lineHeight: '18px', borderRadius: '4px' };
+      return {
+        ...square,
+        mr: 1,
+        textAlign: 'center',
+        bgcolor: ground,
+        color: palette.getContrastText(ground),
+      };
+    }}
+  >
+    {isOfPrimary ? 'P' : 'S'}
+  </Box>
+));
+
+interface RowButtonsProps extends Pick<BrokerRowProps, 'exitLoading' | 'actions'> {
+  details: BrokerAccount;
+}
+
+/** No press here reaches the row, not one on a locked button either. */
+const RowButtons = memo(({ details, exitLoading, actions }: RowButtonsProps) => (
+  <Box
+    onClick={(event) => event.stopPropagation()}
+    sx={{ display: 'inline-flex', alignItems: 'center', gap: 0.5, verticalAlign: 'middle' }}
+  >
+    <Button
+      size="small"
+      variant="outlined"
+      color="error"
+      loading={exitLoading}
+      loadingIndicator={<CircularProgress size={14} color="inherit" />}
+      onClick={() => actions.onExecuteExit(details)}
+      sx={({ palette }) => ({
+        '&:not(.Mui-disabled)': { color: red.E1(palette.mode), borderColor: 'currentColor' },
+      })}
+    >
+      Exit All
+    </Button>
+    <IconButton
+      edge="end"
+      aria-label="Set Multiplier"
+      onClick={({ currentTarget }) => actions.onOpenMultiplierPopover(currentTarget, details.id)}
+    >
+      <MoreVertIcon />
+    </IconButton>
+  </Box>
+));
+
+const toned = (content: ReactNode, tone: Tone) => <span className={tone}>{content}</span>;
+
+const rupees = (value: number): string => `₹${grouped(value)}`;
+
+const withPercent = (value: number, account: BrokerWisePositions) => {
+  const percent = percentOfMargin(value, account);
+  return (
+    <>
+      {toned(rupees(value), getPnlColor(value))} {toned(`(${percent})`, getPnlColor(Number(percent)))}
+    </>
+  );
+};
+
+const cells: Record<string, (figures: AccountFigures, row: BrokerRowProps) => ReactNode> = {
+  sr: (_, { place, isExpanded }) => <Expander place={place} isExpanded={isExpanded} />,
+  brokerId: (_, { account }) => (
+    <>
+      <RoleBadge isOfPrimary={isPrimary(account)} />
+      {account.brokerDetails.tag || account.interactiveUserId || account.brokerDetails.marketUserId}
+    </>
+  ),
+  mtm: ({ mtm }, { account, hidesPnl }) => (hidesPnl ? '₹Hide' : withPercent(mtm, account)),
+  avgPosValue: ({ avgPosValue }, { account }) => withPercent(avgPosValue, account),
+  turnOver: ({ turnOverValue }) => rupees(turnOverValue),
+  multiplier: (_, { account }) => <span title={multiplierText(account)}>{multiplierText(account)}</span>,
+  netQty: ({ bought, sold }) => toned(bought - sold, getPnlColor(bought - sold)),
+  sellQty: ({ sold }) => toned(sold, getPnlColor(-sold)),
+  buyQty: ({ bought }) => toned(bought, getPnlColor(bought)),
+  ceQty: ({ netCalls }) => toned(netCalls, getColor('CE')),
+  peQty: ({ netPuts }) => toned(netPuts, getColor('PE')),
+  marginTotal: (_, { account }) => formatIndianCurrency(account.margins?.total),
+  marginAvailable: (_, { account }) => formatIndianCurrency(account.margins?.available),
+  marginUtilized: (_, { account }) => formatIndianCurrency(account.margins?.utilized),
+  totalPosValue: ({ netValue }) => rupees(netValue),
+  posValueCE: ({ netValueCE }) => toned(rupees(netValueCE), getColor('CE')),
+  posValuePE: ({ netValuePE }) => toned(rupees(netValuePE), getColor('PE')),
+  posValueDiff: ({ netValueCE, netValuePE }) => {
+    const difference = differenceOf(netValueCE, netValuePE);
+    return toned(`${twoDecimals(difference)}%`, differenceColor(difference));
+  },
+  exit: (_, { account, exitLoading, actions }) =>
+    !isPrimary(account) && (
+      <RowButtons details={account.brokerDetails} exitLoading={exitLoading} actions={actions} />
+    ),
+};
+
+const VALUE_COLUMNS = ['totalPosValue', 'posValueCE', 'posValuePE', 'posValueDiff'];
+
+export const BrokerRow = memo((row: BrokerRowProps) => {
+  const { account, place, columns, isOutOfLine, actions } = row;
+  const rows = account.positions.filter(Boolean);
+  const showsValues = columns.some(({ field }) => VALUE_COLUMNS.includes(field));
+  const figures = { ...accountFigures(account, rows), ...useNetValueTotals(rows, showsValues) };
+  return (
+    <tr
+      className={isOutOfLine ? 'account outOfLine' : 'account'}
+      onClick={() => actions.onToggleExpand(place)}
+    >
+      {columns.map(({ field }) => (
+        <td key={field}>{cells[field]?.(figures, row)}</td>
+      ))}
+    </tr>
+  );
+});

@@ -1,0 +1,43 @@
+import CssBaseline from '@mui/material/CssBaseline';
+import { createTheme, ThemeProvider } from '@mui/material/styles';
+import { useEffect, useMemo, useReducer } from 'react';
+import { followUserIntervals } from '../../model';
+import { ipcBridge } from '../../shell/bridge/page';
+import type { PositionWindowData } from '../../shell/records';
+import { getAppTheme, NoticeProvider, usePush } from '../../ui/page';
+import { BrokerPositionsWindow } from './BrokerPositionsWindow';
+import { blankWindow, nextWindowState } from './windowState';
+
+/** All that the window shows comes from the main page: a start record, then a live one several times a second. */
+const useWindowState = () => {
+  const [state, dispatch] = useReducer(nextWindowState, blankWindow);
+  const take = (is: 'start' | 'live', record: Partial<PositionWindowData> | null) => {
+    // Copies are shifted by the user's own strike intervals, and the marker must expect them there.
+    if (record?.userSettings) followUserIntervals(record.userSettings);
+    dispatch({ is, record });
+  };
+  usePush('positionWindow', (record) => take('start', record));
+  usePush('receive-in-position-window', (record) => take('live', record));
+  useEffect(() => {
+    const bridge = ipcBridge();
+    // Without an answer the pushes still bring the data.
+    bridge
+      ?.invoke('get-position-window-data')
+      .then((record) => dispatch({ is: 'start', record }), console.error);
+    bridge?.send('position-window-ready');
+  }, []);
+  return { state, dispatch };
+};
+
+export const PositionWindowApp = () => {
+  const { state, dispatch } = useWindowState();
+  const theme = useMemo(() => createTheme(getAppTheme(state.theme)), [state.theme]);
+  return (
+    <ThemeProvider theme={theme}>
+      <CssBaseline />
+      <NoticeProvider>
+        <BrokerPositionsWindow state={state} dispatch={dispatch} />
+      </NoticeProvider>
+    </ThemeProvider>
+  );
+};

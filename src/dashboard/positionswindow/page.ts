@@ -1,0 +1,1 @@
+export { positionWindowPage } from './positionWindowPage';

@@ -1,0 +1,176 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openDesktop } from '../../app/testing/desktop';
+import type { BrokerWisePositions } from '../../execution';
+import {
+  InstrumentIntervals,
+  originalInstrumentIntervals,
+  storedBrokerColumns,
+  type UserSettings,
+} from '../../model';
+import { DEFAULT_BROKER_COLUMNS, loadBrokerColumns } from './layout';
+import { PositionWindowApp } from './PositionWindowApp';
+
+vi.mock('../../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+
+const position = (type: string, strike: number, netQuantity: number, fields = {}) => ({
+  tradingSymbol: `NIFTY 05JUN2026 ${type} ${strike}`,
+  instrument: 'NIFTY',
+  expiry: '05JUN2026',
+  derivativeType: type,
+  strikePrice: String(strike),
+  netQuantity,
+  avgSellPrice: 100,
+  closedSellQuantity: Math.max(-netQuantity, 0),
+  ltp: 90,
+  pnl: 750,
+  ...fields,
+});
+
+const account = (id: number, positions: object[] = [], fields = {}) =>
+  ({
+    brokerId: id,
+    brokerDetails: { id, role: id === 1 ? 'primary' : 'secondary', interactiveUserId: `U${id}` },
+    interactiveUserId: `U${id}`,
+    multiplier: 1,
+    margins: { total: '2500.0' },
+    positions,
+    ...fields,
+  }) as BrokerWisePositions;
+
+const indexContractExpirations = { NIFTY: [{ expiry: '2026-06-05T14:30:00', LotSize: 75, FreezeQty: 1800 }] };
+
+let desktop: ReturnType<typeof openDesktop>;
+beforeEach(() => {
+  desktop = openDesktop({});
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <PositionWindowApp />
+    </QueryClientProvider>,
+  );
+});
+afterEach(() => {
+  cleanup();
+  desktop.close();
+  localStorage.clear();
+  Object.assign(InstrumentIntervals, originalInstrumentIntervals);
+  vi.useRealTimers();
+});
+
+const start = (...brokerData: BrokerWisePositions[]) =>
+  act(() => desktop.push('positionWindow', { theme: 'light', brokerData }));
+const live = (brokerData: BrokerWisePositions[], userSettings: UserSettings = {}) =>
+  act(() =>
+    desktop.push('receive-in-position-window', { brokerData, indexContractExpirations, userSettings }),
+  );
+const rows = (selector: string) =>
+  [...document.querySelectorAll(selector)].map((row) =>
+    [...row.children].map((cell) => cell.textContent).join('|'),
+  );
+const expanded = () =>
+  [...document.querySelectorAll('[aria-expanded]')].map((button) => button.ariaExpanded === 'true');
+const sent = (channel: string) =>
+  desktop.send.mock.calls.filter(([name]) => name === channel).map(([, value]) => value);
+
+it('opens the first account of a start record, and is emptied by a live one alone', () => {
+  start(account(1), account(2));
+  start();
+  live([account(2), account(1), account(3)]);
+  expect(expanded()).toEqual([true, false, false]);
+  live([]);
+  live([account(1)]);
+  expect(expanded()).toEqual([false]);
+});
+
+it('shows the figures of each account, and hides profit and loss but not the booked value', () => {
+  const closed = position('PE', 24_000, 0, {
+    avgBuyPrice: 80,
+    closedBuyQuantity: 50,
+    closedSellQuantity: 50,
+  });
+  const sold = [
+    position('CE', 24_500, -75),
+    position('PE', 24_900, -75),
+    position('CE', 24_600, -75),
+    closed,
+  ];
+  const accounts = [
+    account(1, sold, { mtm: { data: 50 } }),
+    account(2, [], { mtm: { data: -0.001 }, multiplier: 0, nifty_multiplier: 1.5 }),
+  ];
+  start(...accounts);
+  expect(rows('.account')).toEqual([
+    '1|PU1|₹50 (2.00)|₹23,500 (940.00)|₹31,500|1|-225|225|0|2500|0|0|',
+    '2|SU2|₹0 (0.00)|₹0 (0.00)|₹0|0 / N 1.5|0|0|0|2500|0|0|Exit All',
+  ]);
+  expect(rows('.sold tbody tr').map((row) => row.slice(0, 21))).toEqual([
+    'NIFTY|05 Jun|24600|CE',
+    'NIFTY|05 Jun|24500|CE',
+    'NIFTY|05 Jun|24900|PE',
+  ]);
+  expect(document.body.textContent).toContain(
+    'Total Multiplier: 1.00NetQty: -225Sell : 225Buy : 0Total MTM: ₹ 50',
+  );
+
+  live(accounts, { hide_pnl: 1 });
+  expect(rows('.account')[0]).toContain('|₹Hide|₹23,500 (940.00)|');
+  expect(rows('.sold tbody tr')[0]).toContain('|-75|90.00|₹100.00|Hide');
+  expect(document.body.textContent).not.toContain('Total MTM');
+});
+
+it("marks what a reconcile would correct, by the user's own strike intervals", () => {
+  const shifted = (id: number, strike: number) => account(id, [position('CE', strike, -75)], { copy_to: 1 });
+  live([account(1, [position('CE', 24_500, -75)]), shifted(2, 24_600), shifted(3, 24_550)], {
+    nifty_interval: 100,
+  });
+  fireEvent.click(screen.getByText('Expand All'));
+  expect(rows('.outOfLine').map((row) => row.slice(0, 18))).toEqual([
+    expect.stringContaining('3|SU3'),
+    'NIFTY|05 Jun|24550',
+  ]);
+});
+
+it('locks the reconcile and the exit of each account for five seconds', () => {
+  vi.useFakeTimers();
+  live([account(1), account(2), account(3)]);
+  const pressAll = () => {
+    for (const button of [screen.getByLabelText('Reconcile'), ...screen.getAllByText('Exit All')])
+      fireEvent.click(button);
+    return [sent('auto-reconcile-clicked').length, sent('execute-exit-clicked').length];
+  };
+  expect([pressAll(), pressAll()]).toEqual([
+    [1, 2],
+    [1, 2],
+  ]);
+  act(() => vi.advanceTimersByTime(5000));
+  expect([pressAll(), expanded()]).toEqual([
+    [2, 4],
+    [false, false, false],
+  ]);
+});
+
+it('sends 0 for an empty multiplier, and nothing for one below 0', () => {
+  live([account(1), account(2, [], { sensex_multiplier: 2 })]);
+  fireEvent.click(screen.getByLabelText('Set Multiplier'));
+  const base = screen.getByPlaceholderText('1.0');
+  for (const value of ['-1', '']) {
+    fireEvent.change(base, { target: { value } });
+    fireEvent.keyDown(base, { key: 'Enter' });
+  }
+  expect(sent('update-broker-multiplier')).toEqual([
+    { id: 2, multiplier: 0, nifty_multiplier: null, sensex_multiplier: 2 },
+  ]);
+});
+
+it('lays stored columns over the defaults', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  localStorage.setItem(storedBrokerColumns.name, '[{"field":"mtm","hide":true}]');
+  expect(loadBrokerColumns()).toEqual([
+    { ...DEFAULT_BROKER_COLUMNS[2], hide: true },
+    ...DEFAULT_BROKER_COLUMNS.toSpliced(2, 1),
+  ]);
+  localStorage.setItem(storedBrokerColumns.name, 'no list');
+  expect(loadBrokerColumns()).toEqual(DEFAULT_BROKER_COLUMNS);
+});

@@ -1,0 +1,60 @@
+import { hashKey, type QueryClient } from '@tanstack/react-query';
+import { type IndexMetricsSample, indexMetricsHistoryKey, utcDay } from '../../../model';
+import { loadIndexMetricsHistory, mergeSamples } from '../../../model/page';
+
+export interface HistoryListener {
+  /** Draws the day anew. */
+  onDay: (samples: readonly IndexMetricsSample[]) => void;
+  /** Moves the last bar or adds one. */
+  onSample: (sample: IndexMetricsSample) => void;
+  onLoaded: () => void;
+}
+
+/** Tells a chart an index's day, from the cache and the database, and then what is new. Gives what ends it. */
+export const syncStraddleChartHistory = (
+  cache: QueryClient,
+  symbol: string,
+  { onDay, onSample, onLoaded }: HistoryListener,
+): (() => void) => {
+  const today = utcDay();
+  const key = indexMetricsHistoryKey(today, symbol);
+  let isEnded = false;
+  /** The minute of the newest sample drawn. */
+  let drawnUpTo: number | undefined;
+
+  const drawDay = (samples: readonly IndexMetricsSample[]) => {
+    drawnUpTo = samples.at(-1)?.timestamp;
+    onDay(samples);
+  };
+  // Not the newest alone: the database is up to ten seconds behind, and a minute may have ended in them.
+  const follow = (samples: readonly IndexMetricsSample[] = []) => {
+    const from = drawnUpTo;
+    if (samples.length === 0) return;
+    if (from === undefined) return drawDay(samples);
+    for (const sample of samples.filter(({ timestamp }) => timestamp >= from)) {
+      drawnUpTo = sample.timestamp;
+      onSample(sample);
+    }
+  };
+  const takeStored = (stored: IndexMetricsSample[]) => {
+    if (isEnded) return;
+    const samples = mergeSamples(stored, cache.getQueryData(key));
+    drawDay(samples);
+    if (samples.length > 0) cache.setQueryData(key, samples);
+  };
+
+  drawDay(cache.getQueryData(key) ?? []);
+  loadIndexMetricsHistory(today, symbol)
+    .then(takeStored, (failure) => console.error(`Failed to load persisted history for ${symbol}:`, failure))
+    .finally(() => isEnded || onLoaded());
+
+  const hash = hashKey(key);
+  const unsubscribe = cache.getQueryCache().subscribe((event) => {
+    const isWritten = event.type === 'updated' && event.action.type === 'success';
+    if (isWritten && event.query.queryHash === hash) follow(cache.getQueryData(key));
+  });
+  return () => {
+    isEnded = true;
+    unsubscribe();
+  };
+};

@@ -1,0 +1,1 @@
+export { SpotWindowApp } from './SpotWindowApp';

@@ -1,0 +1,23 @@
+import { type BrokerAccount, InstrumentIntervals, type TradingSymbol } from '../../model';
+
+/** How a family account follows the primary. */
+export type CopyTerms = Pick<
+  BrokerAccount,
+  'multiplier' | 'nifty_multiplier' | 'sensex_multiplier' | 'copy_to'
+>;
+
+/** How much of the primary's quantity the account takes; 0 when none is set. */
+export const multiplierOf = (terms: CopyTerms, underlying: string): number => {
+  const own = { NIFTY: terms.nifty_multiplier, SENSEX: terms.sensex_multiplier }[underlying];
+  return Number(own) || Number(terms.multiplier) || 0;
+};
+
+/** The option that the account trades for one of the primary's: as many strikes further out as it is set to. */
+export const shiftedSymbol = (terms: CopyTerms, tradingSymbol: TradingSymbol): TradingSymbol => {
+  const shift = Number(terms.copy_to);
+  if (!shift) return tradingSymbol;
+  const [underlying = '', expiry, type, strike] = tradingSymbol.split(' ');
+  const points = shift * (InstrumentIntervals[underlying] ?? 0);
+  if (!points || !strike) return tradingSymbol;
+  return `${underlying} ${expiry} ${type} ${Number(strike) + (type === 'CE' ? points : -points)}`;
+};

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { OrderSum } from './orderSum';
+
+/** What the story shows of the sum's side. */
+let shown: number | undefined;
+let isClosed: boolean;
+const read = vi.fn<() => Promise<boolean>>();
+let sum: OrderSum;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  shown = 260;
+  isClosed = false;
+  read.mockReset().mockResolvedValue(true);
+  sum = new OrderSum({ shown: () => shown, isClosed: () => isClosed, read });
+});
+afterEach(() => vi.useRealTimers());
+
+const rejection = (id: string, quantity: number, unfilled = quantity) => ({
+  id,
+  quantity,
+  unfilled,
+  state: 'rejected',
+});
+
+it('counts orders until the story shows them, and no fill twice', () => {
+  sum.add({ quantity: 65 });
+  sum.add({ quantity: 130 });
+  shown = 325;
+  expect(sum.left()).toBe(130);
+  // An outside order has been filled as well.
+  shown = 650;
+  expect(sum.left()).toBe(0);
+  sum.add({ quantity: 65 });
+  expect(sum.left()).toBe(65);
+});
+
+it('does not take the day of a story that comes late for its own fills', () => {
+  shown = undefined;
+  sum.add({ quantity: 65 });
+  shown = 260;
+  expect(sum.left()).toBe(65);
+});
+
+it('takes off what is dropped, what a rejection leaves, and a resting order at its answer', () => {
+  sum.add({ quantity: 650 }).answered('1');
+  sum.add({ quantity: 65 }).drop();
+  const resting = sum.add({ quantity: 130, isResting: true });
+  expect(sum.left()).toBe(780);
+  resting.answered('2');
+  sum.takeOff({ ...rejection('2', 130), state: 'cancelled' });
+  expect(sum.left()).toBe(650);
+  sum.takeOff(rejection('1', 650, 585));
+  expect(sum.left()).toBe(65);
+});
+
+it('knows a rejected exit before its answer has told the id, also among slices of one size', () => {
+  const [first, second] = [1, 2].map(() => sum.add({ quantity: 130, isExit: true }));
+  expect(sum.wasExit(rejection('2', 130))).toBe(true);
+  sum.takeOff(rejection('2', 130));
+  expect(sum.left()).toBe(130);
+  first!.answered('1');
+  second!.answered('2');
+  sum.takeOff(rejection('1', 130));
+  expect(sum.left()).toBe(0);
+});
+
+it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s")', async (id) => {
+  sum.add({ quantity: 130 }).answered(id);
+  await vi.advanceTimersByTimeAsync(4000);
+  sum.add({ quantity: 130 }).answered(id && '2');
+  sum.takeOff({ ...rejection('1', 130), state: 'cancelled' });
+  expect(sum.left()).toBe(130);
+});
+
+it('reads the books four seconds after the last answer, and ends with that reading', async () => {
+  sum.add({ quantity: 65 }).answered('1');
+  await vi.advanceTimersByTimeAsync(3000);
+  const late = sum.add({ quantity: 65 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  late.answered('2');
+  const ended = sum.ended();
+  await vi.advanceTimersByTimeAsync(3999);
+  expect([sum.left(), read.mock.calls.length]).toEqual([130, 0]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([sum.left(), await ended]).toEqual([0, true]);
+});
+
+it.each([
+  ['fails', async () => false],
+  ['hangs', () => new Promise<boolean>(() => {})],
+])('ends ten seconds after the answer when the reading %s', async (_, reading) => {
+  read.mockImplementation(reading);
+  sum.add({ quantity: 65 }).answered('');
+  const ended = sum.ended();
+  await vi.advanceTimersByTimeAsync(9999);
+  expect(sum.left()).toBe(65);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([sum.left(), await ended]).toEqual([0, false]);
+});
+
+it('a reading that began before a new order does not end that one', async () => {
+  read.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 500, true)));
+  sum.add({ quantity: 65 }).answered('1');
+  await vi.advanceTimersByTimeAsync(4100);
+  sum.add({ quantity: 65 }).answered('2');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sum.left()).toBe(130);
+});
+
+it.each([
+  { isRead: true, closed: true, warnings: 0 },
+  { isRead: true, closed: false, warnings: 1 },
+  { isRead: false, closed: true, warnings: 1 },
+])('after a cut the books are read with nothing left: %j', async ({ isRead, closed, warnings }) => {
+  const warn = vi.fn();
+  read.mockResolvedValue(isRead);
+  isClosed = closed;
+  sum.expectClosed(warn);
+  sum.expectClosed(warn);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).toHaveBeenCalledOnce();
+  expect(warn).toHaveBeenCalledTimes(warnings);
+});
+
+it('remembers what was on its way at a moment, though the story shows it since', () => {
+  sum.add({ quantity: 65 }).answered('1');
+  shown = 325;
+  sum.add({ quantity: 130 }).answered('2');
+  vi.advanceTimersByTime(10);
+  const moment = performance.now();
+  vi.advanceTimersByTime(10);
+  shown = 455;
+  expect(sum.since(moment)).toMatchObject([{ open: 130 }]);
+});

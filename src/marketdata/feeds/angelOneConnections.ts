@@ -1,0 +1,80 @@
+import type { IpcBridge, PushListener } from '../../shell/bridge/page';
+import { type LinePlan, openLine } from '../line/openLine';
+import type { LineWatch } from '../line/watchLine';
+import type { PriceBatch } from '../records';
+import type { BatchUpdate } from '../xts/worker';
+import type { AngelOneWorkerMessage } from './angelOneWorker';
+
+export interface AngelOneFeed {
+  url: string;
+  watch: LineWatch;
+  /** The connection has begun, or begun again, without any subscription. */
+  onOpen: () => void;
+  onPrices: (prices: PriceBatch) => void;
+}
+
+export interface AngelOneConnection {
+  /** Dropped while the socket is not open. */
+  send: (request: string) => void;
+  close: () => void;
+}
+
+/** The desktop's way: the main process holds the socket, reads its frames and opens it again. */
+export const connectByMainProcess = (
+  bridge: IpcBridge,
+  brokerId: number,
+  { url, watch, onOpen, onPrices }: AngelOneFeed,
+): AngelOneConnection => {
+  const opened = () => {
+    watch.opened();
+    onOpen();
+  };
+  const prices: PushListener<`onmessage-angleone-market-${number}`> = (_event, batch) => onPrices(batch);
+  const failed: PushListener<`onerror-angleone-market-${number}`> = (_event, { message }) =>
+    console.error('AngleOne WebSocket error:', message);
+
+  bridge.on(`onopen-angleone-market-${brokerId}`, opened);
+  bridge.on(`onmessage-angleone-market-${brokerId}`, prices);
+  bridge.on(`onerror-angleone-market-${brokerId}`, failed);
+  bridge.on(`onClose-angleone-market-${brokerId}`, watch.lost);
+  // The failure is not logged: it may hold the address, and with it the token.
+  bridge.invoke('wsAngleOneMarket', { brokerId, url }).catch(watch.lost);
+  return {
+    send: (request) => bridge.send('send-angleOne-socket-message', request),
+    close: () => {
+      bridge.off(`onopen-angleone-market-${brokerId}`, opened);
+      bridge.off(`onmessage-angleone-market-${brokerId}`, prices);
+      bridge.off(`onerror-angleone-market-${brokerId}`, failed);
+      bridge.off(`onClose-angleone-market-${brokerId}`, watch.lost);
+      void bridge.invoke('dcwsAngleOneMarket');
+      watch.end();
+    },
+  };
+};
+
+/** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
+export const connectByPage = ({ url, watch, onOpen, onPrices }: AngelOneFeed): AngelOneConnection => {
+  const worker = new Worker(new URL('./angleOneMarketDataWorker.ts', import.meta.url), { type: 'module' });
+  const tell = (message: AngelOneWorkerMessage) => worker.postMessage(message);
+  worker.onmessage = ({ data }: MessageEvent<BatchUpdate<PriceBatch>>) => onPrices(data.updates);
+  tell({ type: 'init' });
+
+  const plan: LinePlan = {
+    address: () => url,
+    onOpen,
+    onFrame: (data) => {
+      if (typeof data !== 'string') tell({ type: 'binary', data });
+      else if (data !== 'pong') tell({ type: 'json', data });
+    },
+    heartbeat: () => 'ping',
+  };
+  const line = openLine(() => plan, watch);
+  return {
+    send: line.send,
+    close: () => {
+      line.close();
+      tell({ type: 'disconnect' });
+      worker.terminate();
+    },
+  };
+};

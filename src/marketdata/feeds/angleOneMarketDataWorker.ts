@@ -1,0 +1,4 @@
+import { createAngelOneWorker } from './angelOneWorker';
+
+const receive = createAngelOneWorker((message) => postMessage(message));
+addEventListener('message', ({ data }) => receive(data));

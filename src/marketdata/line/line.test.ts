@@ -1,0 +1,137 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type BrokerAccount, isBrokerEnableTriggredKey } from '../../model';
+import { type LinePlan, openLine } from './openLine';
+import { type Cargo, watchLine } from './watchLine';
+
+const notices = vi.hoisted(() => [] as { text: string; isStanding: boolean }[]);
+vi.mock('notistack', () => ({
+  enqueueSnackbar: (text: string, { persist = false }) => notices.push({ text, isStanding: persist }) - 1,
+  closeSnackbar: (key: number) => Object.assign(notices[key]!, { isStanding: false }),
+}));
+
+let sockets: FakeSocket[];
+
+class FakeSocket {
+  static OPEN = 1;
+  readyState = 0;
+  sent: unknown[] = [];
+  onopen?: () => void;
+  onmessage?: (event: { data: string }) => void;
+  onclose?: () => void;
+
+  constructor(readonly address: string) {
+    sockets.push(this);
+  }
+  send = (data: unknown) => this.sent.push(data);
+  open() {
+    this.readyState = 1;
+    this.onopen?.();
+  }
+  close() {
+    this.readyState = 3;
+    this.onclose?.();
+  }
+}
+
+let cache: QueryClient;
+const socket = () => sockets.at(-1)!;
+const pass = (time: number) => vi.advanceTimersByTimeAsync(time);
+const standing = () => notices.map(({ isStanding }) => isStanding);
+
+const open = (carries: Cargo, plan: Partial<LinePlan> = {}) =>
+  openLine(
+    () => ({ address: () => 'ws://broker', onFrame: (_frame, line) => line.pricesCame(), ...plan }),
+    watchLine(cache, () => ({ account: { tag: 'Mother' } as BrokerAccount, carries })),
+  );
+
+beforeEach(() => {
+  sockets = [];
+  notices.length = 0;
+  cache = new QueryClient();
+  vi.stubGlobal('WebSocket', FakeSocket);
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('tries again every five seconds, each time with a new address, and tells once', async () => {
+  const addresses = [undefined, 'ws://first', 'ws://second'];
+  open('order updates', { address: async () => addresses.shift() });
+  await pass(4999);
+  expect(sockets).toEqual([]);
+  await pass(1);
+  socket().close();
+  await pass(5000);
+  expect(sockets.map(({ address }) => address)).toEqual(['ws://first', 'ws://second']);
+  expect(notices).toEqual([
+    { text: expect.stringMatching(/^Mother: no order updates\./), isStanding: false },
+  ]);
+});
+
+test.each([
+  [29_999, 1],
+  [30_000, 2],
+])('after a connection of %i ms there have been %i notices', async (lasted, count) => {
+  open('order updates');
+  socket().close();
+  await pass(5000);
+  socket().open();
+  await pass(lasted);
+  socket().close();
+  expect(notices).toHaveLength(count);
+});
+
+test('the notice about prices stays until they come, and returns when they came only for a moment', async () => {
+  const line = open('prices');
+  socket().close();
+  line.pricesCame();
+  await pass(5000);
+  socket().open();
+  expect(standing()).toEqual([true]);
+  socket().onmessage?.({ data: 'price' });
+  socket().close();
+  await pass(29_000);
+  expect(standing()).toEqual([false]);
+  await pass(1000);
+  expect(standing()).toEqual([false, true]);
+  line.close();
+  expect(standing()).toEqual([false, false]);
+});
+
+test('a login refused while accounts are being changed is told afterwards', async () => {
+  cache.setQueryData(isBrokerEnableTriggredKey, true);
+  open('prices', { onOpen: (line) => line.refused() });
+  socket().open();
+  await pass(6000);
+  expect(notices).toEqual([]);
+  cache.setQueryData(isBrokerEnableTriggredKey, false);
+  await pass(5000);
+  expect(notices).toEqual([{ text: expect.stringContaining('refused the login'), isStanding: true }]);
+});
+
+test.each<[string, () => unknown, LinePlan['address']?]>([
+  ['open', () => socket().open()],
+  ['connecting', () => {}],
+  ['waiting for the next attempt', () => socket().close()],
+  ['asking for its address', () => {}, () => new Promise((answer) => setTimeout(answer, 100, 'ws://late'))],
+])('a line that is ended while %s leaves nothing behind', async (_, reach, address) => {
+  const line = open('prices', { heartbeat: () => 'ping', ...(address && { address }) });
+  reach();
+  line.close();
+  await pass(60_000);
+  expect(sockets.map(({ readyState }) => readyState)).toEqual(address ? [] : [3]);
+  expect(standing()).not.toContain(true);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('beats every ten seconds, also after a frame that failed', async () => {
+  vi.spyOn(console, 'error').mockReturnValueOnce();
+  open('prices', { heartbeat: () => 'ping', onFrame: (frame) => JSON.parse(String(frame)) });
+  socket().open();
+  socket().onmessage?.({ data: '{' });
+  await pass(25_000);
+  expect(socket().sent).toEqual(['ping', 'ping']);
+});

@@ -1,0 +1,113 @@
+import type { LineWatch } from './watchLine';
+
+const RECONNECT_DELAY = 5000;
+const HEARTBEAT_INTERVAL = 10_000;
+
+export type Frame = string | ArrayBuffer;
+
+/** A socket of the page that comes back by itself. */
+export interface Line extends Pick<LineWatch, 'refused' | 'pricesCame'> {
+  isOpen(): boolean;
+  /** Dropped while the line is not open. */
+  send(data: string | Uint8Array<ArrayBuffer>): void;
+}
+
+/** What one broker's socket does in its own way. */
+export interface LinePlan {
+  /** Asked before every attempt. Without an address, or with a failure, the attempt has failed. */
+  address(): string | undefined | Promise<string | undefined>;
+  onOpen?(line: Line): void;
+  /** A failure costs this frame alone. */
+  onFrame(frame: Frame, line: Line): void;
+  onError?(): void;
+  /** The connection has ended unasked or was never made; the next attempt follows. */
+  onClose?(): void;
+  /** Sent every ten seconds. */
+  heartbeat?(): string;
+  /** The console's words for an error of the socket, for a frame that failed, and before another attempt. */
+  words?: { error?: string; badFrame?: string; retry?: string };
+}
+
+/** Opens a socket, and opens it again five seconds after every end that `close` did not ask for. */
+export const openLine = (plan: () => LinePlan, watch: LineWatch): Line & { close(): void } => {
+  let socket: WebSocket | undefined;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let heart: ReturnType<typeof setInterval> | undefined;
+  let isEnded = false;
+
+  const isOpen = () => socket?.readyState === WebSocket.OPEN;
+  const line: Line = {
+    isOpen,
+    send: (data) => {
+      if (isOpen()) socket?.send(data);
+    },
+    refused: watch.refused,
+    pricesCame: watch.pricesCame,
+  };
+  // Neither the event nor the exception is logged: both hold the address, and with it a token.
+  const logError = () =>
+    console.error(plan().words?.error ?? 'WebSocket error:', 'the connection has failed');
+
+  const beat = () => {
+    const text = plan().heartbeat?.();
+    if (text) line.send(text);
+  };
+  const opened = () => {
+    watch.opened();
+    if (plan().heartbeat) heart = setInterval(beat, HEARTBEAT_INTERVAL);
+    plan().onOpen?.(line);
+  };
+  const received = ({ data }: MessageEvent<Frame>) => {
+    try {
+      plan().onFrame(data, line);
+    } catch (error) {
+      console.error(plan().words?.badFrame ?? 'Error processing message:', error);
+    }
+  };
+  const lost = () => {
+    socket = undefined;
+    clearInterval(heart);
+    retry = setTimeout(() => {
+      const words = plan().words?.retry;
+      if (words) console.log(words);
+      void connect();
+    }, RECONNECT_DELAY);
+    plan().onClose?.();
+    watch.lost();
+  };
+  const connect = async () => {
+    try {
+      const asked = plan().address();
+      const address = asked instanceof Promise ? await asked : asked;
+      if (address && !isEnded) socket = new WebSocket(address);
+    } catch {
+      logError();
+    }
+    if (isEnded) return;
+    if (!socket) return lost();
+    socket.binaryType = 'arraybuffer';
+    socket.onopen = opened;
+    socket.onmessage = received;
+    socket.onerror = () => {
+      logError();
+      plan().onError?.();
+    };
+    socket.onclose = lost;
+  };
+  void connect();
+
+  return {
+    ...line,
+    close: () => {
+      isEnded = true;
+      clearTimeout(retry);
+      clearInterval(heart);
+      watch.end();
+      if (!socket) return;
+      // Closing a socket that is still connecting is reported as an error.
+      Object.assign(socket, { onopen: null, onmessage: null, onclose: null, onerror: () => {} });
+      socket.close();
+      socket = undefined;
+    },
+  };
+};

@@ -1,0 +1,25 @@
+import { useInstrumentStoreContext } from '../../model/page';
+import type { PriceBatch } from '../records';
+import { useTickRoutine } from '../ticks';
+import type { Frame, Line } from './openLine';
+import { type AccountLine, useLine } from './useLine';
+
+interface FeedPlan extends Omit<AccountLine, 'account' | 'carries' | 'onFrame'> {
+  pricesIn(frame: Frame, line: Line): PriceBatch;
+}
+
+/** Holds the primary's line for prices, and hands those of every frame on at once. */
+export const useFeed = ({ pricesIn, ...plan }: FeedPlan): Line => {
+  const { primaryBroker } = useInstrumentStoreContext();
+  const takeTicks = useTickRoutine();
+  return useLine({
+    ...plan,
+    account: primaryBroker,
+    carries: 'prices',
+    onFrame: (frame, line) => {
+      const prices = pricesIn(frame, line);
+      if (prices.length > 0) line.pricesCame();
+      takeTicks(prices);
+    },
+  });
+};

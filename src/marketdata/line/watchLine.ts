@@ -1,0 +1,83 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
+import { createStandingNotice } from './standingNotice';
+
+/** A connection that has lasted so long was no mere flicker. */
+const STEADY = 30_000;
+const LOOK_AGAIN = 5000;
+
+/** What the trader goes without while a line is down. */
+export type Cargo = 'prices' | 'order updates' | 'prices and order updates';
+
+export interface WatchedLine {
+  account: BrokerAccount;
+  carries: Cargo;
+}
+
+/** Hears how a line to a broker fares, and tells the trader when it fails. */
+export interface LineWatch {
+  opened(): void;
+  /** The connection has ended unasked, or an attempt has failed. */
+  lost(): void;
+  /** The broker does not accept the login. */
+  refused(): void;
+  pricesCame(): void;
+  end(): void;
+}
+
+const LOST = 'The connection is down. If it stays so, regenerate token or press (Ctrl + R)';
+const REFUSED = 'The broker has refused the login. Regenerate token';
+
+/** One notice for each outage, and no further one for a line that flickers. */
+export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatch => {
+  const pricesNotice = createStandingNotice();
+  let openedAt: number | undefined;
+  let isTold = false;
+  let later: ReturnType<typeof setTimeout> | undefined;
+
+  const hasPrices = () => line().carries !== 'order updates';
+  const dropLater = () => {
+    clearTimeout(later);
+    later = undefined;
+  };
+  const tell = (trouble: string) => {
+    dropLater();
+    if (cache.getQueryData(isBrokerEnableTriggredKey)) {
+      // Changing accounts ends connections. What is still wrong afterwards is news.
+      later = setTimeout(tell, LOOK_AGAIN, trouble);
+      return;
+    }
+    const brokerId = streamAccountLabel(line().account);
+    const text = `${brokerId}: no ${line().carries}. ${trouble}`;
+    if (hasPrices()) pricesNotice.show(text, brokerId);
+    else enqueueSnackbar(text, { variant: 'error', brokerId });
+    isTold = true;
+  };
+  const fail = (trouble: string) => {
+    if (openedAt !== undefined && performance.now() - openedAt >= STEADY) isTold = false;
+    openedAt = undefined;
+    if (!isTold) tell(trouble);
+    // Prices that came back for a moment have taken the notice away, and a dead feed must not look alive.
+    else if (hasPrices() && !pricesNotice.isUp()) later ??= setTimeout(tell, STEADY, trouble);
+  };
+
+  return {
+    opened: () => {
+      openedAt = performance.now();
+      if (!isTold) dropLater();
+    },
+    lost: () => fail(LOST),
+    refused: () => fail(REFUSED),
+    pricesCame: () => {
+      // A batch may still bring prices of the connection that was lost.
+      if (openedAt === undefined) return;
+      dropLater();
+      pricesNotice.takeDown();
+    },
+    end: () => {
+      dropLater();
+      pricesNotice.takeDown();
+    },
+  };
+};

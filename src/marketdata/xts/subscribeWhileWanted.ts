@@ -1,0 +1,28 @@
+import { catchErrors } from '../../gateway';
+import { pause } from '../../model';
+import type { XtsInstrumentRef } from '../records';
+import { subscribeAtXts, type XtsMarketAccess } from './marketApi';
+
+const RESEND_MS = 2000;
+
+/**
+ * Subscribes instruments, and asks again until the server has taken or refused them: without their prices no stop
+ * loss acts. `stillWanted` says which of them are needed by then; with none left the last failure stands.
+ */
+export const subscribeWhileWanted = async (
+  access: XtsMarketAccess,
+  instruments: XtsInstrumentRef[],
+  stillWanted: (instruments: XtsInstrumentRef[]) => XtsInstrumentRef[],
+): ReturnType<typeof subscribeAtXts> => {
+  for (let wanted = instruments; ; ) {
+    try {
+      return await subscribeAtXts(access, wanted);
+    } catch (failure) {
+      const { statusCode = 0 } = catchErrors(failure);
+      if (statusCode >= 400 && statusCode < 500) throw failure;
+      await pause(RESEND_MS);
+      wanted = stillWanted(wanted);
+      if (wanted.length === 0) throw failure;
+    }
+  }
+};

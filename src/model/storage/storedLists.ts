@@ -1,0 +1,74 @@
+import type { DataTag, QueryClient } from '@tanstack/react-query';
+import { getStoredValue, setLocalStorageData } from './storage';
+import type { StoredKey } from './storedKey';
+
+/** Lists of the cache that storage mirrors. Some stand for themselves, others under `data`. */
+type Listed<Entry> = readonly Entry[] | { data?: readonly Entry[] };
+type ListKey<Entry> = DataTag<readonly unknown[], Listed<Entry> | null>;
+
+/** What storage holds counts until the first screen or engine has put it into the cache. */
+const listOf = <Entry>(cache: QueryClient, key: ListKey<Entry>, stored: StoredKey<Listed<Entry>>) => {
+  const held = cache.getQueryData<Listed<Entry> | null>(key);
+  return held === undefined ? getStoredValue(stored) : held;
+};
+
+const isWrapper = <Entry>(list: Listed<Entry> | null): list is { data?: readonly Entry[] } =>
+  Boolean(list) && !Array.isArray(list);
+
+const entriesOf = <Entry>(list: Listed<Entry> | null): readonly Entry[] =>
+  (isWrapper(list) ? list.data : list) ?? [];
+
+export const readList = <Entry>(
+  cache: QueryClient,
+  key: ListKey<Entry>,
+  stored: StoredKey<Listed<Entry>>,
+): readonly Entry[] => entriesOf(listOf(cache, key, stored));
+
+interface ListChange<Entry> {
+  /** Added to the list when no entry is meant. */
+  orAppend?: Entry;
+  /** The list stands under `data`, which an empty one does not tell. */
+  isWrapped?: boolean;
+  /** For a figure that changes with every price and is not worth keeping. */
+  cacheOnly?: boolean;
+}
+
+/**
+ * Changes the entries that are meant, and writes cache and storage in the same step. The list is read here, at the
+ * moment of the change: what was read earlier is never written back. `change` gives the new entry, or null to delete
+ * it. Nothing is written when no entry is meant and none is to be appended.
+ */
+export const changeListEntry = <Entry>(
+  cache: QueryClient,
+  key: ListKey<Entry>,
+  stored: StoredKey<Listed<Entry>>,
+  isMeant: (entry: Entry) => boolean,
+  change: (entry: Entry) => Entry | null,
+  { orAppend, isWrapped, cacheOnly }: ListChange<Entry> = {},
+): void => {
+  const list = listOf(cache, key, stored);
+  const entries = entriesOf(list);
+  const changed = entries.some(isMeant)
+    ? entries.flatMap((entry) => (isMeant(entry) ? (change(entry) ?? []) : entry))
+    : orAppend && [...entries, orAppend];
+  if (!changed) return;
+  const next = isWrapped || isWrapper(list) ? { data: changed } : changed;
+  cache.setQueryData<Listed<Entry> | null>(key, next);
+  if (!cacheOnly) setLocalStorageData(stored, next);
+};
+
+export const appendListEntry = <Entry>(
+  cache: QueryClient,
+  key: ListKey<Entry>,
+  stored: StoredKey<Listed<Entry>>,
+  entry: Entry,
+  { isWrapped }: Pick<ListChange<Entry>, 'isWrapped'> = {},
+): void =>
+  changeListEntry(
+    cache,
+    key,
+    stored,
+    () => false,
+    () => null,
+    { orAppend: entry, isWrapped },
+  );

@@ -1,0 +1,430 @@
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { orderBookKey, tradeBookKey } from '../../execution';
+import { retrySocketOrder } from '../../execution/page';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  positionsStoryKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
+import type { BrokerRow } from '../brokerRows';
+import { registerFailedPriceRuleHandler } from '../failedPriceRules';
+import { positionsKey } from '../keys';
+import { cancelOrder, modifyOrder } from '../orderChanges';
+import { angelOneFormat } from '../streams/angelOneFormat';
+import { greekFormat } from '../streams/greekFormat';
+import { kambalaFormat } from '../streams/kambalaFormat';
+import { getKambalaWsUrl } from '../streams/kambalaRequests';
+import { kotakFormat } from '../streams/kotakFormat';
+import { multiTradeFormat } from '../streams/multiTradeFormat';
+import { upstoxFormat } from '../streams/upstoxFormat';
+import { xtsFormat } from '../streams/xtsFormat';
+import { zerodhaFormat } from '../streams/zerodhaFormat';
+import { parseZerodhaTickPackets } from '../streams/zerodhaPackets';
+import { OrderStream, type StreamPage } from './orderStream';
+
+const CALL = 'NIFTY 18AUG2026 CE 24500';
+/** Every broker lists this one option, under the id 41 and as "CALL". */
+const list = vi.hoisted(() => ({
+  byId: (id: string) => (Number(id) === 41 ? {} : undefined),
+  byBrokerSymbol: (symbol: string) => (symbol === 'CALL' ? {} : undefined),
+  symbolOf: () => 'NIFTY 18AUG2026 CE 24500',
+  idOf: () => 41,
+}));
+
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<object>()),
+  announceSocketOrder: () => ({ withdraw: () => {} }),
+  retrySocketOrder: vi.fn(async () => {}),
+  notifyThrottled: (text: string) => enqueueSnackbar(`throttled: ${text}`),
+}));
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<object>()),
+  loadedInstruments: () => ({}),
+  getInstrumentData: async () => ({}),
+  getExchangeId: async () => 41,
+  instrumentsOf: () => list,
+}));
+vi.mock('../orderChanges', () => ({
+  modifyOrder: vi.fn(async () => {}),
+  cancelOrder: vi.fn(async () => {}),
+}));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn(), logWarn: vi.fn() }));
+
+const formats = {
+  xts: xtsFormat,
+  Zerodha: zerodhaFormat,
+  multitrade: multiTradeFormat,
+  Upstox: upstoxFormat,
+  Kotak: kotakFormat,
+  AngleOne: angelOneFormat,
+  Greek: greekFormat,
+  Kambala: kambalaFormat,
+};
+type Kind = keyof typeof formats;
+
+/** A buy of 150 of the one option, tagged "PV", in each broker's words. */
+const plain = {
+  order_id: '7',
+  instrument_token: 41,
+  tradingsymbol: 'CALL',
+  transaction_type: 'BUY',
+  tag: 'PV',
+};
+const rows: Record<Kind, BrokerRow> = {
+  xts: { TradingSymbol: CALL, ProductType: 'NRML', OrderSide: 'BUY' },
+  Zerodha: { ...plain, product: 'NRML', quantity: 150 },
+  multitrade: { ...plain, parent_order_id: '8', exchange_order_id: '9', product: 'CNC', quantity: '150' },
+  Upstox: { ...plain, quantity: 150 },
+  Kotak: { nOrdNo: '7', tok: '41', trdSym: 'CALL', trnsTp: 'B', prod: 'NRML', qty: 150, strategyCode: 'PV' },
+  AngleOne: {
+    ...{ orderid: '7', symboltoken: '41', tradingsymbol: 'CALL', transactiontype: 'BUY' },
+    ...{ producttype: 'CARRYFORWARD', quantity: '150', ordertag: 'PV' },
+  },
+  Greek: {
+    ...{ gorderid: '7', eorderid: '9', symbol: 'NIFTY 18AUG26 CE 24500', tradeSymbol: 'NIFTY', gtoken: '41' },
+    ...{ side: 1, qty: 150, pending_qty: 150, userTag: 'PV' },
+  },
+  Kambala: { norenordno: '7', tsym: 'CALL', trantype: 'B', prd: 'M', qty: '150', remarks: 'PV' },
+};
+
+let cache: QueryClient;
+let page: StreamPage;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.useFakeTimers();
+  cache = new QueryClient();
+  page = {
+    cache,
+    latency: { getTimestamp: () => undefined, setTimestamp: () => {} } as never,
+    ...{ holdEngines: vi.fn(), sell: vi.fn(), buy: vi.fn(), syncStopOrders: vi.fn() },
+    refetch: { orderBook: vi.fn(), tradeBook: vi.fn(), positions: vi.fn(), balance: vi.fn() },
+  };
+});
+afterEach(() => vi.useRealTimers());
+
+/** The primary's stream; what it is told is laid over the kind's row. */
+const streamOf = (kind: Kind, { settings = {} as UserSettings, family = 0, isDirectCopy = 0 } = {}) => {
+  const account = { id: 1, brokerName: kind, tag: 'Main', isDirectCopy } as BrokerAccount;
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(brokerAccountsKey, { data: [account, { ...account, id: 2, copyTradeStatus: family }] });
+  cache.setQueryData(primaryBrokerKey, account);
+  const stream = new OrderStream(account, formats[kind], page);
+  return {
+    stream,
+    order: (fields: BrokerRow) => stream.updatedOrder({ ...rows[kind], ...fields }),
+    trade: (fields: BrokerRow) => stream.updatedTrade({ ...rows[kind], ...fields }),
+  };
+};
+
+/** What went to the placement core, as "tag quantity family". */
+const placed = () =>
+  vi.mocked(retrySocketOrder).mock.calls.map(([, row, , onFamily]) => {
+    expect(row.tradingsymbol).toBe(CALL);
+    const quantity = row.pending_quantity ?? row.quantity;
+    return [row.OrderUniqueIdentifier, quantity, onFamily && 'family'].filter(Boolean).join(' ');
+  });
+const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+const refetched = () =>
+  Object.keys(page.refetch).filter((book) => vi.mocked(page.refetch[book as 'balance']).mock.calls.length);
+
+const rejected = (name: string) => `Order rejected for ${name}, reason: why`;
+const canceled = (name: string, reason = 'why') => `Order canceled for ${name}, reason: ${reason}`;
+const why = { status_message: 'why', rejRsn: 'why', text: 'why', reason: 'why' };
+
+it.each<[Kind, BrokerRow, placed: string[], notices: string[]]>([
+  ['Zerodha', { status: 'REJECTED', filled_quantity: 75 }, ['PV R1 75'], []],
+  ['Zerodha', { status: 'REJECTED', filled_quantity: 150 }, [], []],
+  ['Zerodha', { status: 'REJECTED', tag: 'PV R2' }, [], [`throttled: ${rejected('CALL')}`]],
+  ['Zerodha', { status: 'REJECTED', trigger_price: 80 }, [], [`throttled: ${rejected('CALL')}`]],
+  ['Zerodha', { status: 'REJECTED', product: 'MIS' }, [], []],
+  ['Zerodha', { status: 'CANCELLED', status_message: 'self trade' }, [], [canceled('CALL', 'self trade')]],
+  ['Zerodha', { status: 'COMPLETE', tag: null }, ['PV 150 family'], []],
+  [
+    'Zerodha',
+    { status: 'COMPLETE', tag: null, instrument_token: 5, tradingsymbol: 'NEW' },
+    [],
+    ['Main: NEW is not in the instrument list and was not copied'],
+  ],
+  ['multitrade', { status: 'Reject', filled_quantity: '75' }, ['PV R1 75'], [`throttled: ${rejected(CALL)}`]],
+  [
+    'multitrade',
+    { status: 'Cancel', status_message: 'SELF' },
+    ['PV R1 150'],
+    [`throttled: ${canceled(CALL, 'SELF')}`],
+  ],
+  ['multitrade', { status: 'Execute', tag: 'PVX' }, [], []],
+  ['Upstox', { status: 'rejected' }, [], ['Order rejected, reason: why']],
+  ['Upstox', { status: 'complete', tag: null }, [], []],
+  ['Kotak', { ordSt: 'rejected', fldQty: 75 }, ['PV R1 75'], []],
+  ['Kotak', { ordSt: 'complete', strategyCode: '', GuiOrdId: 'G7' }, ['PV 150 family'], []],
+  ['Kotak', { ordSt: 'complete', strategyCode: '' }, [], []],
+  ['AngleOne', { status: 'rejected' }, [], [rejected('CALL')]],
+  ['AngleOne', { status: 'cancelled', text: '' }, [], []],
+  ['Greek', { order_status: 'RMS Rejected', userTag: '' }, ['PV R1 150'], [`throttled: ${rejected(CALL)}`]],
+  ['Greek', { order_status: 'Cancel' }, [], [`throttled: ${canceled('NIFTY')}`]],
+  ['Kambala', { status: 'REJECTED', pending_quantity: '0' }, ['PV R1 150'], [`throttled: ${rejected(CALL)}`]],
+  ['Kambala', { status: 'REJECTED', fillshares: '150' }, [], [`throttled: ${rejected(CALL)}`]],
+  ['Kambala', { status: 'REJECTED', remarks: '' }, [], [`throttled: ${rejected(CALL)}`]],
+  ['Kambala', { status: 'REJECTED', trgprc: '80' }, [], [`throttled: ${rejected(CALL)}`]],
+  [
+    'Kambala',
+    { status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75', remarks: '' },
+    ['PV 75 family'],
+    [],
+  ],
+  ['Kambala', { status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75', remarks: '', prd: 'I' }, [], []],
+])('%s answers %j once', async (kind, fields, orders, texts) => {
+  const { order } = streamOf(kind);
+  for (let time = 0; time < 2; time++) {
+    order({ ...why, ...fields });
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect([placed(), notices()]).toEqual([orders, texts]);
+});
+
+it('copies every fill of a Kambala primary after the delay where the user wants own orders copied', () => {
+  const { order } = streamOf('Kambala', { settings: { copyDelay: 500 }, isDirectCopy: 1 });
+  order({ status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75' });
+  expect(cache.getQueryData(orderBookKey(1))?.data).toMatchObject([{ qty: '150' }]);
+  expect(cache.getQueryData(tradeBookKey(1))).toBeUndefined();
+  vi.advanceTimersByTime(499);
+  expect(placed()).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(placed()).toEqual(['PV 75 family']);
+});
+
+it.each([
+  [
+    ['Executed', 'Executed'],
+    [75, 75],
+  ],
+  [['Pending', 'Executed'], [150]],
+  [
+    ['Executed', 'Pending'],
+    [75, 75],
+  ],
+  [['Pending'], []],
+])('copies the halves of an outside order at Greek that come as %j as %j', (statuses, quantities) => {
+  const { trade } = streamOf('Greek');
+  for (const [part, order_status] of statuses.entries()) {
+    trade({ tradeid: part + 1, traded_qty: 75, order_status, userTag: '' });
+  }
+  expect(placed()).toEqual(quantities.map((quantity) => `PV ${quantity} family`));
+});
+
+describe('the positions after a fill', () => {
+  const bodies: Partial<Record<Kind, (held: BrokerRow[]) => unknown>> = {
+    xts: (positionList) => ({ result: { positionList } }),
+    Zerodha: (net) => ({ data: { net, day: net } }),
+    Kambala: (held) => held,
+  };
+  const bodyOf = (kind: Kind, held: BrokerRow[]) => bodies[kind]?.(held) ?? { data: held };
+  const complete = { status: 'COMPLETE', filled_quantity: 75, average_price: 100 };
+  const angel = { status: 'complete', filledshares: '75', averageprice: 100 };
+
+  it.each<[Kind, 'order' | 'trade', fill: BrokerRow, before: BrokerRow | undefined, after: BrokerRow]>([
+    [
+      'xts',
+      'trade',
+      { ExecutionID: '1', OrderSide: 'SELL', LastTradedQuantity: 50, LastTradedPrice: '110' },
+      { TradingSymbol: CALL, OpenBuyQuantity: 50, BuyAmount: '5000.0000' },
+      {
+        BuyAveragePrice: 100,
+        SellAveragePrice: 110,
+        SellAmount: '5500.0000',
+        Quantity: 0,
+        NetValue: '500.0000',
+      },
+    ],
+    [
+      'Zerodha',
+      'order',
+      complete,
+      { instrument_token: 41, sell_quantity: 75, sell_value: 9000, last_price: 110 },
+      { buy_value: 7500, buy_price: 100, quantity: 0, average_price: 0, value: -1500, pnl: 1500, m2m: 1500 },
+    ],
+    [
+      'Zerodha',
+      'order',
+      { ...complete, transaction_type: 'SELL', filled_quantity: 50, average_price: 120 },
+      undefined,
+      {
+        quantity: -50,
+        value: -6000,
+        average_price: 120,
+        sell_m2m: 6000,
+        day_sell_quantity: 50,
+        buy_value: 0,
+      },
+    ],
+    [
+      'multitrade',
+      'trade',
+      { trade_id: '1', quantity: '50', average_price: '100' },
+      { security_id: '41', buy_qty: '50', buy_avg: '90' },
+      { buy_qty: '100', buy_amount: '9500', buy_avg: '95', net_qty: '100' },
+    ],
+    [
+      'AngleOne',
+      'order',
+      { ...angel, transactiontype: 'SELL' },
+      { symboltoken: '41', buyqty: '75', buyamount: '7612.50', ltp: '99' },
+      { sellamount: '7500.00', sellavgprice: '100.00', netqty: '0', netvalue: '112.50', pnl: '-112.50' },
+    ],
+    [
+      'AngleOne',
+      'order',
+      angel,
+      { symboltoken: '41', cfsellqty: '75', cfsellamount: '9000', ltp: '99' },
+      { netqty: '0', pnl: '1500.00' },
+    ],
+    [
+      'Kambala',
+      'order',
+      { status: 'COMPLETE', reporttype: 'Fill', flid: '1', flqty: '50', flprc: '120', trantype: 'S' },
+      { tsym: 'CALL', daybuyqty: '50', daybuyamt: '5000.00', cfsellqty: '50', cfsellamt: '5500.00' },
+      { daysellamt: '6000.00', totsellamt: '11500.00', netqty: '-50', netavgprc: '115.00', rpnl: '750.00' },
+    ],
+  ])('at %s (%#)', (kind, way, fill, before, after) => {
+    const other = { note: 'another position' };
+    cache.setQueryData(positionsKey(1), { data: bodyOf(kind, before ? [other, before] : [other]) });
+    streamOf(kind)[way](fill);
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [other, after]) as object);
+  });
+
+  it.each([
+    ['Zerodha', { ...complete, filled_quantity: 150 }, { order_id: '7', quantity: 75 }, { quantity: 75 }],
+    ['AngleOne', { ...angel, filledshares: '150' }, { orderid: '7', fillsize: '75' }, { netqty: '75' }],
+  ] as const)('gain at %s what the trade book does not list yet', (kind, fill, trade, after) => {
+    cache.setQueryData(positionsKey(1), { data: bodyOf(kind, []) });
+    cache.setQueryData(tradeBookKey(1), { data: { data: [trade] } });
+    streamOf(kind).order(fill);
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [after]) as object);
+  });
+
+  it('stay absent until they have been read', () => {
+    streamOf('Kambala').order({ status: 'COMPLETE', reporttype: 'Fill', flid: '1', flqty: '50' });
+    streamOf('Kotak').stream.updatedPosition(rows.Kotak);
+    vi.advanceTimersByTime(600);
+    expect(cache.getQueryData(positionsKey(1))).toBeUndefined();
+    expect(page.refetch.positions).toHaveBeenCalledTimes(2);
+  });
+
+  it.each([
+    ['Greek', { product: 0, tradeid: 1, traded_qty: 75 }, ['positions', 'balance']],
+    ['multitrade', { product: 'NRML', trade_id: 1 }, []],
+  ] as const)('are left as they are at %s for %j', (kind, fill, books) => {
+    cache.setQueryData(positionsKey(1), { data: { data: [] } });
+    streamOf(kind).trade(fill);
+    vi.advanceTimersByTime(5000);
+    expect(cache.getQueryData(positionsKey(1))?.data).toEqual({ data: [] });
+    expect(cache.getQueryData(tradeBookKey(1))?.data).toMatchObject({ data: [fill] });
+    expect(refetched()).toEqual(books);
+  });
+});
+
+describe('the chase', () => {
+  const settings = { open_order_type: 'Market Limit', market_limit_modify_count: 2 } as const;
+  const open = { status: 'Pending', price: '100', pending_quantity: '150' };
+
+  it('skips an order while its change is unanswered, and then moves it as it stands', async () => {
+    const { stream, order } = streamOf('multitrade', { settings });
+    const pass = async (fields: BrokerRow) => {
+      order({ ...open, ...fields });
+      stream.chaseMarketLimitOrders();
+      await vi.advanceTimersByTimeAsync(1);
+    };
+    vi.mocked(modifyOrder).mockImplementationOnce(() => new Promise((answer) => setTimeout(answer, 100)));
+    for (let message = 0; message < 9; message++) await pass(message < 8 ? {} : { price: '110' });
+    await vi.advanceTimersByTimeAsync(100);
+    const changes = vi.mocked(modifyOrder).mock.calls.map(([, change]) => change);
+    expect(changes).toMatchObject(
+      [110, 121].map((modifiedLimitPrice) => ({ appOrderID: '7', modifiedLimitPrice })),
+    );
+    expect(cancelOrder).not.toHaveBeenCalled();
+    await pass({});
+    expect(cancelOrder).toHaveBeenCalledExactlyOnceWith(expect.anything(), '7');
+  });
+
+  it('leaves an order alone that has ended, whatever its row said before or a late message says', async () => {
+    cache.setQueryData(orderBookKey(1), { data: [{ ...rows.Kambala, status: 'OPEN', st_intrn: 'OPEN' }] });
+    const { stream, order } = streamOf('Kambala', { settings });
+    for (const status of ['COMPLETE', 'OPEN']) order({ status });
+    stream.chaseMarketLimitOrders();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(modifyOrder).not.toHaveBeenCalled();
+  });
+});
+
+describe('a price rule whose exit has ended', () => {
+  const rearm = vi.fn();
+  const exit = (order_id: string, status: string, filled_quantity = 0) => ({
+    ...{ order_id, status, filled_quantity, tag: 'PV PA 24600' },
+  });
+  beforeEach(() => registerFailedPriceRuleHandler(rearm));
+
+  it.each<[string, boolean, BrokerRow[], family?: number, held?: number]>([
+    ['rejected', true, [exit('1', 'open'), exit('1', 'rejected'), exit('1', 'open')]],
+    ['cancelled in both slices', true, [exit('1', 'cancelled'), exit('2', 'rejected')]],
+    ['still open in one slice', false, [exit('1', 'open'), exit('2', 'rejected')]],
+    ['partly filled', false, [exit('1', 'cancelled', 75)]],
+    ['rejected while another account copies', false, [exit('1', 'rejected')], 1],
+    ['rejected when the position is gone', false, [exit('1', 'rejected')], 0, 0],
+  ])('%s is armed again: %s', (_, isArmed, messages, family = 0, netQuantity = -150) => {
+    cache.setQueryData(positionsStoryKey(1), { data: [{ instrumentId: 41, netQuantity } as never] });
+    messages.forEach(streamOf('Upstox', { family }).order);
+    vi.advanceTimersByTime(2999);
+    expect(rearm).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(1);
+    expect(rearm.mock.calls).toEqual(isArmed ? [['PA', 41]] : []);
+  });
+
+  it('is not armed while a retry is unanswered', async () => {
+    vi.mocked(retrySocketOrder).mockImplementationOnce(
+      () => new Promise((answer) => setTimeout(answer, 9000)),
+    );
+    streamOf('Kotak').order({ ordSt: 'rejected', strategyCode: 'PV PC 24600' });
+    await vi.advanceTimersByTimeAsync(12_999);
+    expect(rearm).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(rearm).toHaveBeenCalledExactlyOnceWith('PC', 41);
+  });
+});
+
+it('reads Zerodha’s prices by segment, and skips packets of another length and what a frame lacks', () => {
+  const packet = (token: number, price: number, length = 8) => {
+    const bytes = Buffer.alloc(2 + length);
+    bytes.writeInt32BE(price, bytes.writeInt32BE(token, bytes.writeUInt16BE(length)));
+    return bytes;
+  };
+  const packets = [
+    packet(265, 2_450_035),
+    packet(9, 1, 12),
+    packet(1027, 123_456_789, 44),
+    packet(774, 1_234_567),
+  ];
+  const frame = Buffer.concat([Buffer.of(0, 9), ...packets, packet(265, 1).subarray(0, 7)]);
+  const read: number[][] = [];
+  parseZerodhaTickPackets(new Uint8Array(frame).buffer, (...price) => read.push(price));
+  expect(read).toEqual([
+    [265, 24_500.35],
+    [1027, 12.345_678_9],
+    [774, 123.4567],
+  ]);
+});
+
+it.each([
+  ['https://noren.test/NorenWClientAPI', 'wss://noren.test/NorenWSAPI/'],
+  ['http://noren.test:8080/x', 'ws://noren.test:8080/NorenWSAPI/'],
+  ['noren.test', 'wss://noren.test/NorenWSAPI/'],
+  ['http.noren.test/x', 'wss://http.noren.test/NorenWSAPI/'],
+])('finds Kambala’s socket for %s', (InteractiveUrl, address) => {
+  expect(getKambalaWsUrl({ InteractiveUrl } as BrokerAccount)).toBe(address);
+});

@@ -1,0 +1,89 @@
+import { enqueueSnackbar } from 'notistack';
+import { type AnnouncedOrder, announceSocketOrder, retrySocketOrder, sumOf } from '../../execution/page';
+import { readOrderTag, setting, userSettingsKey } from '../../model';
+import { errorNoticeOf, type OrderDesk } from './changes';
+import { type Fill, type ReportedOrder, wasTakenBack } from './format';
+
+/** What a stream orders in answer to a reported order. */
+export interface Placing {
+  tag: string;
+  quantity: number;
+  /** On the family accounts, or on this account alone. */
+  onFamily: boolean;
+  /** It is cut to what is left to close. */
+  isExit: boolean;
+}
+
+const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
+  sumOf(cache, account.id, tradingSymbol, side);
+
+/** A stop-loss order closes a position; so does one that the program has placed as an exit. */
+export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean => {
+  const { isOwn, isStopLoss } = readOrderTag(order.tag);
+  return isOwn && (isStopLoss || sumFor(desk, order).wasExit(order));
+};
+
+/** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
+export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
+  if (wasTakenBack(order) && readOrderTag(order.tag).isOwn && !order.stopPrice)
+    sumFor(desk, order).takeOff(order);
+};
+
+export const after = (milliseconds: number, run: () => void): void => {
+  if (milliseconds > 0) setTimeout(run, milliseconds);
+  else run();
+};
+
+/** Nothing is guessed from a broker's own symbol. */
+export const reportUnlisted = (
+  desk: OrderDesk,
+  { shownSymbol }: ReportedOrder | Fill,
+  omitted: string,
+): void => {
+  const notice = errorNoticeOf(desk);
+  enqueueSnackbar(
+    `${notice.brokerId}: ${shownSymbol} is not in the instrument list and was not ${omitted}`,
+    notice,
+  );
+};
+
+const placeNothing = async () => {};
+
+/** Counts the order as on its way from now on, and answers what places it and waits for the brokers' answers. */
+export const prepareOrder = (
+  deskNow: () => OrderDesk,
+  order: ReportedOrder,
+  { tag, quantity, onFamily, isExit }: Placing,
+): (() => Promise<void>) => {
+  if (quantity <= 0) return placeNothing;
+  const desk = deskNow();
+  if (!order.tradingSymbol) {
+    reportUnlisted(desk, order, onFamily ? 'copied' : 'placed again');
+    return placeNothing;
+  }
+  const { cache, account, format } = desk;
+  const row = {
+    ...order.row,
+    ...format.fieldsToPlace?.(order, quantity),
+    OrderUniqueIdentifier: tag,
+    CancelRejectReason: order.reason,
+  };
+  let announced: AnnouncedOrder | undefined;
+  const fail = (failure: unknown) => {
+    announced?.withdraw();
+    console.error('retrySocketOrder error', failure);
+    const notice = `${order.side} Order Failed for ${order.tradingSymbol}, message : ${(failure as Error).message}`;
+    enqueueSnackbar(notice, errorNoticeOf(desk));
+  };
+  try {
+    announced = announceSocketOrder(cache, row, account, { isThirdPartyOrder: onFamily, isExit });
+  } catch (failure) {
+    fail(failure);
+    return placeNothing;
+  }
+  return async () => {
+    // Trading on paper may have begun meanwhile, and this order is a real one.
+    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) announced?.withdraw();
+    else await retrySocketOrder(cache, row, deskNow().account, onFamily, announced).catch(fail);
+  };
+};

@@ -1,0 +1,246 @@
+// @vitest-environment jsdom
+import { inspect } from 'node:util';
+import { act } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { feedIndexIds, quoteKey } from '../../marketdata';
+import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
+import {
+  accountsOf,
+  allAreLive,
+  hurryReconnects,
+  LIVE_KINDS,
+  openPlainDesktop,
+} from '../testing/liveAccounts';
+import { openStreamPage } from '../testing/streamPage';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+const CALL = 'NIFTY 18AUG2026 CE 24500';
+const PUT = 'NIFTY 18AUG2026 PE 24500';
+
+let sandbox: Sandbox;
+let page: ReturnType<typeof openStreamPage>;
+let clients: TradingAccount[];
+let closeDesktop: () => void;
+let consoleLines: string[];
+
+beforeEach(async () => {
+  consoleLines = [];
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...values) => void consoleLines.push(inspect(values)));
+  }
+  hurryReconnects();
+  sandbox = await startSandbox();
+  closeDesktop = openPlainDesktop();
+  clients = LIVE_KINDS.map((kind) => sandbox.exchange.open(kind));
+});
+afterEach(async () => {
+  page.close();
+  closeDesktop();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+const open = async (settings: UserSettings = {}, accounts = accountsOf(sandbox, clients)) => {
+  page = openStreamPage(sandbox, { accounts, settings });
+  await allAreLive(sandbox, clients, page);
+  return accounts;
+};
+
+const place = (client: TradingAccount, side: 'BUY' | 'SELL', lots: number, symbol = CALL, more = {}) => {
+  const contract = sandbox.market.contract(symbol)!;
+  const quantity = lots * contract.underlying.lotSize;
+  return client.place({ contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: 'PV', ...more });
+};
+
+const byKind = <Value,>(pick: (client: TradingAccount, id: number) => Value) =>
+  Object.fromEntries(clients.map((client, at) => [client.broker, pick(client, at + 1)]));
+
+const storiesAreTrue = () =>
+  vi.waitFor(() =>
+    expect(byKind((_, id) => page.holdings(id))).toEqual(byKind((client) => client.holdings())),
+  );
+
+/** The name of a broker's service in the sandbox. */
+const serviceOf = ({ broker }: TradingAccount) => broker.toLowerCase().replace('angle', 'angel');
+
+test('a fill shows in the positions although they cannot be read again', async () => {
+  clients = clients.filter(({ broker }) => broker !== 'Upstox');
+  for (const client of clients) client.carry(sandbox.market.contract(PUT)!, -65, 100);
+  await open({ isNetWise: 1 });
+  for (const client of clients) {
+    const on = /position|trades|tradebook|Traded/i;
+    sandbox.faults.set(serviceOf(client), { kind: 'late', on, delay: 600_000 });
+    sandbox.faults.set(`${serviceOf(client)}orders`, { kind: 'repeatEvent', delay: 0 });
+  }
+
+  for (const client of clients) place(client, 'SELL', 1);
+  await storiesAreTrue();
+  for (const client of clients) place(client, 'BUY', 1, PUT);
+  await storiesAreTrue();
+  for (const client of clients) {
+    client.depth = 65;
+    place(client, 'SELL', 2);
+  }
+  await pause(50);
+  sandbox.market.step();
+  await storiesAreTrue();
+
+  // What follows a replay on the same line shows that the replay has been worked off.
+  for (const client of clients) {
+    sandbox.orderStreams.replay(client);
+    place(client, 'BUY', 1);
+  }
+  await storiesAreTrue();
+  const rowsOf = (id: number) => page.cache.getQueryData(positionsStoryKey(id))?.data ?? [];
+  const averages = byKind((_, id) =>
+    rowsOf(id).map((row) => [row.avgBuyPrice, row.avgSellPrice].map(Math.round)),
+  );
+  expect(averages).toEqual(byKind(() => averages.xts));
+});
+
+test('an open SENSEX order is chased on its own account and cancelled at the bound', async () => {
+  const sensex = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'SENSEX')!.symbol;
+  await open({ open_order_type: 'Market Limit', market_limit_modify_count: 3 });
+  const changes = byKind((): string[] => []);
+  const whole = byKind((client) => {
+    client.depth = 0;
+    const order = place(client, 'BUY', 1, sensex, { limitPrice: 10 });
+    client.on('order', ({ id }, change) => id === order.id && changes[client.broker]!.push(change));
+    return order;
+  });
+  await vi.waitFor(() =>
+    expect(changes).toEqual(byKind(() => ['modified', 'modified', 'modified', 'cancelled'])),
+  );
+  for (const order of Object.values(whole)) expect(order.limitPrice).toBeGreaterThan(13);
+});
+
+test('a partly filled order keeps its size: it is chased only where a change names the whole', async () => {
+  await open({ open_order_type: 'Market Limit', market_limit_modify_count: 2 });
+  const orders = byKind((client) => {
+    client.depth = 65;
+    const order = place(client, 'BUY', 4, CALL, { limitPrice: 1000 });
+    client.depth = 0;
+    return order;
+  });
+  const chased = ['Upstox', 'AngleOne', 'Kambala'];
+  const expected = byKind(({ broker }) => `260 ${chased.includes(broker) ? 'cancelled 1210' : 'open 1000'}`);
+  const seen = () =>
+    byKind(
+      ({ broker }) => `${orders[broker]!.quantity} ${orders[broker]!.status} ${orders[broker]!.limitPrice}`,
+    );
+  await vi.waitFor(() => expect(seen()).toEqual(expected));
+  await pause(2500);
+  expect(seen()).toEqual(expected);
+});
+
+test.each(['Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
+  'after a reload a replay places nothing, with a primary at %s',
+  async (kind) => {
+    clients = [sandbox.exchange.open(kind), sandbox.exchange.open('Upstox')];
+    const [primary, family] = clients as [TradingAccount, TradingAccount];
+    const settings = { retryOrder: 1 };
+    const accounts = await open(settings);
+    place(primary, 'BUY', 3, CALL, { tag: '' });
+    place(primary, 'BUY', 1, PUT, { tag: 'PV PC 24400' });
+    primary.rejects = ({ tag }) => (tag === 'PV' && primary.orders.length === 3 ? 'no margin' : undefined);
+    place(primary, 'SELL', 1);
+    await vi.waitFor(() => expect([family.orders.length, primary.orders.at(-1)?.tag]).toEqual([1, 'PV R1']));
+    const count = primary.orders.length;
+
+    page.close();
+    await vi.waitUntil(() => !sandbox.orderStreams.isHeard(primary));
+    await open(settings, accounts);
+    sandbox.orderStreams.replay(primary);
+    place(primary, 'SELL', 1, CALL, { tag: '' });
+    await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'));
+    await pause(1200);
+    expect([family.orders.length, primary.orders.length]).toEqual([2, count + 1]);
+  },
+);
+
+test('a senseless frame costs that frame, a restart nothing, and an ended stream leaves no socket', async () => {
+  const accounts = await open();
+  for (const client of clients) {
+    sandbox.faults.set(`${serviceOf(client)}orders`, { kind: 'garbage', times: 1 });
+    place(client, 'SELL', 1);
+  }
+  await storiesAreTrue();
+  expect(page.notices()).toBe('');
+
+  const restarted = sandbox.server.restart(300);
+  await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
+  for (const client of clients) place(client, 'SELL', 1, PUT);
+  await restarted;
+  await storiesAreTrue();
+  await allAreLive(sandbox, clients, page);
+  for (const { broker, clientCode } of clients.filter(({ broker }) => broker !== 'xts')) {
+    expect(page.notices()?.split(`${clientCode}: no order updates`), broker).toHaveLength(2);
+  }
+
+  page.close();
+  await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
+  await pause(500);
+  expect(clients.filter(sandbox.orderStreams.isHeard)).toEqual([]);
+  for (const { token } of accounts)
+    expect(consoleLines.join()).not.toContain(token?.interactive_token?.slice(-20));
+});
+
+test('a plain browser leaves the page for an AngelOne account', async () => {
+  closeDesktop();
+  page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, [sandbox.exchange.open('AngleOne')]) });
+  await vi.waitFor(() => expect(page.path()).toBe('/not-allowed'));
+});
+
+test('a refused login at Kambala is told', async () => {
+  const client = sandbox.exchange.open('Kambala');
+  const accounts = accountsOf(sandbox, [client]);
+  sandbox.exchange.login(client);
+  page = openStreamPage(sandbox, { accounts });
+  await vi.waitFor(() => expect(page.notices()).toMatch(/no prices and order updates.*refused/));
+});
+
+const priceOf = (id: number | string) => page.cache.getQueryData(quoteKey(id));
+
+test.each([
+  ['Zerodha', 'trading'],
+  ['Zerodha', 'on paper'],
+  ['Kambala', 'switched off'],
+  ['Kambala', 'on paper'],
+] as const)('a primary at %s that is %s has prices, also after a lost line', async (kind, way) => {
+  const client = sandbox.exchange.open(kind);
+  const [account] = accountsOf(sandbox, [client]);
+  const accounts = [{ ...account!, copyTradeStatus: way === 'switched off' ? 0 : 1 }];
+  page = openStreamPage(sandbox, { accounts, settings: { isPaperMode: way === 'on paper' ? 1 : 0 } });
+  const sensex = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'SENSEX')!;
+  act(() => page.store().setCustomStrikePriceMapper(new Map([[sensex.symbol, sensex.ids[kind]]])));
+  const pricesFollow = (SENSEX: number) => {
+    sandbox.market.step({ SENSEX });
+    const expected = [SENSEX, sandbox.market.price(sensex)];
+    return vi.waitFor(() =>
+      expect([feedIndexIds(kind).SENSEX!, sensex.ids[kind]].map(priceOf)).toEqual(expected),
+    );
+  };
+  await pricesFollow(80_100.35);
+
+  await sandbox.server.restart(200);
+  await vi.waitFor(() => expect(page.notices()).toContain('no prices'));
+  await pricesFollow(80_200);
+  await vi.waitFor(() => expect(page.notices()).not.toContain('no prices'));
+
+  if (way !== 'trading') return;
+  // A new login ends the session of the line.
+  page.cache.setQueryData(brokerAccountsKey, { data: accountsOf(sandbox, [client]) });
+  act(() => page.store().setIsMTMShow(!page.store().isMTMShow));
+  await pricesFollow(80_300);
+});
+
+test('an account at Zerodha has prices only from the moment that it becomes the primary', async () => {
+  clients = [sandbox.exchange.open('Kotak'), sandbox.exchange.open('Zerodha')];
+  const [, zerodha] = await open();
+  const nifty = feedIndexIds('Zerodha').NIFTY!;
+  expect(priceOf(nifty)).toBeUndefined();
+  act(() => page.store().setPrimaryBroker(zerodha!));
+  await vi.waitFor(() => expect(priceOf(nifty)).toBe(sandbox.market.spots.get('NIFTY')?.value));
+});

@@ -1,0 +1,146 @@
+import { BrokersAlias } from '../../model';
+import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
+import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
+import { greekSymbol } from '../positions/greek';
+import { adding, listedOption, orNone, replacing, sidesOf, stateReader } from './rows';
+
+/** The socket says "Executed", "Cancel" and "Reject"; the order book "Traded", "Cancelled" and "RMS Rejected". */
+const stateOf = stateReader(
+  { executed: 'filled', traded: 'filled', cancel: 'cancelled', cancelled: 'cancelled', reject: 'rejected' },
+  'open pending',
+  'modified',
+);
+
+const readOrder = (row: BrokerRow): ReportedOrder => {
+  const status = textIn(row.order_status);
+  const state = status.includes('Rejected') ? 'rejected' : stateOf(status);
+  const tradingSymbol = greekSymbol(textIn(row.symbol));
+  return {
+    row,
+    id: textIn(row.gorderid),
+    tag: textIn(row.userTag || row.tag),
+    status,
+    state,
+    reason: textIn(row.reason),
+    isCarried: true,
+    tradingSymbol,
+    shownSymbol: state === 'cancelled' ? textIn(row.tradeSymbol) : tradingSymbol,
+    instrumentId:
+      Number(row.exch_token) || listedOption(BrokersAlias.GREEK, { symbol: tradingSymbol }).instrumentId || 0,
+    side: textIn(row.side) === '1' ? 'BUY' : 'SELL',
+    quantity: numberIn(row.qty),
+    unfilled: numberIn(row.pending_qty),
+    limitPrice: numberIn(row.price),
+    averagePrice: numberIn(row.AvgTrdPrice),
+    stopPrice: numberIn(row.trigger_price),
+  };
+};
+
+const fillId = (row: BrokerRow): string => textIn(row.tradeid).replace(/^0+/, '');
+
+const readFill = (row: BrokerRow): Fill => {
+  const order = readOrder(row);
+  const id = fillId(row) || JSON.stringify(row);
+  return {
+    ...order,
+    id,
+    quantity: numberIn(row.traded_qty),
+    price: numberIn(row.traded_price),
+    ...(row.product === 0 && { unpatched: 'read' }),
+    copy: {
+      orderId: textIn(row.eorderid) || id,
+      // `qty` may be that of the whole order.
+      quantity: numberIn(row.traded_qty ?? row.qty),
+      price: order.limitPrice || order.averagePrice,
+      isDue: order.state === 'filled',
+    },
+  };
+};
+
+const newPosition = ({ row }: Fill): BrokerRow => ({
+  ...{ BSEToken: 0, NSEToken: 0, PAmt: 0, close: 0, isin: '', price_multiplier: 1, preNetQty: 0 },
+  ProductType: row.product,
+  account: row.GreekClientId,
+  ltp: row.traded_price,
+  expiry_date: row.expiryDate,
+  instrument: row.instrument,
+  lotQty: row.regular_lot,
+  multiplier: row.multiplier,
+  option_type: row.optionType,
+  strike_price: row.strikePrice,
+  sqoffToken: row.token || row.gtoken,
+  token: row.token || row.gtoken,
+  tradeSymbol: row.tradeSymbol,
+  tickSize: row.tickSize,
+  description: row.symbol,
+});
+
+const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow => {
+  const { bought, sold, buyAmount, sellAmount } = sidesOf(fill);
+  return {
+    ...(position ?? newPosition(fill)),
+    buyQty: numberIn(position?.buyQty) + bought,
+    buyAmt: numberIn(position?.buyAmt) + buyAmount,
+    sellQty: numberIn(position?.sellQty) + sold,
+    sellAmt: numberIn(position?.sellAmt) + sellAmount,
+  };
+};
+
+export const greekFormat: StreamFormat = {
+  readOrder,
+  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
+    symbol: tradingSymbol,
+    tradingsymbol: tradingSymbol,
+    exch_token: instrumentId,
+    pending_quantity: quantity,
+  }),
+  changeOf: ({ row, id, tag, unfilled, limitPrice, stopPrice }) => ({
+    appOrderID: id,
+    instrument_token: textIn(row.token),
+    tradingSymbol: textIn(row.symbol),
+    transactionType: textIn(row.side),
+    modifiedProductType: textIn(row.product),
+    modifiedOrderType: textIn(row.order_type),
+    modifiedOrderQuantity: unfilled,
+    modifiedLimitPrice: limitPrice,
+    modifiedTimeInForce: textIn(row.validity),
+    orderUniqueIdentifier: tag,
+    modifiedStopPrice: stopPrice,
+    modifiedDisclosedQuantity: 0,
+  }),
+
+  orderBook: rowsAt('data'),
+  tradeBook: rowsAt('data'),
+  withOrder: (orders, { row, tradingSymbol, instrumentId }) =>
+    replacing(orders, 'gorderid', {
+      ...row,
+      symbol: tradingSymbol,
+      exch_token: row.exch_token || instrumentId,
+    }),
+  fills: {
+    read: readFill,
+    idOf: fillId,
+    positions: orNone(rowsAt('data')),
+    isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken),
+    positionAfter,
+    withTrade: (trades, { row }) => adding(trades, 'eorderid', row),
+  },
+
+  duties: {
+    copies: 'fills',
+    ownsByPrefix: true,
+    retries: 'all',
+    selfTradeWords: ['due to smpf', 'selftrade'],
+    tellsEveryRejection: 'throttled',
+    tellsCancellations: 'throttled',
+    ignoresEndedOrders: true,
+    followsUp: 'priceRules',
+  },
+  logging: { name: 'Greek', brokerType: 'Greek', positionLine: ({ row }) => ['updatedPosition', row] },
+  refetchDelays: { orderBook: 2000, tradeBook: 2000, positions: 2300, balance: 5000 },
+  refetchesAfter: {
+    order: ['orderBook', 'tradeBook'],
+    copy: ['orderBook', 'tradeBook'],
+    fill: ['positions', 'balance'],
+  },
+};

@@ -1,0 +1,144 @@
+import { BrokersAlias } from '../../model';
+import { type BrokerRow, numberIn, type RowsPlace, rowsAt, textIn } from '../brokerRows';
+import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
+import { isPositionOf, positionAfter } from './kambalaPosition';
+import { listedOption, orNone, sideIn, stateReader } from './rows';
+
+const stateOf = stateReader(
+  { complete: 'filled', cancel: 'cancelled', canceled: 'cancelled', cancelled: 'cancelled' },
+  'open pending',
+  'modified',
+);
+
+/** `status` tells how an order has ended; whether it is open, `st_intrn` tells first. */
+const stateIn = ({ status, st_intrn }: BrokerRow): ReportedOrder['state'] => {
+  const ending = /REJECT/i.test(textIn(status)) ? 'rejected' : stateOf(status);
+  if (ending && ending !== 'open') return ending;
+  return stateOf(st_intrn || status) === 'open' ? 'open' : undefined;
+};
+
+const readOrder = (row: BrokerRow): ReportedOrder => {
+  const option = listedOption(BrokersAlias.KAMBALA, { id: row.token, symbol: row.tsym });
+  const name = textIn(row.cname || row.dname);
+  const state = stateIn(row);
+  const reason = textIn(row.rejreason).trim() || textIn(row.reason).trim();
+  return {
+    row,
+    id: textIn(row.norenordno),
+    tag: textIn(row.remarks || row.userTag || row.tag),
+    status: textIn(row.status),
+    state,
+    reason: reason || (state === 'rejected' ? 'Order rejected' : ''),
+    isCarried: true,
+    ...option,
+    shownSymbol: name && name !== row.tsym ? name : option.tradingSymbol || textIn(row.tsym || row.token),
+    side: sideIn(row.trantype),
+    quantity: numberIn(row.qty),
+    unfilled: Math.max(numberIn(row.pending_quantity), 0) || numberIn(row.qty) - numberIn(row.fillshares),
+    limitPrice: numberIn(row.prc || row.price),
+    averagePrice: numberIn(row.avgprc),
+    stopPrice: numberIn(row.trgprc),
+  };
+};
+
+const fillId = (row: BrokerRow): string => textIn(row.flid);
+
+const readFill = (row: BrokerRow): Fill => {
+  const order = readOrder(row);
+  const price = numberIn(row.flprc || row.avgprc || row.prc);
+  return {
+    ...order,
+    // The order book keeps the order's own quantity: this row is the trade book's.
+    row: row.status === 'OPEN' ? { ...row, qty: row.flqty } : row,
+    id: fillId(row),
+    isCarried: ['NRML', 'M'].includes(textIn(row.s_prdt_ali || row.prd || row.pcode)),
+    quantity: numberIn(row.flqty || row.fillshares || row.qty),
+    price,
+    copy: {
+      orderId: order.id,
+      quantity: numberIn(row.flqty || (row.status === 'OPEN' ? 0 : row.qty)),
+      price,
+      isDue: true,
+    },
+  };
+};
+
+const wrapped = rowsAt('data');
+
+/** The answer is the list itself, or holds it. */
+const book: RowsPlace = {
+  rowsOf: (body) => (Array.isArray(body) ? body : wrapped.rowsOf(body)),
+  withRows: (body, rows) => (wrapped.rowsOf(body) ? wrapped.withRows(body, rows) : rows),
+};
+
+/** The message laid over the first row that it belongs to, else in front. */
+const merging = (rows: BrokerRow[], message: BrokerRow, isSame: (row: BrokerRow) => boolean): BrokerRow[] => {
+  const place = rows.findIndex(isSame);
+  return place < 0 ? [message, ...rows] : rows.with(place, { ...rows[place], ...message });
+};
+
+export const kambalaFormat: StreamFormat = {
+  readOrder,
+  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
+    token: instrumentId,
+    symbol: tradingSymbol,
+    tradingsymbol: tradingSymbol,
+    pending_quantity: quantity,
+  }),
+  changeOf: ({ row, id, tag, instrumentId, tradingSymbol, quantity, limitPrice }) => ({
+    appOrderID: id,
+    instrument_token: instrumentId,
+    tradingSymbol: textIn(row.tsym) || tradingSymbol,
+    transactionType: textIn(row.trantype),
+    modifiedProductType: textIn(row.prd || row.s_prdt_ali || 'M'),
+    modifiedOrderType: textIn(row.prctyp || 'LMT'),
+    modifiedOrderQuantity: quantity,
+    modifiedLimitPrice: limitPrice,
+    modifiedTimeInForce: textIn(row.ret || 'DAY'),
+    orderUniqueIdentifier: tag,
+    modifiedStopPrice: numberIn(row.rprc),
+    modifiedDisclosedQuantity: numberIn(row.dscqty),
+    exchangeSegment: textIn(row.exch),
+  }),
+
+  orderBook: book,
+  tradeBook: book,
+  // Messages lack `st_intrn`, and the row's own would outlive the status that it spoke of.
+  withOrder: (orders, { row, id }) =>
+    merging(orders, { st_intrn: row.status, ...row }, (each) => textIn(each.norenordno) === id),
+  fills: {
+    read: readFill,
+    idOf: fillId,
+    within: ({ row }) =>
+      row.reporttype === 'Fill' && (row.status === 'COMPLETE' || row.status === 'OPEN')
+        ? readFill(row)
+        : undefined,
+    positions: orNone(rowsAt()),
+    isPositionOf,
+    positionAfter,
+    withTrade: (trades, { row, id }, isCopied) =>
+      isCopied ? trades : merging(trades, row, (trade) => !trade.flid || fillId(trade) === id),
+  },
+
+  duties: {
+    copies: 'fills',
+    copiesStopOrders: true,
+    retries: 'tagged',
+    selfTradeWords: ['due to smpf', 'selftrade', 'self trade'],
+    tellsEveryRejection: 'throttled',
+    tellsCancellations: 'throttled',
+    chasesPartFills: true,
+  },
+  logging: {
+    name: 'kambala',
+    brokerType: 'Kambala',
+    timesOutsideOrders: true,
+    positionLine: (_fill, position) => ['calculatedPositionFromTrade', position],
+  },
+  refetchDelays: { orderBook: 200, positions: 500, tradeBook: 500, balance: 500 },
+  refetchesAfter: {
+    order: ['orderBook', 'balance'],
+    copy: ['tradeBook', 'balance'],
+    fill: ['positions', 'tradeBook', 'balance'],
+  },
+};

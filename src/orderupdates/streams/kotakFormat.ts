@@ -1,0 +1,83 @@
+import { BrokersAlias, readOrderTag } from '../../model';
+import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
+import type { ReportedOrder, StreamFormat } from '../duties/format';
+import { listedOption, orNone, plainEndings, sideIn, stateReader } from './rows';
+
+const stateOf = stateReader(plainEndings, 'open pending', 'modified');
+
+/** `ordSt` tells how an order has ended; whether it is open, `stat` tells first. */
+const stateIn = ({ stat, ordSt }: BrokerRow): ReportedOrder['state'] => {
+  const ending = stateOf(ordSt);
+  return ending && ending !== 'open' ? ending : stateOf(stat || ordSt);
+};
+
+export const kotakFormat: StreamFormat = {
+  readOrder: (row) => {
+    const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, { symbol: row.trdSym });
+    const tag = textIn(row.strategyCode);
+    return {
+      row,
+      id: textIn(row.nOrdNo),
+      tag,
+      status: textIn(row.stat),
+      state: stateIn(row),
+      reason: textIn(row.rejRsn),
+      isCarried: row.prod === 'NRML',
+      // The program's orders come without `GuiOrdId`, and their tag does not always come back.
+      isDoubtful: !row.GuiOrdId && !readOrderTag(tag).isOwn,
+      tradingSymbol,
+      shownSymbol: textIn(row.trdSym),
+      instrumentId: Number(row.tok) || instrumentId,
+      side: sideIn(row.trnsTp),
+      quantity: numberIn(row.qty),
+      unfilled: numberIn(row.qty) - numberIn(row.fldQty),
+      limitPrice: numberIn(row.prc),
+      averagePrice: numberIn(row.avgPrc),
+      stopPrice: numberIn(row.trgPrc),
+    };
+  },
+  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
+    tok: instrumentId,
+    tradingsymbol: tradingSymbol,
+    quantity,
+  }),
+  changeOf: ({ row, id, tag, instrumentId, limitPrice, stopPrice }) => ({
+    appOrderID: id,
+    instrument_token: instrumentId,
+    exchangeSegment: textIn(row.exch),
+    tradingSymbol: textIn(row.trdSym),
+    transactionType: textIn(row.trnsTp),
+    modifiedProductType: textIn(row.prod),
+    modifiedOrderType: textIn(row.prcTp),
+    modifiedOrderQuantity: numberIn(row.unFldSz),
+    modifiedLimitPrice: limitPrice,
+    modifiedTimeInForce: textIn(row.vldt),
+    orderUniqueIdentifier: tag,
+    modifiedStopPrice: stopPrice,
+    modifiedDisclosedQuantity: 0,
+  }),
+
+  orderBook: rowsAt('data'),
+  tradeBook: rowsAt('data'),
+  positionMessages: {
+    positions: orNone(rowsAt('data')),
+    isCarried: (row) => row.prod === 'NRML',
+    withPosition: (positions, row) => {
+      if (!row.tok) return positions;
+      const isSame = (position: BrokerRow) => textIn(position.tok) === textIn(row.tok);
+      return positions.some(isSame)
+        ? positions.map((position) => (isSame(position) ? { ...position, ...row } : position))
+        : [...positions, row];
+    },
+  },
+
+  duties: { copies: 'orders', retries: 'all', ignoresEndedOrders: true, rearmsPriceRules: true },
+  logging: { name: 'Kotak', brokerType: 'kotak' },
+  refetchDelays: { orderBook: 200, positions: 600, tradeBook: 600, balance: 3000 },
+  refetchesAfter: {
+    order: ['orderBook', 'balance'],
+    rejection: [],
+    copy: ['balance'],
+    position: ['positions', 'tradeBook'],
+  },
+};

@@ -1,0 +1,30 @@
+import { BrokersAlias } from '../../model';
+import { rowsAt } from '../brokerRows';
+import type { StreamFormat } from '../duties/format';
+import { plainChange, plainEndings, plainOrder, stateReader } from './rows';
+
+const stateOf = stateReader(plainEndings, 'open pending', 'modified');
+
+export const upstoxFormat: StreamFormat = {
+  readOrder: (row) => ({
+    ...plainOrder(BrokersAlias.UPSTOX, row),
+    state: stateOf(row.status),
+    isCarried: true,
+    // The one notice of this stream names no option.
+    shownSymbol: '',
+  }),
+  changeOf: (order) => ({ ...plainChange(order), modifiedOrderQuantity: order.quantity }),
+
+  orderBook: rowsAt('data'),
+  tradeBook: rowsAt('data'),
+
+  duties: {
+    tellsEveryRejection: 'unthrottled',
+    ignoresEndedOrders: true,
+    rearmsPriceRules: true,
+    chasesPartFills: true,
+  },
+  logging: { name: 'Upstox', brokerType: 'upstox' },
+  refetchDelays: { orderBook: 200, positions: 200, balance: 5000 },
+  refetchesAfter: { order: ['orderBook', 'positions', 'balance'], rejection: [], position: ['positions'] },
+};

@@ -1,0 +1,54 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { type AccountSlTarget, accountSlTargetKey, mtmKey } from '../../execution';
+import { isStopped } from '../../execution/page';
+import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
+import { logWarn } from '../../shell/logging/page';
+import { useAfterMtmRefresh } from '../mtm/mtmHooks';
+import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
+import type { ExitWishes } from '../reconcile/safeExit';
+import { useSafeExit } from '../reconcile/useSafeExit';
+import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
+
+type StartExit = (account: BrokerAccount, wishes: ExitWishes) => void;
+
+/** A limit of 0 is off, and an MTM of 0 unknown. */
+export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): 'SL' | 'Target' | undefined => {
+  if (!mtm) return undefined;
+  if (Number(sl) && mtm < Number(sl)) return 'SL';
+  return Number(target) && mtm > Number(target) ? 'Target' : undefined;
+};
+
+const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExit: StartExit): void => {
+  const { id, interactiveUserId: user } = account;
+  const mtmValue = cache.getQueryData(mtmKey(id))?.data ?? 0;
+  const sltarget = cache.getQueryData(accountSlTargetKey(id)) ?? {};
+  const hit = limitHit(mtmValue, sltarget);
+  if (!hit || isStopped(cache, id)) return;
+
+  cache.setQueryData(accountSlTargetKey(id), { sl: null, target: null });
+  executeSafeExit(account, { clearSlTarget: true, switchOffWhenFlat: true });
+  const message = `Exit from broker ${hit} Triggered ${user}`;
+  logWarn(message, { sltarget, mtmValue, message, executedAt: now() });
+  tellAbout(account, 'success', `${hit} Triggered for ${user}`);
+};
+
+export const checkAccountLimits = (cache: QueryClient, executeSafeExit: StartExit): void => {
+  // On paper the MTM of the real accounts stands still at its last value.
+  if (isTradingOnPaper(cache)) return;
+  for (const account of familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id)) {
+    try {
+      checkAccount(cache, account, executeSafeExit);
+    } catch (failure) {
+      console.error(`Error updating broker ${account.id} or exiting:`, failure);
+    }
+  }
+};
+
+/** Exits a family account whose own MTM has passed its stop loss or target, and feeds the windows that show them. */
+export const useBrokerMtmSlTargetExit = (): void => {
+  const cache = useQueryClient();
+  const { executeSafeExit } = useSafeExit();
+  useAfterMtmRefresh(() => checkAccountLimits(cache, executeSafeExit));
+  usePositionWindowFeeder();
+  useMtmWindowFeeder();
+};

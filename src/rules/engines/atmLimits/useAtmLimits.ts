@@ -1,0 +1,70 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useAddAllPositions } from '../../../execution/page';
+import { readQuote } from '../../../marketdata';
+import { useContractQuote } from '../../../marketdata/page';
+import { inPaise, now } from '../../../model';
+import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
+import { useSLTargetAtmData } from '../../ruleEntries';
+import { useExitShare } from '../useExitShare';
+import {
+  changeAtmLevel,
+  type ReachedAtmLevel,
+  reachedAtmLevel,
+  readAtmLevel,
+  removeAtmLevels,
+  trailAtmSl,
+} from './atmLevels';
+
+/** Call and put of the selected contract's ATM strike together, as drawn and at this moment; 0 while unknown. */
+export const useAtmPremium = () => {
+  const cache = useQueryClient();
+  const { atmPrice, strikePriceMapper } = useInstrumentStoreContext();
+  const [callId = 0, putId = 0] = ['CE', 'PE'].map((type) => strikePriceMapper.get(`${atmPrice}${type}`));
+  const sum = (call?: number, put?: number) => (call && put ? inPaise(call + put) : 0);
+  return {
+    premium: sum(useContractQuote(callId).data, useContractQuote(putId).data),
+    premiumNow: () => sum(readQuote(cache, callId), readQuote(cache, putId)),
+  };
+};
+
+/** Watches the stop loss and the target on the ATM straddle premium. */
+export const useAtmLimits = (): void => {
+  const cache = useQueryClient();
+  const { primaryBroker, instrumentName } = useInstrumentStoreContext();
+  const isLoaded = usePositionStories(primaryBroker.id).data !== undefined;
+  const { premium, premiumNow } = useAtmPremium();
+  const { mutateAsync: addAll } = useAddAllPositions();
+  const exitShare = useExitShare();
+  useSLTargetAtmData('SL');
+  useSLTargetAtmData('Target');
+
+  const carryOut = async ({ kind, code, action, fraction }: ReachedAtmLevel, atmLTP: number) => {
+    const logContext = {
+      atmLTP,
+      atmSlValue: readAtmLevel(cache, 'SL'),
+      atmTargetValue: readAtmLevel(cache, 'Target'),
+      quantity: code,
+      message: `User Action Atm ${kind} Triggered`,
+      executedAt: now(),
+    };
+    // Both go first: the next premium must not reach them again while the orders are on their way.
+    removeAtmLevels(cache);
+    const onlyBuySell = action === 'IE' ? instrumentName : undefined;
+    const result = await (action === 'A'
+      ? addAll({ logContext, addQty: fraction })
+      : exitShare({ logContext, exitQty: fraction, onlyBuySell }));
+    if (result === 'successful') enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
+  };
+
+  const checkAtmSlTarget = () => {
+    if (!isLoaded) return;
+    const present = premiumNow();
+    const sl = readAtmLevel(cache, 'SL');
+    const reached = reachedAtmLevel(present, sl, readAtmLevel(cache, 'Target'));
+    if (reached) return void carryOut(reached, present);
+    const trailed = trailAtmSl(sl, present);
+    if (trailed) changeAtmLevel(cache, 'SL', trailed);
+  };
+  useWhenChanged([premium, isLoaded], checkAtmSlTarget);
+};

@@ -1,0 +1,195 @@
+import type { OrderLeg } from '../../../execution';
+import type { LogContext } from '../../../gateway';
+import type { OptionType, PositionsStoryRow, TradingSymbol } from '../../../model';
+import { AUTO_DELTA_METHODS, type AutoDeltaRule } from '../../records';
+import { strikeFromOffsetLabel } from '../../strikeLabels';
+import { intervalOf, isShort, rollLegs, type Selection, strikeAway, symbolAt } from '../heldPositions';
+import { buildOrderLeg, optionSymbol } from '../orderLegs';
+import {
+  deltaOf,
+  type NetValues,
+  simulateAdditionalDelta,
+  simulateShiftDelta,
+  simulateSpreadDelta,
+  simulateSyntheticDelta,
+} from './simulations';
+
+/** What an execution of the auto delta rule trades, by its method. */
+
+export interface DeltaBook extends Selection, NetValues {
+  /** The open positions of the underlying, of every expiry. */
+  positions: readonly PositionsStoryRow[];
+  lotSize: number;
+  hedgeDistance: number;
+  priceOf: (symbol: TradingSymbol) => number | undefined;
+}
+
+export type Strikes = Record<OptionType, number>;
+
+export interface Adjustment {
+  orders: OrderLeg[];
+  logContext: LogContext;
+  /** The delta that the orders are expected to leave. */
+  result: number;
+  isRoll?: boolean;
+  /** No number of spreads reaches the target, and the rule has no largest quantity. */
+  isUnreachable?: boolean;
+}
+
+const { ADDITIONAL_BUY, SYNTHETIC, SPREAD, SHIFTING } = AUTO_DELTA_METHODS;
+
+/** So many points from its target a delta counts as reached. */
+export const NEAR_ENOUGH = 10;
+
+export const targetOf = (rule: AutoDeltaRule, values: NetValues): number =>
+  Number(deltaOf(values) > 0 ? rule.toDelta : rule.toDeltaPE);
+
+const isCallHeavy = ({ netValueCE, netValuePE }: NetValues): boolean => netValueCE > netValuePE;
+
+/** The premiums by which the strikes are to be found; nothing where the rule names the strikes. */
+export const premiumsOf = (rule: AutoDeltaRule, values: NetValues): Strikes | undefined => {
+  if (rule.method === SPREAD) {
+    const both = [Number(rule.premiumOne), Number(rule.premiumTwo)];
+    const [low, high] = [Math.min(...both), Math.max(...both)];
+    return isCallHeavy(values) ? { CE: low, PE: high } : { CE: high, PE: low };
+  }
+  const isByPremium = rule.strikeType === '2' && rule.method !== SYNTHETIC && rule.method !== SHIFTING;
+  return isByPremium ? { CE: Number(rule.strike), PE: Number(rule.strike) } : undefined;
+};
+
+const strikesAt = (label: string, { atmStrike, underlying }: Selection): Strikes => ({
+  CE: strikeFromOffsetLabel(label, atmStrike, intervalOf(underlying), 'CE'),
+  PE: strikeFromOffsetLabel(label, atmStrike, intervalOf(underlying), 'PE'),
+});
+
+export const namedStrikes = (rule: AutoDeltaRule, selection: Selection): Strikes =>
+  rule.strikeType === '3'
+    ? { CE: Number(rule.strike), PE: Number(rule.strike) }
+    : strikesAt(rule.strike, selection);
+
+/** The call and the put that are traded: their prices less those of their hedges, and their legs. */
+const optionsOf = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes, isHedged: boolean) => {
+  const priceAt = (type: OptionType, strike: number) => book.priceOf(optionSymbol(book, type, strike)) ?? 0;
+  const hedges = { CE: strikes.CE + book.hedgeDistance, PE: strikes.PE - book.hedgeDistance };
+  const ltpOf = (type: OptionType) =>
+    Math.max(priceAt(type, strikes[type]) - (isHedged ? priceAt(type, hedges[type]) : 0), 0);
+  return {
+    goal: { ...book, toDelta: targetOf(rule, book), ceLtp: ltpOf('CE'), peLtp: ltpOf('PE') },
+    arePriced: (...types: OptionType[]) => types.every((type) => priceAt(type, strikes[type]) > 0),
+    legsOf: (type: OptionType, action: OrderLeg['action'], quantity: number): OrderLeg[] => {
+      if (quantity === 0) return [];
+      const leg = buildOrderLeg(book, type, strikes[type], action, quantity);
+      return isHedged ? [leg, buildOrderLeg(book, type, hedges[type], 'BUY', quantity)] : [leg];
+    },
+  };
+};
+
+const nothing = (book: DeltaBook): Adjustment => ({ orders: [], logContext: {}, result: deltaOf(book) });
+
+const spreadContext = { message: 'Delta Neutral Spread Execution', action: 'deltaNeutralSpread' };
+
+const synthetic = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
+  const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, false);
+  if (!arePriced('CE', 'PE')) return nothing(book);
+  const { heavy, light, boughtLots, soldLots, finalDelta } = simulateSyntheticDelta(goal);
+  return {
+    orders: [
+      ...legsOf(heavy, 'BUY', boughtLots * book.lotSize),
+      ...legsOf(light, 'SELL', soldLots * book.lotSize),
+    ],
+    logContext: { ...spreadContext, toDelta: rule.toDelta, fromDelta: deltaOf(book) },
+    result: finalDelta,
+  };
+};
+
+const additional = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
+  const action = rule.method === ADDITIONAL_BUY ? 'BUY' : 'SELL';
+  const type = isCallHeavy(book) === (action === 'BUY') ? 'CE' : 'PE';
+  const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, action === 'SELL' && rule.hedgeFlag);
+  if (!arePriced(type)) return nothing(book);
+  const { count, finalDelta } = simulateAdditionalDelta(goal, action);
+  return {
+    orders: legsOf(type, action, count * book.lotSize),
+    logContext: {
+      message: 'Delta Neutral Buy/Sell Execution',
+      action: 'deltaNeutralBuySell',
+      toDelta: rule.toDelta,
+      fromDelta: deltaOf(book),
+      selectedMethod: rule.method,
+    },
+    result: finalDelta,
+  };
+};
+
+const spread = (rule: AutoDeltaRule, book: DeltaBook, strikes: Strikes): Adjustment => {
+  const { goal, arePriced, legsOf } = optionsOf(rule, book, strikes, rule.hedgeFlag);
+  if (!arePriced('CE', 'PE')) return nothing(book);
+  const { count, finalDelta, isOutOfMoves } = simulateSpreadDelta(goal);
+  const isCapped = Number(rule.maxQty) > 0;
+  if (isOutOfMoves && !isCapped) return { ...nothing(book), isUnreachable: true };
+  const lots = isCapped ? Math.min(count, Math.floor(Number(rule.maxQty) / book.lotSize)) : count;
+  const orders = (['PE', 'CE'] as const).flatMap((type) => legsOf(type, 'SELL', lots * book.lotSize));
+  return { orders, logContext: spreadContext, result: finalDelta };
+};
+
+/** The short that is shifted, and which way: 1 away from the money, -1 closer. Both types must be sold. */
+const legToShift = (rule: AutoDeltaRule, book: DeltaBook) => {
+  const limits = strikesAt(rule.maxShiftStrike, book);
+  const beyondLimit = (row: PositionsStoryRow) =>
+    (Number(row.strikePrice) - limits[row.derivativeType]) * (row.derivativeType === 'CE' ? 1 : -1);
+  const shorts = book.positions.filter(isShort);
+  if (new Set(shorts.map(({ derivativeType }) => derivativeType)).size < 2) return undefined;
+  const isAway =
+    rule.shiftingMethod === '1'
+      ? shorts.some((row) => beyondLimit(row) <= 0)
+      : !shorts.some((row) => beyondLimit(row) >= 0);
+  const way = isAway ? 1 : -1;
+  // The nearest of the heavy side goes away; the farthest of the light side comes closer.
+  const [row] = shorts
+    .filter(({ derivativeType }) => derivativeType === (isCallHeavy(book) === isAway ? 'CE' : 'PE'))
+    .sort((one, other) => (beyondLimit(one) - beyondLimit(other)) * way);
+  return row && { row, way };
+};
+
+const FARTHEST_SHIFT = 4;
+
+const shifting = (rule: AutoDeltaRule, book: DeltaBook): Adjustment | undefined => {
+  const { row, way = 0 } = legToShift(rule, book) ?? {};
+  if (!row) return undefined;
+  const toDelta = targetOf(rule, book);
+  const shiftBy = (steps: number) => {
+    const strike = strikeAway(row, steps * way);
+    const [oldLtp, newLtp] = [book.priceOf(row.tradingSymbol), book.priceOf(symbolAt(row, strike))];
+    if (!oldLtp || !newLtp) return undefined;
+    const leg = { derivativeType: row.derivativeType, oldLtp, newLtp, maxQty: -row.netQuantity };
+    return { strike, ...simulateShiftDelta({ ...book, ...leg, toDelta }) };
+  };
+  const isNear = (shift: ReturnType<typeof shiftBy>) =>
+    shift && Math.abs(shift.currentDelta - toDelta) <= NEAR_ENOUGH;
+  const shift =
+    rule.shiftingStrike === '4'
+      ? ([1, 2, 3].map(shiftBy).find(isNear) ?? shiftBy(FARTHEST_SHIFT))
+      : shiftBy(Number(rule.shiftingStrike));
+  if (!shift) return nothing(book);
+
+  const { strike, shiftedQty, currentDelta: result } = shift;
+  const delta = deltaOf(book);
+  const isBetter = result !== 0 && delta > 0 ? result < delta : result > delta;
+  return {
+    orders: isBetter && shiftedQty > 0 ? rollLegs(row, strike, shiftedQty) : [],
+    logContext: { message: 'Delta Neutral shifting Execution', action: 'deltaNeutralShifting' },
+    result,
+    isRoll: true,
+  };
+};
+
+/** Nothing when there is no leg to shift: that is no execution. One without orders is. */
+export const decideAdjustment = (
+  rule: AutoDeltaRule,
+  book: DeltaBook,
+  strikes: Strikes,
+): Adjustment | undefined => {
+  if (rule.method === SHIFTING) return shifting(rule, book);
+  if (rule.method === SPREAD) return spread(rule, book, strikes);
+  return rule.method === SYNTHETIC ? synthetic(rule, book, strikes) : additional(rule, book, strikes);
+};

@@ -1,0 +1,189 @@
+// @vitest-environment jsdom
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { orderBookKey } from '../../../execution';
+import { readQuote } from '../../../marketdata';
+import { getStoredValue } from '../../../model/page';
+import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
+import type { AutoDeltaRule } from '../../records';
+import { storedAutoDeltaRule } from '../../storedKeys';
+import { held, idOf, legText, type ManagedBook, openManagedBook } from '../../testing/managedBook';
+import { type DeltaBook, decideAdjustment, namedStrikes, premiumsOf } from './adjustments';
+import { AutoDeltaEngine, type DeltaPage } from './deltaEngine';
+import { executedRule, isTriggered, saveAutoDeltaRule, writeAutoDeltaRule } from './deltaRule';
+
+vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('../optionPrices', async (original) => ({
+  ...(await original()),
+  optionPrices: async () => ({ priceOf: (symbol: string) => readQuote(book.cache, idOf(symbol)) }),
+}));
+
+const ruleOf = (values: Partial<AutoDeltaRule> = {}): AutoDeltaRule => ({
+  ...initialAutoDeltaRule,
+  ...{ fromDelta: '15', toDelta: '5', fromDeltaPE: '-10', toDeltaPE: '-5' },
+  ...values,
+});
+
+/** Every option costs 100 at the money, and 20 less for each strike away from it. */
+const priceOf = (symbol: string) => {
+  const [, expiry, type, strike] = symbol.split(' ');
+  const price = 100 - ((Number(strike) - 24_000) / 50) * (type === 'CE' ? 20 : -20);
+  return price > 0 ? price * (expiry === '29DEC2026' ? 1 : 2) : undefined;
+};
+const bookOf = (netValueCE: number, netValuePE: number, ...positions: DeltaBook['positions']): DeltaBook => ({
+  ...{ underlying: 'NIFTY', expiry: '29DEC2026', atmStrike: 24_000, lotSize: 10, hedgeDistance: 100 },
+  ...{ netValueCE, netValuePE, positions, priceOf },
+});
+const callHeavy = bookOf(14_000, 10_000);
+const shorts = [
+  held('CE 24050', -100),
+  held('CE 24100', -100),
+  held('PE 23900', -100),
+  held('PE 23950', -30),
+];
+const shifting = { method: '5' } as const;
+
+it.each<[string, Partial<AutoDeltaRule>, DeltaBook, string | undefined]>([
+  ['sells the light side', { strike: 'OTM+1' }, callHeavy, 'SELL 50 PE 23950'],
+  ['sells calls against heavy puts', {}, bookOf(10_000, 14_000), 'SELL 40 CE 24000'],
+  ['sells more with a hedge', { hedgeFlag: true }, callHeavy, 'SELL 90 PE 24000, BUY 90 PE 23900'],
+  [
+    'buys the heavy side',
+    { method: '2', hedgeFlag: true, strikeType: '3', strike: '24050' },
+    callHeavy,
+    'BUY 50 CE 24050',
+  ],
+  ['buys and sells by turns', { method: '3' }, bookOf(13_000, 10_000), 'BUY 20 CE 24000, SELL 10 PE 24000'],
+  [
+    'counts a lot that passes the target',
+    { method: '3' },
+    { ...bookOf(12_000, 10_000), lotSize: 75 },
+    'BUY 75 CE 24000',
+  ],
+  ['places nothing without a price', { strike: 'OTM+9' }, callHeavy, ''],
+  ['counts no move that brings nothing', { hedgeFlag: true }, { ...callHeavy, hedgeDistance: 0 }, ''],
+  ['sells spreads', { method: '4', toDelta: '30' }, callHeavy, 'SELL 40 PE 24000, SELL 40 CE 24000'],
+  [
+    'caps spreads without an end',
+    { method: '4', toDelta: '0', maxQty: '25' },
+    callHeavy,
+    'SELL 20 PE 24000, SELL 20 CE 24000',
+  ],
+  ['sells no spreads without an end', { method: '4', toDelta: '0' }, callHeavy, ''],
+  [
+    'brings the farthest put closer',
+    shifting,
+    bookOf(14_000, 10_000, ...shorts),
+    'exit BUY 100 PE 23900, SELL 100 PE 23950',
+  ],
+  [
+    'takes the nearest call away at the limit',
+    { ...shifting, maxShiftStrike: 'OTM+1', shiftingStrike: '2' },
+    bookOf(12_000, 10_000, ...shorts),
+    'exit BUY 40 CE 24050, SELL 40 CE 24150',
+  ],
+  [
+    'risks off as far as it takes',
+    { ...shifting, shiftingMethod: '2', maxShiftStrike: 'OTM+3', shiftingStrike: '4' },
+    bookOf(10_000, 13_000, ...shorts),
+    'exit BUY 30 PE 23950, SELL 30 PE 23800',
+  ],
+  [
+    'shifts in the expiry of the position',
+    shifting,
+    bookOf(12_000, 10_000, held('CE 24100', -100), held('PE 23900', -100, '05JAN2027')),
+    'exit BUY 40 05JAN2027 PE 23900, SELL 40 05JAN2027 PE 23950',
+  ],
+  ['does not shift without a sold put', shifting, bookOf(14_000, 10_000, shorts[0]!), undefined],
+])('%s', (_, values, deltaBook, orders) => {
+  const rule = ruleOf(values);
+  const adjustment = decideAdjustment(rule, deltaBook, namedStrikes(rule, deltaBook));
+  expect(adjustment?.orders.map(legText).join(', ')).toBe(orders);
+});
+
+it('gives the light side of a spread the higher premium', () => {
+  const rule = ruleOf({ method: '4', premiumOne: '100', premiumTwo: '20' });
+  expect(premiumsOf(rule, callHeavy)).toEqual({ CE: 20, PE: 100 });
+});
+
+const band = { checkMethod: '2', fromDeltaPE: '20', upperBound: 130, lowerBound: 80 } as const;
+
+it.each<[Partial<AutoDeltaRule>, number, number | undefined, boolean]>([
+  [{}, 20, undefined, true],
+  [{}, 15, undefined, false],
+  [{}, -20, undefined, true],
+  [{}, 0, undefined, false],
+  [band, 99, 130, false],
+  [band, 0, 79, true],
+  [band, 0, undefined, false],
+])('is triggered or not, case %#', (values, delta, price, expected) => {
+  expect(isTriggered(ruleOf(values), delta, price)).toBe(expected);
+});
+
+it.each([
+  [false, 11, 200, { upperBound: 215, lowerBound: 180, isNeedRecheck: true }],
+  [true, 10, 200, { upperBound: 130, lowerBound: 80, isNeedRecheck: false }],
+  [false, 0, undefined, { upperBound: 130, lowerBound: 80 }],
+])('moves the band after an execution, case %#', (isNeedRecheck, miss, price, next) => {
+  expect(executedRule(ruleOf({ ...band, isNeedRecheck }), miss, price)).toMatchObject({
+    ...next,
+    currentCount: 1,
+  });
+});
+
+let book: ManagedBook;
+let pass: () => Promise<void>;
+const guard = { current: false };
+beforeEach(() => {
+  vi.useFakeTimers();
+  book = openManagedBook();
+  book.hold(held('CE 24000', -130), held('PE 24000', -65));
+  book.quote({ 'CE 24000': 100, 'PE 24000': 100 });
+  guard.current = false;
+  const engine = new AutoDeltaEngine();
+  const page = { ...book.page, hedgeDistance: 0, guard, raiseGuard: vi.fn(), clearRequest: vi.fn() };
+  pass = () => engine.pass(page as unknown as DeltaPage);
+});
+afterEach(() => vi.useRealTimers());
+
+it('executes once in five seconds, and removes the rule after its last execution', async () => {
+  saveAutoDeltaRule(book.cache, ruleOf({ maxCount: '2' }));
+  for (const count of [1, 2, 2]) {
+    await Promise.all([pass(), pass()]);
+    await pass();
+    expect(book.sent).toEqual(Array(count).fill('SELL 65 PE 24000'));
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+  expect(getStoredValue(storedAutoDeltaRule)).toBeNull();
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(/^Auto Delta rule has been removed/);
+});
+
+it.each([
+  ['an order update has just come', () => Object.assign(guard, { current: true })],
+  [
+    'an order is new',
+    () => book.cache.setQueryData(orderBookKey(1), { data: { result: [{ OrderStatus: 'New' }] } }),
+  ],
+  [
+    'a position has no price',
+    () => book.hold(held('CE 24000', -130), held('PE 24000', -65), held('PE 23000', -65)),
+  ],
+])('waits while %s', async (_, before) => {
+  saveAutoDeltaRule(book.cache, ruleOf());
+  before();
+  await pass();
+  expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+});
+
+it('sends and writes nothing when the rule is deleted during its search', async () => {
+  saveAutoDeltaRule(book.cache, ruleOf());
+  const running = pass();
+  writeAutoDeltaRule(book.cache, null);
+  await running;
+  expect([book.sent, getStoredValue(storedAutoDeltaRule)]).toEqual([[], null]);
+});
+
+it('stores no band without a price', () => {
+  expect(saveAutoDeltaRule(book.cache, ruleOf(band))).toBe(false);
+  expect(getStoredValue(storedAutoDeltaRule)).toBeNull();
+});

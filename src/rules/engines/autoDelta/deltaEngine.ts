@@ -1,0 +1,141 @@
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import { orderBookKey } from '../../../execution';
+import { readQuote } from '../../../marketdata';
+import { BrokersAlias, getInstrumentDetails, indexContractExpirationsKey } from '../../../model';
+import {
+  useCacheEntry,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useTimeStoreContext,
+} from '../../../model/page';
+import { rowsOf, transformOrderData, useExecutionCooldowns } from '../../../orderupdates/page';
+import { autoDeltaRuleKey } from '../../keys';
+import { usePositionValueForInstrument } from '../../positionValue/positionValue';
+import { sumNetValues } from '../../positionValue/summarize';
+import type { AutoDeltaRule } from '../../records';
+import { useAutoDelta } from '../../ruleEntries';
+import type { TickPage } from '../../ticks/followPositions';
+import { findStrikeByPremium } from '../findStrikeByPremium';
+import { selectionOf, storyOf } from '../heldPositions';
+import { optionPrices } from '../optionPrices';
+import { mustWait, placeForRule } from '../ruleOrders';
+import { type SelectedContract, useSelectedContract } from '../selectedContract';
+import { useMarketPass } from '../useMarketPass';
+import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
+import { bandPriceOf, executedRule, isTriggered, writeAutoDeltaRule } from './deltaRule';
+import { deltaOf } from './simulations';
+
+export interface DeltaPage extends TickPage {
+  contract: SelectedContract;
+  hedgeDistance: number;
+  /** Up for five seconds after each order update, and after each execution. */
+  guard: { current: boolean };
+  raiseGuard: () => void;
+  /** The trader has pressed "Delta Now". */
+  isRequested: boolean;
+  clearRequest: () => void;
+}
+
+const RULE = 'Auto delta';
+const BETWEEN_STARTS = 5000;
+
+const hasNewOrder = ({ cache, primary }: TickPage): boolean => {
+  const broker = primary.isPaperTrade ? BrokersAlias.PAPERTRADE : primary.brokerName;
+  const rows = rowsOf(cache.getQueryData(orderBookKey(primary.id))?.data, broker);
+  return transformOrderData(rows, broker).some(({ OrderStatus }) => OrderStatus === 'New');
+};
+
+/** The underlying's positions and their values while the rule is due; nothing while any of it is unknown. */
+const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
+  const { cache, primary, hedgeDistance } = page;
+  const selection = selectionOf(cache);
+  const { underlying, expiry, atmStrike } = selection;
+  const positions = storyOf(cache, primary.id)?.filter(
+    (row) => row.instrument === underlying && row.netQuantity,
+  );
+  if (!positions?.every(({ instrumentId }) => readQuote(cache, instrumentId))) return undefined;
+  const values = sumNetValues(positions, ({ instrumentId }) => readQuote(cache, instrumentId));
+  const isDue =
+    page.isRequested || rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
+  if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
+    return undefined;
+  const lotSize = getInstrumentDetails(cache.getQueryData(indexContractExpirationsKey), underlying).LotSize;
+  return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
+};
+
+const execute = async (
+  rule: AutoDeltaRule,
+  before: NonNullable<ReturnType<typeof dueBook>>,
+  page: DeltaPage,
+) => {
+  const { cache, primary, contract } = page;
+  const premiums = premiumsOf(rule, before);
+  const found = premiums && {
+    CE: await findStrikeByPremium(premiums.CE, 'CE', contract),
+    PE: await findStrikeByPremium(premiums.PE, 'PE', contract),
+  };
+  const { priceOf } = await optionPrices(cache, primary.brokerName);
+
+  // The search has taken its time: the rule may be gone, and the positions others.
+  const book = cache.getQueryData(autoDeltaRuleKey) === rule && dueBook(rule, page);
+  const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
+  if (!book || !adjustment) return;
+  const { result, isUnreachable, ...input } = adjustment;
+  writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
+  page.raiseGuard();
+  if (input.orders.length > 0) void placeForRule(page, RULE, input);
+  if (isUnreachable) {
+    enqueueSnackbar('Auto Delta: the target cannot be reached with these premiums.', { variant: 'error' });
+  }
+};
+
+/** Balances the calls and puts of the selected underlying, one execution at a time. */
+export class AutoDeltaEngine {
+  #isExecuting = false;
+  #lastStart = Number.NEGATIVE_INFINITY;
+
+  async pass(page: DeltaPage): Promise<void> {
+    const rule = page.cache.getQueryData(autoDeltaRuleKey);
+    const isResting = page.guard.current || performance.now() - this.#lastStart < BETWEEN_STARTS;
+    if (!rule || this.#isExecuting || isResting) return;
+    if (Number(rule.currentCount) >= Number(rule.maxCount)) return this.#remove(page);
+    const book = dueBook(rule, page);
+    if (!book) return;
+
+    this.#isExecuting = true;
+    this.#lastStart = performance.now();
+    page.clearRequest();
+    try {
+      await execute(rule, book, page);
+    } finally {
+      this.#isExecuting = false;
+    }
+  }
+
+  #remove(page: DeltaPage): void {
+    if (hasNewOrder(page)) return;
+    writeAutoDeltaRule(page.cache, null);
+    this.#lastStart = performance.now();
+    enqueueSnackbar('Auto Delta rule has been removed after reaching max execution count.', {
+      variant: 'info',
+    });
+  }
+}
+
+export const useDeltaExecuation = (): void => {
+  const [engine] = useState(() => new AutoDeltaEngine());
+  const contract = useSelectedContract();
+  const { hedgeDistance } = useOrderStoreContext();
+  const { isDeltaExecutingRef: guard, autoDeltaButtonClicked: isRequested, ...time } = useTimeStoreContext();
+  const { triggerExecutionCooldown: raiseGuard } = useExecutionCooldowns();
+  const { data: values } = usePositionValueForInstrument();
+  const { data: rule } = useAutoDelta();
+  const { data: orderBook } = useCacheEntry(orderBookKey(useInstrumentStoreContext().primaryBroker.id));
+  const clearRequest = () => time.setAutoDeltaButtonClicked(false);
+  useMarketPass(
+    'Error during delta neutral execution:',
+    (page) => engine.pass({ ...page, contract, hedgeDistance, guard, raiseGuard, isRequested, clearRequest }),
+    [values, rule, orderBook, isRequested],
+  );
+};

@@ -1,0 +1,98 @@
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import { useMultiBrokerInstrumentQuote, useSyntheticFuturesPrice } from '../../../marketdata/page';
+import { now } from '../../../model';
+import { useWhenChanged } from '../../../model/page';
+import type { AtmEntryRule } from '../../records';
+import { useAtmRules } from '../../ruleEntries';
+import { atmEntryRules } from '../../ruleLists';
+import { isKnown } from '../selectedContract';
+import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
+import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
+import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
+import { useStraddleValue } from './useStraddleValue';
+
+const REST_AFTER_FAILURE_MS = 5000;
+
+/** The ids of the rules whose strikes are being looked for, or that rest after a search that failed. */
+type Searching = Set<string>;
+
+interface Found {
+  rule: AtmEntryRule;
+  strikes: EntryStrikes;
+}
+
+const titleOf = ({ entryType, atmEntryPrice }: AtmEntryRule) => `${entryType} entry at ${atmEntryPrice}`;
+
+/** Takes the rule off the list, unless it was deleted, reset or saved anew during its search or has no leg. */
+const take = (page: EntryPage, searching: Searching, rule: AtmEntryRule, strikes?: EntryStrikes): Found[] => {
+  const { cache } = page.contract;
+  const isUnchanged = (stored: AtmEntryRule) => JSON.stringify(stored) === JSON.stringify(rule);
+  const isArmed = atmEntryRules.read(cache).some(isUnchanged);
+  if (isArmed && !strikes) {
+    tellFailedSearch(titleOf(rule));
+    setTimeout(() => searching.delete(rule.id), REST_AFTER_FAILURE_MS);
+    return [];
+  }
+  searching.delete(rule.id);
+  if (!isArmed || !strikes || !(strikes.CE || strikes.PE)) return [];
+  atmEntryRules.change(cache, isUnchanged, () => null);
+  tellMissingLegs(titleOf(rule), rule, strikes);
+  return [{ rule, strikes }];
+};
+
+const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
+  const market = entryMarketOf(page);
+  const orders = taken.flatMap(({ rule, strikes }) =>
+    entryLegs(market, strikes, { ...rule, quantity: rule.quantity || 0 }),
+  );
+  const result = await page.send({
+    orders,
+    logContext: {
+      atmRuleData: taken.map(({ rule }) => rule),
+      currentAtmPrice: watchedPrice(page, 'ATM'),
+      orders,
+      message: 'ATM entry triggered order placed',
+      executedAt: now(),
+      isSellFirstCheck: isSellFirst(page),
+    },
+  });
+  if (result !== 'successful') return;
+  for (const { rule } of taken) {
+    enqueueSnackbar(`${rule.entryType} triggered and ${rule.orderSide} order placed`, { variant: 'success' });
+  }
+};
+
+/** No rule is taken before all searches of the pass have ended: whatever happened meanwhile is seen by all. */
+export const runAtmPass = async (page: EntryPage, searching: Searching): Promise<void> => {
+  const { contract } = page;
+  const due = atmEntryRules
+    .read(contract.cache)
+    .filter(
+      (rule) => rule && !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
+    );
+  if (due.length === 0 || !isKnown(contract)) return;
+  for (const { id } of due) searching.add(id);
+  const strikes = await Promise.all(due.map((rule) => findEntryStrikes(rule, contract)));
+  const taken = due.flatMap((rule, index) => take(page, searching, rule, strikes[index]));
+  if (taken.length > 0) await place(page, taken);
+};
+
+export const useAtmRuleExecution = (): void => {
+  const page = useEntryPage();
+  const { contract } = page;
+  const [searching] = useState<Searching>(() => new Set());
+  const { data: rules } = useAtmRules();
+  const straddle = useStraddleValue(page);
+  const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(contract.brokerKind, contract.underlying);
+  const { data: synthetic } = useSyntheticFuturesPrice();
+
+  useWhenChanged([rules], () =>
+    atmEntryRules.change(
+      contract.cache,
+      (rule) => !rule?.atmEntryPrice,
+      () => null,
+    ),
+  );
+  useWhenChanged([straddle, spot, synthetic, isKnown(contract)], () => void runAtmPass(page, searching));
+};

@@ -1,0 +1,57 @@
+import { enqueueSnackbar } from 'notistack';
+import type { LogContext } from '../../../gateway';
+import { now } from '../../../model';
+import { useWhenChanged } from '../../../model/page';
+import type { MultilegRule } from '../../records';
+import { useMultilegRules } from '../../ruleEntries';
+import { multilegRules } from '../../ruleLists';
+import type { SendLegs } from '../orderLegs';
+import { isKnown } from '../selectedContract';
+import { hasReachedEntry, multilegLegs } from './entryLegs';
+import { type EntryPage, entryMarketOf, useEntryPage, watchedPrice } from './entryPage';
+import { tellMissingLegs } from './entryStrikes';
+import { useStraddleValue } from './useStraddleValue';
+
+const sendAndTell = async (page: EntryPage, batch: Parameters<SendLegs>[0], notice: string) => {
+  if ((await page.send(batch)) === 'successful') enqueueSnackbar(notice, { variant: 'success' });
+};
+
+export const runMultilegPass = (page: EntryPage): void => {
+  const { cache } = page.contract;
+  if (!isKnown(page.contract)) return;
+  const straddle = watchedPrice(page, 'ATM');
+  for (const rule of multilegRules.read(cache).filter((each) => hasReachedEntry(each, straddle))) {
+    const orders = multilegLegs(entryMarketOf(page), rule);
+    multilegRules.change(
+      cache,
+      ({ id }) => id === rule.id,
+      () => null,
+    );
+    const logContext: LogContext = {
+      atmRuleData: rule,
+      currentAtmPrice: straddle,
+      orders,
+      message: 'ATM multileg entry triggered order placed',
+      executedAt: now(),
+    };
+    void sendAndTell(page, { orders, logContext }, 'ATM multileg entry triggered and order placed');
+  }
+};
+
+export const useMultilegRuleExecution = (): void => {
+  const page = useEntryPage();
+  useMultilegRules();
+  useWhenChanged([useStraddleValue(page), isKnown(page.contract)], () => runMultilegPass(page));
+};
+
+/** Places the ladder at once. A stored rule stays as it is. */
+export const placeMultilegNow = async (page: EntryPage, row: MultilegRule): Promise<void> => {
+  if (!isKnown(page.contract)) {
+    const { straddleStrike } = row;
+    const choice = { strikeType: '1', ceStrike: straddleStrike, peStrike: straddleStrike } as const;
+    return tellMissingLegs('Multi-leg entry', choice, { CE: 0, PE: 0 });
+  }
+  const message = 'Multi-Leg Order executed';
+  const orders = multilegLegs(entryMarketOf(page), row);
+  await sendAndTell(page, { orders, logContext: { orders: row, message, executedAt: now() } }, message);
+};

@@ -1,0 +1,72 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { OrderLeg } from '../../execution';
+import {
+  formatDate,
+  InstrumentIntervals,
+  navInsDataKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+} from '../../model';
+import type { StrikeKey } from '../records';
+import { legOfSymbol } from './orderLegs';
+
+/** What the rules that manage open positions read of them, and the orders that they make of them. */
+
+/** Nothing while the positions are not loaded. */
+export const storyOf = (cache: QueryClient, accountId: number): PositionsStoryRow[] | undefined =>
+  cache.getQueryData(positionsStoryKey(accountId))?.data;
+
+/** What the header bar has chosen. The expiry is the word of a trading symbol; empty or 0 is not known yet. */
+export interface Selection {
+  underlying: string;
+  expiry: string;
+  atmStrike: number;
+}
+
+export const selectionOf = (cache: QueryClient): Selection => {
+  const chosen = cache.getQueryData(navInsDataKey);
+  return {
+    underlying: chosen?.instrumentName ?? '',
+    expiry: formatDate(chosen?.instrumentExpiry ?? ''),
+    atmStrike: Number(chosen?.atmPrice) || 0,
+  };
+};
+
+export const isShort = ({ netQuantity }: PositionsStoryRow): boolean => netQuantity < 0;
+
+export const isSelected = (row: PositionsStoryRow, { underlying, expiry }: Selection): boolean =>
+  row.instrument === underlying && row.expiry === expiry;
+
+export const selectedShorts = (rows: readonly PositionsStoryRow[], selection: Selection) =>
+  rows.filter((row) => isShort(row) && isSelected(row, selection));
+
+export const strikeKeyOf = (strike: number | string, underlying: string): StrikeKey =>
+  `${strike}-${underlying}`;
+
+export const readStrikeKey = (key: StrikeKey): { strike: string; underlying: string } => {
+  const [strike = '', underlying = ''] = key.split('-');
+  return { strike, underlying };
+};
+
+export const intervalOf = (underlying: string): number => InstrumentIntervals[underlying] || 50;
+
+/** The strike so many intervals further from the money; nearer to it for a negative number. */
+export const strikeAway = (row: PositionsStoryRow, steps: number): number =>
+  Number(row.strikePrice) + (row.derivativeType === 'CE' ? steps : -steps) * intervalOf(row.instrument);
+
+export const symbolAt = ({ instrument, expiry, derivativeType }: PositionsStoryRow, strike: number): string =>
+  `${instrument} ${expiry} ${derivativeType} ${strike}`;
+
+export const closingLeg = (row: PositionsStoryRow, quantity = Math.abs(row.netQuantity)): OrderLeg => ({
+  ...legOfSymbol(row.tradingSymbol, isShort(row) ? 'BUY' : 'SELL', quantity),
+  isExit: true,
+});
+
+/** Opens a position of the same side and series at that strike. */
+export const openingLeg = (row: PositionsStoryRow, strike: number, quantity = Math.abs(row.netQuantity)) =>
+  legOfSymbol(symbolAt(row, strike), isShort(row) ? 'SELL' : 'BUY', quantity);
+
+export const rollLegs = (row: PositionsStoryRow, strike: number, quantity?: number): OrderLeg[] => [
+  closingLeg(row, quantity),
+  openingLeg(row, strike, quantity),
+];

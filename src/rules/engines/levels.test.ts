@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from 'vitest';
+import { atmValuesKey } from '../../marketdata';
+import { getStoredValue } from '../../model/page';
+import { storedSpotWiseSlTarget } from '../../orderupdates';
+import type { AtmSlTargetRecord } from '../records';
+import { held, openManagedBook } from '../testing/managedBook';
+import { reachedAtmLevel, trailAtmSl } from './atmLimits/atmLevels';
+import { followSpotLevels, writeSpotLevel } from './spotWise';
+
+vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+
+it.each([
+  ['SL', 24_100, '1', 'CE 24000', -195, []],
+  ['SL', 24_101, '1', 'PE 24000', 195, ['exit SELL 195 PE 24000']],
+  ['TARGET', 24_101, '1', 'CE 24000', -195, []],
+  ['TARGET', undefined, '1', 'CE 24000', -195, []],
+  ['TARGET', 24_099, '1/2', 'CE 24000', -195, ['exit BUY 65 CE 24000']],
+  ['SL', 24_101, '260', 'CE 24000', -130, ['exit BUY 130 CE 24000']],
+  ['SL', 24_101, 'M A', 'CE 24000', -195, ['SELL 65 CE 24000']],
+  ['SL', 24_101, 'away_2', 'CE 24000', -65, ['roll: exit BUY 65 CE 24000, SELL 65 CE 24100']],
+  ['SL', 24_101, 'close_1', 'PE 24000', 65, ['exit SELL 65 PE 24000', 'BUY 65 PE 24050']],
+  ['SL', 24_101, '1', 'CE 24000', 0, []],
+] as const)(
+  'a spot-wise %s of 24100 at %s with "%s" on %s %i sends %j',
+  (type, price, qty, option, size, sent) => {
+    const book = openManagedBook();
+    const { instrumentId } = book.hold(held(option, size))[0]!;
+    writeSpotLevel(book.cache, instrumentId, {
+      value: '24100',
+      qty,
+      instrumentId,
+      type,
+      instrument: 'NIFTY',
+    });
+    book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: price, spotPrice: 25_000 } });
+    followSpotLevels(book.page);
+    followSpotLevels(book.page);
+    expect(book.sent).toEqual(sent);
+    expect(getStoredValue(storedSpotWiseSlTarget)?.data).toHaveLength(sent.length > 0 ? 0 : 1);
+  },
+);
+
+it.each([
+  [0, undefined],
+  [180, undefined],
+  [200, { kind: 'SL', code: 'IE 0.5', action: 'IE', fraction: 0.5 }],
+  [150, { kind: 'Target', code: 'E 1', action: 'E', fraction: 1 }],
+])('an ATM straddle of %i reaches %j', (premium, reached) => {
+  expect(reachedAtmLevel(premium, { value: '200', qty: 'IE 0.5' }, { value: '150' })).toEqual(reached);
+});
+
+it('lets the ATM stop loss follow new lows in whole points', () => {
+  let sl: AtmSlTargetRecord = { value: '220', trailing: true, slAnchorAtm: 200, lowestAtmSeen: 200 };
+  const steps = [199.5, 198.7, 210, 196.2].map((premium) => {
+    sl = { ...sl, ...trailAtmSl(sl, premium) };
+    return `${sl.value} ${sl.slAnchorAtm}`;
+  });
+  expect(steps).toEqual(['220.00 200', '219.00 199', '219.00 199', '217.00 197']);
+});

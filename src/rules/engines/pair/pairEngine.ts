@@ -1,0 +1,70 @@
+import { enqueueSnackbar } from 'notistack';
+import { useAtmValues } from '../../../marketdata/page';
+import { useWhenChanged } from '../../../model/page';
+import type { PairRule } from '../../records';
+import { usePairRules } from '../../ruleEntries';
+import { pairRules } from '../../ruleLists';
+import type { StepName } from '../../ruleMark';
+import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
+import { type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
+import { readStepMarket } from '../steps/stepMarket';
+import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
+
+const pair: SteppingKind<PairRule> = {
+  list: pairRules,
+  titleOf: ({ ruleName, predictedSymbol, predictedAtm }) =>
+    `Pair rule ${ruleName || `${predictedSymbol} ${predictedAtm}`}`,
+};
+
+const notices: Partial<Record<StepName, string>> = {
+  entry: 'Pair entry triggered.',
+  'stop loss': 'Pair SL triggered.',
+  target: 'Pair Target triggered.',
+};
+
+const takeStep = (page: LegsPage, rule: PairRule, step: RuleStep<PairRule>) => {
+  const answers = takeSteps(page, pair, rule, [step]);
+  if (step.name === 'entry')
+    void findAndPrice(
+      page,
+      step.orders.map(({ tradingSymbol }) => tradingSymbol),
+    );
+  return answers;
+};
+
+export const runPairPass = (page: LegsPage): void => {
+  const market = readStepMarket(page.cache);
+  for (const rule of pairRules.read(page.cache)) {
+    const step = decidePairStep(rule, market);
+    if (!step) continue;
+    void takeStep(page, rule, step);
+    const notice = notices[step.name];
+    if (notice && step.orders.length > 0) enqueueSnackbar(notice, { variant: 'success' });
+  }
+};
+
+export const usePairRuleExecution = (): void => {
+  const page = useLegsPage();
+  const { data: atmValues } = useAtmValues();
+  usePairRules();
+  useWhenChanged([atmValues?.NIFTY?.atmValue, atmValues?.SENSEX?.atmValue], () => runPairPass(page));
+};
+
+/** Enters a waiting rule at the present difference, whatever its entry price. */
+export const placePairEntryOrders = async (page: LegsPage, rule: PairRule): Promise<void> => {
+  if (refuseIfWaiting(pair, rule)) return;
+  const market = readStepMarket(page.cache);
+  const entryPrice = computePairDiffValue(rule, market.atmValues);
+  const entry = pairEntry(rule, market, entryPrice);
+  if (!entry) {
+    const notice = `${pair.titleOf(rule)}: the strikes of its legs are not known yet. Please wait for data.`;
+    enqueueSnackbar(notice, { variant: 'error' });
+    return;
+  }
+  const [result] = await takeStep(page, rule, {
+    ...entry,
+    change: { ...entry.change, entryPrice },
+    logContext: { ...entry.logContext, NiftyAtm: market.atmValues.NIFTY, SensexAtm: market.atmValues.SENSEX },
+  });
+  if (result === 'successful') enqueueSnackbar('Pair entry triggered order placed.', { variant: 'success' });
+};

@@ -1,0 +1,161 @@
+// @vitest-environment jsdom
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FlowResult } from '../../../execution';
+import { atmValuesKey, writeQuote } from '../../../marketdata';
+import {
+  type BrokerAccount,
+  defaultContractExpirations,
+  indexContractExpirationsKey,
+  positionsStoryKey,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../../model';
+import { createQueryCache } from '../../../model/page';
+import type { PremiumRule } from '../../records';
+import { positionOf } from '../../testing/positions';
+import { described, premiumLegOf, premiumRuleOf } from '../../testing/steppingRules';
+import type { LegsPage } from '../steps/legsPage';
+import { placePremiumRuleNow, runPremiumPass } from './premiumEngine';
+import { premiumKinds } from './premiumKinds';
+
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('../../../model/instruments/instrumentLookups', () => ({
+  getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]),
+}));
+
+const { calendar } = premiumKinds;
+const CALL = 'NIFTY 11AUG2026 CE 24500';
+const averaged = { isEntryDone: true, lastAvaragePoint: 120, avarageCount: 2 };
+
+let cache: QueryClient;
+let page: LegsPage;
+let sent: { orders: string; answer: (result: FlowResult) => void }[];
+
+const add = (fields?: Partial<PremiumRule>) => calendar.list.add(cache, premiumRuleOf(fields));
+const rules = () => calendar.list.read(cache);
+const stored = () => JSON.parse(localStorage.getItem('calendarRules') ?? '[]');
+const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+const passAt = (price: number, atmPrice = 24_500) => {
+  cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
+  writeQuote(cache, atmPrice, price);
+  return runPremiumPass(page, calendar);
+};
+const answer = async (place: number, result: FlowResult) => {
+  sent[place]!.answer(result);
+  await new Promise((resolve) => setTimeout(resolve));
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.clearAllMocks();
+  sent = [];
+  cache = createQueryCache();
+  cache.setQueryData(indexContractExpirationsKey, defaultContractExpirations);
+  page = {
+    cache,
+    brokerKind: 'xts',
+    strikes: new Map(),
+    priceLegs: vi.fn(),
+    send: ({ orders }) =>
+      new Promise((resolve) => sent.push({ orders: described(orders).join(), answer: resolve })),
+  };
+});
+
+test('a premium alone stays in the cache; a leg that has moved is stored, once it has a price', async () => {
+  add();
+  add({ formData: [premiumLegOf({ strike: 100, tradingSymbol: 'NIFTY 11AUG2026 CE 1' })] });
+  await passAt(95);
+  expect(rules().map(({ currentPremium }) => currentPremium)).toEqual([95, 90]);
+  expect(stored()).toMatchObject([{ currentPremium: 90 }, { formData: [{ instrumentId: 24_500 }] }]);
+  expect(page.priceLegs).toHaveBeenCalledWith([
+    { tradingSymbol: 'NIFTY 11AUG2026 CE 24600', instrumentId: 24_600 },
+  ]);
+  await passAt(96, 24_550);
+  expect(stored()[0].formData[0]).toMatchObject({
+    tradingSymbol: 'NIFTY 11AUG2026 CE 24550',
+    instrumentId: 24_550,
+  });
+  expect(stored()[0]).not.toHaveProperty('mark');
+});
+
+test('what the screen does during the look-ups is neither dropped, revived nor entered twice', async () => {
+  add({ entryPrice: 101 });
+  add({ entryPrice: 102 });
+  const pass = passAt(105, 24_550);
+  calendar.list.change(
+    cache,
+    ({ entryPrice }) => entryPrice === 101,
+    () => null,
+  );
+  placePremiumRuleNow(page, calendar, rules()[0]!);
+  add({ entryPrice: 200 });
+  await pass;
+  expect(sent.map(({ orders }) => orders)).toEqual([`SELL 130 ${CALL}`]);
+  expect(stored()).toMatchObject([{ entryPrice: 90, isEntryDone: true }, { entryPrice: 200 }]);
+});
+
+test('a refused entry is taken back, and tried again only after the premium was below its price', async () => {
+  add({ entryPrice: 500 });
+  add();
+  await passAt(105);
+  calendar.list.change(
+    cache,
+    () => true,
+    (rule) => (rule.isEntryDone ? { ...rule, stopLoss: 140 } : null),
+  );
+  await answer(0, 'refused');
+  expect(stored()).toMatchObject([{ stopLoss: 140 }]);
+  expect(stored()[0].isEntryDone).toBeFalsy();
+  expect(notices()).toEqual([expect.stringMatching(/^Calendar rule NIFTY.* entry were refused/)]);
+  await passAt(106);
+  expect(sent).toHaveLength(1);
+  await passAt(99);
+  await passAt(106);
+  await answer(1, 'incomplete');
+  expect(rules()).toMatchObject([{ isEntryDone: true }]);
+});
+
+test('an unanswered step holds the next one back, but no stop loss; that is never taken back', async () => {
+  add();
+  for (const price of [105, 125, 60, 151]) await passAt(price);
+  expect(sent.map(({ orders }) => orders)).toEqual([`SELL 130 ${CALL}`, `BUY 130 ${CALL}`]);
+  await answer(1, 'refused');
+  await answer(0, 'refused');
+  expect(rules()).toEqual([]);
+  expect(notices()).toContainEqual(expect.stringContaining('stop loss were refused'));
+});
+
+test.each<[FlowResult, FlowResult, Partial<PremiumRule>]>([
+  ['refused', 'refused', { ...averaged, formData: [premiumLegOf()] }],
+  ['successful', 'refused', { isEntryDone: true, avarageCount: 1, formData: [premiumLegOf()] }],
+  ['refused', 'successful', { isEntryDone: false, avarageCount: 0 }],
+])(
+  'a %s booking and a %s target of one pass, while the ATM strike moves',
+  async (booking, target, record) => {
+    add(averaged);
+    await passAt(60);
+    await passAt(61, 24_550);
+    await answer(0, booking);
+    await answer(1, target);
+    expect(stored()).toMatchObject([record]);
+  },
+);
+
+test.each([
+  { held: -260, settings: {}, warnings: 0 },
+  { held: -195, settings: {}, warnings: 1 },
+  { held: 260, settings: {}, warnings: 1 },
+  { held: 0, settings: { disable_primary: 1 }, warnings: 0 },
+])('closing 260 sold units of $held gives $warnings warnings', async ({ held, settings, warnings }) => {
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, held)] });
+  add(averaged);
+  await passAt(60);
+  expect(sent.map(({ orders }) => orders)).toEqual([`BUY 65 ${CALL}`, `BUY 195 ${CALL}`]);
+  expect(notices()).toEqual(
+    Array(warnings).fill(expect.stringContaining(`${CALL}. Please check the positions.`)),
+  );
+});

@@ -1,0 +1,112 @@
+import type { PremiumRule, PremiumRuleLeg } from '../../records';
+import { calendarRules, churningRules, ratioRules } from '../../ruleLists';
+import type { StepName } from '../../ruleMark';
+import { readSymbol } from '../orderLegs';
+import type { SteppingKind } from '../steps/ruleSteps';
+import type { StepMarket } from '../steps/stepMarket';
+
+/** In units, before the rounding to whole lots. */
+type Quantity = (rule: PremiumRule, leg: PremiumRuleLeg, market: StepMarket) => number;
+
+/** All in which the three kinds differ. */
+export interface PremiumKind extends SteppingKind<PremiumRule> {
+  name: 'churning' | 'calendar' | 'ratio';
+  /** Its legs are options of the chain, which the feed prices unasked. */
+  tradesTheChain: boolean;
+  /** Of an entry at the rule's `currentPremium`. */
+  entryQuantity: Quantity;
+  /** What that was, for a rule that has entered. */
+  enteredQuantity: Quantity;
+  /** Of one averaging or booking. */
+  stepQuantity: Quantity;
+  /** The level from which the next booking is one step down; nothing while there is none to do. */
+  bookingBase: (rule: PremiumRule, market: StepMarket) => number | null | undefined;
+  /** What is looked at after the entry, in this order. */
+  checks: readonly Exclude<StepName, 'entry'>[];
+  /** Else it is armed again. */
+  endsAtTarget: boolean;
+  /** What the record keeps beside the fields of all three, after a step of so many units. */
+  alsoKept?: (step: StepName, rule: PremiumRule, quantity: number) => Partial<PremiumRule>;
+  /** What the log gets beside the fields of all three. */
+  alsoLogged?: (step: StepName, rule: PremiumRule, quantity: number) => Record<string, unknown>;
+  /** Milliseconds after a pass in which no other starts. */
+  hold: number;
+  failure: string;
+}
+
+export const ratioOf = ({ ratio }: Pick<PremiumRuleLeg, 'ratio'>): number => Number(ratio) || 1;
+
+const titled =
+  (kind: string) =>
+  ({ formData }: PremiumRule): string =>
+    `${kind} rule ${formData[0]?.tradingSymbol ?? ''}`;
+
+const ownQuantity: Quantity = (_, leg) => Number(leg.qty);
+
+const legsOfTheirOwn = {
+  tradesTheChain: false,
+  entryQuantity: ownQuantity,
+  enteredQuantity: ownQuantity,
+  bookingBase: (rule) =>
+    rule.bookProfit && (rule.avarageCount ?? 0) > 0 ? rule.lastAvaragePoint : undefined,
+  checks: ['averaging', 'stop loss', 'booking', 'target'],
+  endsAtTarget: false,
+  failure: 'Error during delta neutral execution:',
+} satisfies Partial<PremiumKind>;
+
+const calendar: PremiumKind = {
+  ...legsOfTheirOwn,
+  name: 'calendar',
+  list: calendarRules,
+  titleOf: titled('Calendar'),
+  stepQuantity: ({ multiplier }) => Number(multiplier),
+  alsoLogged: (step, rule) => (step === 'stop loss' ? {} : { rule }),
+  hold: 200,
+};
+
+const ratio: PremiumKind = {
+  ...legsOfTheirOwn,
+  name: 'ratio',
+  list: ratioRules,
+  titleOf: titled('Ratio'),
+  stepQuantity: ({ multiplier }, leg, { lotOf }) =>
+    Number(multiplier) * lotOf(readSymbol(leg.tradingSymbol).underlying) * ratioOf(leg),
+  hold: 1000,
+};
+
+/** One step's lots for every step that the premium has to fall to the target; 0 without a step or its lots. */
+const churningQuantity = (rule: PremiumRule, premium: number, { toWholeLots }: StepMarket): number => {
+  const { target, average, multiplier, lotSize = 0 } = rule;
+  if (!(Number(average) > 0 && Number(multiplier) > 0)) return 0;
+  return toWholeLots(((premium - (target ?? 0)) / Number(average)) * Number(multiplier) * lotSize, lotSize);
+};
+
+const churningEntered = (rule: PremiumRule, market: StepMarket): number =>
+  rule.entryQuantity ?? churningQuantity(rule, rule.entryPrice, market);
+
+const churningStep = ({ multiplier, lotSize = 0 }: PremiumRule, { toWholeLots }: StepMarket): number =>
+  Number(multiplier) > 0 ? toWholeLots(Number(multiplier) * lotSize, lotSize) : 0;
+
+const churning: PremiumKind = {
+  name: 'churning',
+  list: churningRules,
+  titleOf: titled('Churning'),
+  tradesTheChain: true,
+  entryQuantity: (rule, _, market) => churningQuantity(rule, rule.currentPremium, market),
+  enteredQuantity: (rule, _, market) => churningEntered(rule, market),
+  stepQuantity: (rule, _, market) => churningStep(rule, market),
+  bookingBase: (rule, market) => {
+    const step = churningStep(rule, market);
+    const held = churningEntered(rule, market) + (rule.avarageCount ?? 0) * step;
+    return held >= step ? (rule.lastAvaragePoint ?? rule.entryPrice) : undefined;
+  },
+  checks: ['averaging', 'booking', 'stop loss', 'target'],
+  endsAtTarget: true,
+  alsoKept: (step, { totalOrderCount = 0 }, entryQuantity) =>
+    step === 'entry' ? { entryQuantity } : { totalOrderCount: totalOrderCount + 1 },
+  alsoLogged: (step, _, qty) => (step === 'entry' ? { qty } : {}),
+  hold: 0,
+  failure: 'Error during execution:',
+};
+
+export const premiumKinds = { churning, calendar, ratio };

@@ -1,0 +1,153 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { readQuote } from '../../../marketdata';
+import type { OptionType, PositionsStoryRow, PriceRuleRow } from '../../../model';
+import { initialPriceRule } from '../../../model/page';
+import { putLine, replaceLines } from '../../descriptions';
+import { numberedRows } from '../../numberedRows';
+import type { PriceDiffRule, StrikeKey } from '../../records';
+import { intervalOf, isShort, readStrikeKey, selectionOf, strikeKeyOf } from '../heldPositions';
+import { tellPriceMissing } from '../optionPrices';
+import {
+  changeDiffRules,
+  differenceOf,
+  isDiffLineOf,
+  pairKeyOf,
+  priceDiffLine,
+  readDiffRules,
+  type Strikes,
+  sharesLeg,
+} from './priceRecords';
+
+/** What the bookkeeping of the price rules works on. */
+export interface PriceBook {
+  cache: QueryClient;
+  /** Of the primary account. */
+  positions: readonly PositionsStoryRow[];
+  /** Changes the rows of the form. */
+  setRows: (change: (rows: PriceRuleRow[]) => PriceRuleRow[]) => void;
+}
+
+export const isDifferenceRow = (row: PriceRuleRow): boolean => row.selectedRollingOption === '3';
+
+/** The strikes under which a row's rule is kept, whatever has been chosen since. */
+export const storedStrikesOf = (row: PriceRuleRow): Strikes => ({
+  ceStrike: row.oldCeStrike === '0' ? row.ceStrike : row.oldCeStrike,
+  peStrike: row.oldPeStrike === '0' ? row.peStrike : row.oldPeStrike,
+});
+
+const presentDifference = (
+  cache: QueryClient,
+  { type, ceInstrumentId, peInstrumentId }: Pick<PriceDiffRule, 'type' | 'ceInstrumentId' | 'peInstrumentId'>,
+) => differenceOf(type, readQuote(cache, ceInstrumentId), readQuote(cache, peInstrumentId));
+
+/** Answers whether the rule was stored; a notice says why not. */
+export const addPriceDiffRule = (row: PriceRuleRow, cache: QueryClient): boolean => {
+  const { ceStrike, peStrike, ceInstrumentId, peInstrumentId } = row;
+  const legs = {
+    type: row.diffType as PriceDiffRule['type'],
+    ceStrike,
+    peStrike,
+    ceInstrumentId,
+    peInstrumentId,
+  };
+  const currentDiff = presentDifference(cache, legs);
+  const target = Number(row.difference);
+  if (currentDiff === undefined) {
+    tellPriceMissing('option');
+    return false;
+  }
+  if (target < currentDiff) {
+    enqueueSnackbar('Target should be greater then current difference', { variant: 'error' });
+    return false;
+  }
+  const instrumentName = row.instrumentName || selectionOf(cache).underlying;
+  const rule = { ...legs, target, isApplicable: true, currentDiff, instrumentName };
+  const stored = storedStrikesOf(row);
+  changeDiffRules(cache, (rules) => {
+    const place = rules.findIndex((each) => pairKeyOf(each) === pairKeyOf(stored));
+    return place < 0 ? [...rules, rule] : rules.with(place, rule);
+  });
+  putLine(cache, isDiffLineOf(stored), priceDiffLine(rule));
+  return true;
+};
+
+export const deletePriceDiffRule = (strikes: Strikes, cache: QueryClient): void => {
+  const gone = readDiffRules(cache).filter((rule) => sharesLeg(rule, strikes));
+  changeDiffRules(cache, (rules) => rules.filter((rule) => !gone.includes(rule)));
+  replaceLines(cache, (line) => [strikes, ...gone].some((each) => isDiffLineOf(each)(line)));
+};
+
+const isRowOf = (rule: Strikes) => (row: PriceRuleRow) =>
+  isDifferenceRow(row) && sharesLeg(storedStrikesOf(row), rule);
+
+const dropWithRow = (rule: PriceDiffRule, { cache, setRows }: PriceBook): void => {
+  deletePriceDiffRule(rule, cache);
+  setRows((rows) =>
+    numberedRows(
+      rows.filter((row) => !isRowOf(rule)(row)),
+      initialPriceRule,
+    ),
+  );
+};
+
+const shortAt = ({ positions }: PriceBook, key: StrikeKey, type: OptionType) =>
+  positions.find(
+    (row) =>
+      isShort(row) && row.derivativeType === type && strikeKeyOf(row.strikePrice, row.instrument) === key,
+  );
+
+/** Drops the armed rules of which a leg is no longer sold. */
+export const cleanupPriceDiffRules = (book: PriceBook): void => {
+  for (const rule of readDiffRules(book.cache)) {
+    const isHeld = shortAt(book, rule.ceStrike, 'CE') && shortAt(book, rule.peStrike, 'PE');
+    if (!rule.isApplied && !isHeld) dropWithRow(rule, book);
+  }
+};
+
+const shifted = (key: StrikeKey, steps: number): StrikeKey => {
+  const { strike, underlying } = readStrikeKey(key);
+  return strikeKeyOf(Number(strike) + steps * intervalOf(underlying), underlying);
+};
+
+/** The armed rule on the legs as they are after its move; nothing until both are sold and have a price. */
+const movedDiffRule = (rule: PriceDiffRule, book: PriceBook): PriceDiffRule | undefined => {
+  const priceOf = (id: PriceDiffRule['ceInstrumentId']) => readQuote(book.cache, id) ?? 0;
+  const isCallCheaper = priceOf(rule.ceInstrumentId) < priceOf(rule.peInstrumentId);
+  const ceStrike = shifted(rule.ceStrike, isCallCheaper ? -1 : 0);
+  const peStrike = shifted(rule.peStrike, isCallCheaper ? 0 : 1);
+  const [call, put] = [shortAt(book, ceStrike, 'CE'), shortAt(book, peStrike, 'PE')];
+  if (!call || !put) return undefined;
+  const { target, type } = rule;
+  const legs = {
+    type,
+    ceStrike,
+    peStrike,
+    ceInstrumentId: call.instrumentId,
+    peInstrumentId: put.instrumentId,
+  };
+  const currentDiff = presentDifference(book.cache, legs);
+  if (currentDiff === undefined) return undefined;
+  return { ...legs, target, isApplicable: true, currentDiff, isApplied: false };
+};
+
+/** Lets the rules that have fired follow their legs to the new strike. */
+export const rollPriceDiffRules = (book: PriceBook): void => {
+  const { cache, setRows } = book;
+  for (const rule of readDiffRules(cache)) {
+    const moved = rule.isApplied && movedDiffRule(rule, book);
+    if (!moved) continue;
+    if (moved.target < moved.currentDiff) {
+      enqueueSnackbar('Rule is removed because target is already less then current difference', {
+        variant: 'error',
+      });
+      dropWithRow(rule, book);
+      continue;
+    }
+    changeDiffRules(cache, (rules) => rules.map((each) => (sharesLeg(each, rule) ? moved : each)));
+    putLine(cache, isDiffLineOf(moved), priceDiffLine(moved));
+    const { ceStrike, peStrike, ceInstrumentId, peInstrumentId, currentDiff: currentDifference } = moved;
+    const legs = { ceStrike, peStrike, ceInstrumentId, peInstrumentId, oldCeStrike: '0', oldPeStrike: '0' };
+    setRows((rows) => rows.map((row) => (isRowOf(rule)(row) ? { ...row, ...legs, currentDifference } : row)));
+  }
+};

@@ -1,0 +1,118 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { PositionsStoryRow, PriceRuleRow, PriceRuleValues } from '../../../model';
+import { inPaise } from '../../../model';
+import { isOfKind, putLine, readDescriptions, replaceLines } from '../../descriptions';
+import {
+  priceActionRuleKey,
+  priceCheckRuleKey,
+  rangeCheckDescriptionKey,
+  rangeCheckRuleKey,
+  rulesOfKindKey,
+} from '../../keys';
+import type { RuleDescription } from '../../records';
+import { isSelected, isShort, selectedShorts, selectionOf } from '../heldPositions';
+import {
+  addPriceDiffRule,
+  cleanupPriceDiffRules,
+  deletePriceDiffRule,
+  isDifferenceRow,
+  type PriceBook,
+  storedStrikesOf,
+} from './differenceBook';
+import { priceActionLine, priceActions, priceCheckLine, priceChecks, removeRule } from './priceRecords';
+
+/** Between the rows of the price form and the rules of the single positions. */
+
+const kindOf = ({ selectedRollingOption }: PriceRuleValues) =>
+  selectedRollingOption === '1' ? 'PriceCheck' : selectedRollingOption === '2' ? 'PriceAction' : 'RangeCheck';
+
+/** Gives a short its check or its action, and answers the line. A rule that has fired is left to finish. */
+const protect = (
+  values: PriceRuleValues,
+  short: PositionsStoryRow,
+  cache: QueryClient,
+): RuleDescription[] => {
+  const { instrumentId, strikePrice: strike, instrument, derivativeType, openTradePrice } = short;
+  const value = derivativeType === 'CE' ? values.upperBound : values.lowerBound;
+  const option = { strike, instrument, derivativeType };
+  if (kindOf(values) === 'PriceCheck') {
+    if (priceChecks.read(cache, instrumentId)?.isApplied) return [];
+    const rule = { ...option, target: value };
+    cache.setQueryData(priceCheckRuleKey(instrumentId), rule);
+    return [priceCheckLine(short, rule)];
+  }
+  if (priceActions.read(cache, instrumentId)?.isApplied) return [];
+  const [upperBound, lowerBound] = [openTradePrice + Number(value), openTradePrice - Number(value)];
+  const rule = { ...option, range: value, upperBound: inPaise(upperBound), lowerBound: inPaise(lowerBound) };
+  cache.setQueryData(priceActionRuleKey(instrumentId), rule);
+  return [priceActionLine(short, rule)];
+};
+
+const addRangeCheckRule = (values: PriceRuleValues, { cache, positions }: PriceBook, isRerun: boolean) => {
+  const { from, to } = values;
+  const selected = positions.filter((row) => isSelected(row, selectionOf(cache)));
+  for (const row of selected) {
+    const key = rangeCheckRuleKey(row.instrumentId);
+    // A roll that is partly filled must not be sent again.
+    const isApplied = isRerun && cache.getQueryData(key)?.isApplied === true;
+    if (isShort(row)) cache.setQueryData(key, { from, to, isApplied });
+    else removeRule(cache, key);
+  }
+  const isItsLine = (line: RuleDescription) => isOfKind(line, 'RangeCheck');
+  if (!selected.some(isShort)) return replaceLines(cache, isItsLine);
+  putLine(cache, isItsLine, {
+    desc: `When your strike reaches ${from}, it will move to ${to}`,
+    strike: `${from} ${to}`,
+    queryKey: rangeCheckDescriptionKey,
+  });
+};
+
+/** Drops the rules whose positions have gone. */
+export const cleanupPriceRules = (book: PriceBook): void => {
+  const { cache, positions } = book;
+  cleanupPriceDiffRules(book);
+  const flat = new Set<unknown>(
+    positions.filter((row) => row.netQuantity === 0).map((row) => row.instrumentId),
+  );
+  const isOver = (line: RuleDescription) =>
+    isOfKind(line, 'PriceCheck', 'PriceAction') && flat.has(line.queryKey[2]);
+  for (const { queryKey } of readDescriptions(cache).filter(isOver)) removeRule(cache, queryKey);
+  replaceLines(cache, isOver);
+};
+
+/** Writes the check, action or range check of every short of the selected contract. */
+export const protectShorts = (values: PriceRuleValues, book: PriceBook, { isRerun = false } = {}): void => {
+  const { cache, positions } = book;
+  const kind = kindOf(values);
+  if (kind === 'RangeCheck') {
+    addRangeCheckRule(values, book, isRerun);
+  } else {
+    const isOfItsKind = (line: RuleDescription) => isOfKind(line, kind);
+    for (const { queryKey } of readDescriptions(cache).filter(isOfItsKind)) removeRule(cache, queryKey);
+    const lines = selectedShorts(positions, selectionOf(cache)).flatMap((row) => protect(values, row, cache));
+    replaceLines(cache, isOfItsKind, lines);
+  }
+  cleanupPriceRules(book);
+};
+
+/** Stores the rules of a valid row. Answers the row as it is from then on; nothing when they could not be stored. */
+export const addPriceRule = (row: PriceRuleRow, book: PriceBook): PriceRuleRow | undefined => {
+  const saved = { ...row, isDisabled: true, oldCeStrike: '0', oldPeStrike: '0' };
+  if (isDifferenceRow(row)) return addPriceDiffRule(row, book.cache) ? saved : undefined;
+  protectShorts(row, book);
+  const { selectedRollingOption, upperBound, lowerBound, from, to } = row;
+  const { underlying, expiry } = selectionOf(book.cache);
+  return {
+    ...saved,
+    submitted: { selectedRollingOption, upperBound, lowerBound, from, to, underlying, expiry },
+  };
+};
+
+export const deletePriceRule = (row: PriceRuleRow, cache: QueryClient): void => {
+  if (isDifferenceRow(row)) {
+    deletePriceDiffRule(storedStrikesOf(row), cache);
+    return;
+  }
+  cache.removeQueries({ queryKey: rulesOfKindKey(kindOf(row)) });
+  replaceLines(cache, (line) => isOfKind(line, kindOf(row)));
+};

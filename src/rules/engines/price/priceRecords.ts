@@ -1,0 +1,73 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { InstrumentId, PositionsStoryRow } from '../../../model';
+import { cacheFamily } from '../../../model/page';
+import { priceActionRuleKey, priceCheckRuleKey, priceDiffRulesKey } from '../../keys';
+import type { PriceActionRule, PriceCheckRule, PriceDiffRule, RuleDescription } from '../../records';
+import { strikeAway } from '../heldPositions';
+
+/** The records of the price rules, which the cache alone holds, and their lines. */
+
+export const priceChecks = cacheFamily<InstrumentId, PriceCheckRule>(priceCheckRuleKey);
+export const priceActions = cacheFamily<InstrumentId, PriceActionRule>(priceActionRuleKey);
+
+export const removeRule = (cache: QueryClient, queryKey: readonly unknown[]): void =>
+  cache.removeQueries({ queryKey, exact: true });
+
+export const isLineOf = (queryKey: readonly unknown[]) => (line: RuleDescription) =>
+  String(line.queryKey) === String(queryKey);
+
+const lineKeyOf = (row: PositionsStoryRow) => `${row.strikePrice}${row.derivativeType}-${row.instrument}`;
+
+const moveTo = (row: PositionsStoryRow, steps: number) =>
+  `move to ${strikeAway(row, steps)}${row.derivativeType}`;
+
+export const priceCheckLine = (row: PositionsStoryRow, { target }: PriceCheckRule): RuleDescription => ({
+  desc: `When LTP of ${lineKeyOf(row)} is greater than ${target}, ${moveTo(row, 1)}`,
+  queryKey: priceCheckRuleKey(row.instrumentId),
+  strike: lineKeyOf(row),
+});
+
+export const priceActionLine = (row: PositionsStoryRow, rule: PriceActionRule): RuleDescription => ({
+  desc: `When LTP of ${lineKeyOf(row)} is greater than ${rule.upperBound} ${moveTo(row, 1)} and less than ${rule.lowerBound} ${moveTo(row, -1)}`,
+  queryKey: priceActionRuleKey(row.instrumentId),
+  strike: lineKeyOf(row),
+});
+
+export type Strikes = Pick<PriceDiffRule, 'ceStrike' | 'peStrike'>;
+
+export const pairKeyOf = ({ ceStrike, peStrike }: Strikes): string => `${ceStrike}-${peStrike}`;
+
+export const sharesLeg = (one: Strikes, other: Strikes): boolean =>
+  one.ceStrike === other.ceStrike || one.peStrike === other.peStrike;
+
+/** A strangle rule of the same strikes has the same key. */
+export const isDiffLineOf = (strikes: Strikes) => (line: RuleDescription) =>
+  isLineOf(priceDiffRulesKey)(line) && line.strike === pairKeyOf(strikes);
+
+export const priceDiffLine = (rule: PriceDiffRule): RuleDescription => {
+  const target = `${rule.target}${rule.type === 'Net' ? ' Points' : '%'}`;
+  return {
+    desc: `If Ltp difference between ${rule.ceStrike} CE and ${rule.peStrike} PE greater than ${target} the cheaper leg will be moved a strike closer`,
+    queryKey: priceDiffRulesKey,
+    strike: pairKeyOf(rule),
+  };
+};
+
+export const readDiffRules = (cache: QueryClient): readonly PriceDiffRule[] =>
+  cache.getQueryData(priceDiffRulesKey) ?? [];
+
+export const changeDiffRules = (
+  cache: QueryClient,
+  change: (rules: readonly PriceDiffRule[]) => PriceDiffRule[],
+): void => void cache.setQueryData(priceDiffRulesKey, change(readDiffRules(cache)));
+
+/** In points, or in percent of the cheaper leg; nothing while a leg has no price. */
+export const differenceOf = (
+  type: string,
+  call: number | undefined,
+  put: number | undefined,
+): number | undefined => {
+  if (!call || !put) return undefined;
+  const points = Math.abs(call - put);
+  return type === 'Net' ? points : (points / Math.min(call, put)) * 100;
+};

@@ -1,0 +1,229 @@
+// @vitest-environment jsdom
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { readQuote, writeQuote } from '../../../marketdata';
+import { followClock, navInsDataKey, now, type PositionsStoryRow, type PriceRuleRow } from '../../../model';
+import { initialPriceRule } from '../../../model/page';
+import { replaceStoredLines } from '../../descriptions';
+import { priceCheckRuleKey } from '../../keys';
+import { held, idOf, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
+import { findPriceCheckStrike } from '../../ticks/priceCheckStrike';
+import { storyOf } from '../heldPositions';
+import { endPriceRules, followShorts } from './keepPriceRules';
+import { addPriceRule, deletePriceRule } from './priceBook';
+import { readDiffRules } from './priceRecords';
+import { RangeCheck, rangeCheckStrike } from './rangeCheck';
+import { validatePriceRule } from './validatePriceRule';
+
+vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('../optionPrices', async (original) => ({
+  ...(await original()),
+  optionPrices: async () => ({ idOf, priceOf: (symbol: string) => readQuote(book.cache, idOf(symbol)) }),
+}));
+const isLeaving = vi.hoisted(() => vi.fn(() => false));
+vi.mock('../../../execution/page', async (original) => ({ ...(await original()), isLeaving }));
+
+let book: ManagedBook;
+let rows: PriceRuleRow[];
+const priceBook = () => ({
+  cache: book.cache,
+  positions: storyOf(book.cache, 1)!,
+  setRows: (change: (present: PriceRuleRow[]) => PriceRuleRow[]) => {
+    rows = change(rows);
+  },
+});
+const submit = (values: Partial<PriceRuleRow>) => {
+  const saved = addPriceRule({ ...initialPriceRule, ...values }, priceBook());
+  if (saved) rows = [saved];
+  return saved;
+};
+const change = (...positions: PositionsStoryRow[]) => {
+  book.hold(...positions);
+  followShorts(rows, priceBook());
+};
+const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+
+const CALL = idOf('CE 24000');
+const check = { upperBound: '150', lowerBound: '90' };
+const range = { selectedRollingOption: '4', from: 'OTM+1', to: 'OTM+3' };
+const difference = {
+  ...{ selectedRollingOption: '3', difference: '30', ceStrike: '24000-NIFTY', peStrike: '23900-NIFTY' },
+  ...{ ceInstrumentId: CALL, peInstrumentId: idOf('PE 23900') },
+};
+
+beforeEach(() => {
+  book = openManagedBook();
+  book.hold(held('CE 24000', -130));
+  rows = [];
+});
+afterEach(() => {
+  vi.resetAllMocks();
+  vi.useRealTimers();
+  followClock();
+});
+
+it('on paper exits at the target, and sells the first strike below it when the position is flat', async () => {
+  book = openManagedBook('multitrade', { isPaperMode: 1 });
+  book.hold(held('CE 24000', -130));
+  book.quote({ 'CE 24050': 150, 'CE 24100': 120 });
+  submit(check);
+  for (const price of [150, 151]) book.tick(CALL, price);
+  await settle();
+  expect([book.sent, book.lines()]).toEqual([['exit BUY 130 CE 24000 (PC 24100)'], []]);
+
+  book.hold(held('CE 24000', 0));
+  for (const price of [152, 153]) book.tick(CALL, price);
+  expect(book.sent.slice(1)).toEqual(['SELL 130 CE 24100']);
+  // The engine has taken the last line away, and the trader is typing.
+  rows = [{ ...rows[0]!, upperBound: '1' }];
+  change(held('CE 24000', 0), held('CE 24100', -130));
+  expect(book.lines()).toEqual(['When LTP of 24100CE-NIFTY is greater than 150, move to 24150CE']);
+});
+
+it('at XTS needs a price above the target, asks for missing prices, and leaves the new strike to the stream', async () => {
+  book.page.fetchQuote.mockImplementation(async (id) => writeQuote(book.cache, id, 200 - (id - CALL) / 20));
+  submit(check);
+  book.tick(CALL, 150);
+  expect(book.lines()).toHaveLength(1);
+  book.tick(CALL, 200);
+  await settle();
+  book.hold(held('CE 24000', 0));
+  book.tick(CALL, 201);
+  expect(book.sent).toEqual(['exit BUY 130 CE 24000 (PC 25050)']);
+  expect(book.cache.getQueryData(priceCheckRuleKey(CALL))).toBeUndefined();
+});
+
+it.each([
+  ['a put', 'PE 24000', (strike: number) => (strike - 20_000) / 10, 23_450],
+  ['none in reach', 'CE 24000', () => 500, 0],
+  [
+    'where the list ends',
+    'CE 24000',
+    (strike: number) => ({ 24000: 400, 24050: 360, 24100: 300 })[strike],
+    24_100,
+  ],
+])('searches the strike of %s', async (_, option, priceAt, strike) => {
+  expect(await findPriceCheckStrike(held(option, -65), 350, async (each) => priceAt(each))).toBe(strike);
+});
+
+it.each([
+  ['nothing else happens', () => {}, ['exit BUY 130 CE 24000 (PC 0)'], 0],
+  ['the position shrinks', () => book.hold(held('CE 24000', -65)), ['exit BUY 65 CE 24000 (PC 0)'], 0],
+  ['the position closes', () => book.hold(held('CE 24000', 0)), [], 0],
+  ['the rule is deleted', () => deletePriceRule(rows[0]!, book.cache), [], 0],
+  ['another exit begins', () => isLeaving.mockReturnValue(true), [], 1],
+])('ends a search that hangs after 5 s, during which %s', async (_, meanwhile, sent, lines) => {
+  vi.useFakeTimers();
+  book.page.fetchQuote.mockReturnValue(new Promise(() => {}));
+  submit(check);
+  book.tick(CALL, 151);
+  await vi.advanceTimersByTimeAsync(4999);
+  meanwhile();
+  expect(book.sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([book.sent, book.lines().length]).toEqual([sent, lines]);
+});
+
+it.each([
+  [120, []],
+  [121, ['exit BUY 65 PE 24000 (PA 23950)']],
+  [79, ['exit BUY 65 PE 24000 (PA 24050)']],
+])('a price action of 20 round 100 does at %s %j', (price, sent) => {
+  book.hold(held('PE 24000', -65));
+  submit({ selectedRollingOption: '2', upperBound: '5', lowerBound: '20' });
+  for (const each of [price, price]) book.tick(idOf('PE 24000'), each);
+  expect(book.sent).toEqual(sent);
+});
+
+it('moves the cheaper leg closer, and follows it with rule and row', () => {
+  book.hold(held('CE 24000', -65), held('PE 23900', -130));
+  expect(submit(difference)).toBeUndefined();
+  expect(notices()).toEqual(['Current option price not available. Please wait for data.']);
+  book.quote({ 'CE 24000': 100, 'PE 23900': 80, 'PE 23950': 105 });
+  submit(difference);
+  for (const price of [110, 120, 121]) book.tick(CALL, price);
+  expect([book.sent, book.lines()]).toEqual([['roll: exit BUY 130 PE 23900, SELL 130 PE 23950'], []]);
+
+  change(held('CE 24000', -65), held('PE 23900', 0));
+  change(held('CE 24000', -65), held('PE 23900', 0), held('PE 23950', -130));
+  expect(book.lines()).toEqual([
+    expect.stringContaining('24000-NIFTY CE and 23950-NIFTY PE greater than 30 Points'),
+  ]);
+  expect(rows).toMatchObject([{ peStrike: '23950-NIFTY', peInstrumentId: 23_951, currentDifference: 16 }]);
+  change(held('CE 24000', 0), held('PE 23950', -130));
+  expect([book.lines(), readDiffRules(book.cache), rows]).toEqual([[], [], [initialPriceRule]]);
+});
+
+it('gives up a difference rule whose new leg has not come after 15 s', () => {
+  book.hold(held('CE 24000', -65), held('PE 23900', -130));
+  book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
+  submit(difference);
+  book.tick(CALL, 120);
+  followClock({ time: now() + 15_001, at: Date.now(), rate: 1 });
+  book.tick(CALL, 121);
+  expect([readDiffRules(book.cache), book.sent.length]).toEqual([[], 1]);
+});
+
+it('keeps the row while there is no short, until that is for good; its lines never outlive the page', () => {
+  submit(range);
+  replaceStoredLines(book.cache, () => false);
+  change(held('CE 24000', 0));
+  expect([rows[0]?.isDisabled, book.lines().length]).toEqual([true, 1]);
+  endPriceRules(rows, priceBook());
+  expect([rows, book.lines()]).toEqual([[initialPriceRule], []]);
+  book.cache.clear();
+  expect(book.lines()).toEqual([]);
+});
+
+it.each([
+  ['CE 24050', 1, 3, 24_150],
+  ['PE 23950', 1, 3, 23_850],
+  ['CE 24100', 1, 3, undefined],
+  ['PE 24100', -1, 0, 24_000],
+  ['CE 24200', 3, 1, 24_050],
+  ['PE 23900', 3, 1, undefined],
+])('a range check rolls %s from %i to %i: %s', (option, from, to, strike) => {
+  expect(rangeCheckStrike(held(option, -65), { from, to }, 24_000)).toBe(strike);
+});
+
+it.each([
+  ['successful', 1, 'Range Check Rule Triggered: NIFTY 29DEC2026 CE 24000 rolled to 24150'],
+  ['incomplete', 1, 'Range Check order failed for NIFTY 29DEC2026 CE 24000: incomplete'],
+  ['refused', 2, 'Range Check order failed for NIFTY 29DEC2026 CE 24000: refused'],
+] as const)('after a roll that is %s a range check has sent %i', async (result, count, notice) => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockReturnValue();
+  const engine = new RangeCheck();
+  book.answer.mockResolvedValue(result);
+  submit(range);
+  await Promise.all([engine.pass(book.page), engine.pass(book.page)]);
+  expect([book.sent, notices()]).toEqual([['roll: exit BUY 130 CE 24000, SELL 130 CE 24150'], [notice]]);
+  vi.advanceTimersByTime(6000);
+  change(held('CE 24000', -65));
+  await engine.pass(book.page);
+  expect(book.sent).toHaveLength(count);
+});
+
+it('rolls no further leg when the range check is deleted during a roll, and none without an ATM strike', async () => {
+  const engine = new RangeCheck();
+  book.hold(held('CE 24000', -65), held('PE 24000', -65));
+  submit(range);
+  const pass = engine.pass(book.page);
+  deletePriceRule(rows[0]!, book.cache);
+  await pass;
+  submit(range);
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, atmPrice: null }));
+  await engine.pass(book.page);
+  expect(book.sent).toHaveLength(1);
+});
+
+it.each<[Partial<PriceRuleRow>, string | undefined]>([
+  [{ ...range, to: 'OTM+1' }, 'From and To strike cannot be the same'],
+  [{ ...difference, peStrike: '' }, 'Please select a PE strike'],
+  [{ ...difference, currentDifference: 30 }, 'difference value should be greater than current difference'],
+  [{ ...check, upperBound: '' }, 'Add a upper bound value greater than 0'],
+  [{ ...check, lowerBound: '9o' }, 'Lower bound must be a valid number'],
+  [check, undefined],
+])('checks row %#', (values, message) => {
+  expect(validatePriceRule({ ...initialPriceRule, ...values }, [held('CE 24000', -65)])).toBe(message);
+});

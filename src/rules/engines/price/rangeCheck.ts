@@ -1,0 +1,141 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import { type InstrumentId, navInsDataKey, now, type PositionsStoryRow } from '../../../model';
+import {
+  useCacheEntry,
+  useInstrumentStoreContext,
+  usePositionStories,
+  useWhenChanged,
+} from '../../../model/page';
+import { isOfKind, readDescriptions } from '../../descriptions';
+import { rangeCheckRuleKey } from '../../keys';
+import { useRulesDesc } from '../../ruleEntries';
+import { parseRangeCheckOffset } from '../../strikeLabels';
+import type { TickPage } from '../../ticks/followPositions';
+import { useTickPage } from '../../ticks/useTickPage';
+import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
+import { mustWait, placeForRule } from '../ruleOrders';
+
+/** Distances from the ATM strike, in intervals out of the money. */
+interface Range {
+  from: number;
+  to: number;
+}
+
+/** The strike to which a short is rolled; nothing while it has not come to the first distance. */
+export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, atmStrike: number) => {
+  const step = intervalOf(row.instrument) * (row.derivativeType === 'CE' ? 1 : -1);
+  const distance = (Number(row.strikePrice) - atmStrike) / step;
+  const isReached = to > from ? distance <= from : distance >= from;
+  return isReached && distance !== to ? Math.round(atmStrike + to * step) : undefined;
+};
+
+/** The rule's line says what it does, for every short, whether that has a record or not. */
+const rangeOf = (cache: QueryClient): Range | undefined => {
+  const line = readDescriptions(cache).find((each) => isOfKind(each, 'RangeCheck'));
+  const [from, to] = line?.strike.split(' ') ?? [];
+  return from && to ? { from: parseRangeCheckOffset(from), to: parseRangeCheckOffset(to) } : undefined;
+};
+
+/** Milliseconds for which a leg counts as being rolled, and after which the trader's new save ends that. */
+const IN_FLIGHT = 5000;
+const FREED_BY_SAVE = 2000;
+
+/** Rolls the shorts of the selected contract that have left their range, one after the other. */
+export class RangeCheck {
+  #isBusy = false;
+  /** When the rolls in flight began. */
+  readonly #startTimes = new Map<InstrumentId, number>();
+  /** The size of each leg when it was rolled. */
+  readonly #quantities = new Map<InstrumentId, number>();
+
+  async pass(page: TickPage): Promise<void> {
+    const { cache, primary } = page;
+    const rows = storyOf(cache, primary.id);
+    if (this.#isBusy || !rows || !rangeOf(cache)) return;
+    this.#settle(cache, rows);
+    this.#isBusy = true;
+    try {
+      for (const { instrumentId } of selectedShorts(rows, selectionOf(cache))) {
+        const roll = this.#dueRoll(page, instrumentId);
+        if (roll) await this.#roll(page, roll.row, roll.strike);
+      }
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+
+  #settle(cache: QueryClient, rows: readonly PositionsStoryRow[]): void {
+    if (this.#quantities.size === 0) return;
+    const shorts = new Map(rows.filter(isShort).map((row) => [row.instrumentId, -row.netQuantity]));
+    for (const [id, start] of this.#startTimes) {
+      if (!shorts.has(id)) this.#arm(cache, id);
+      else if (performance.now() - start > IN_FLIGHT) this.#startTimes.delete(id);
+    }
+    for (const [id, quantity] of this.#quantities) if ((shorts.get(id) ?? 0) > quantity) this.#arm(cache, id);
+  }
+
+  #arm(cache: QueryClient, id: InstrumentId): void {
+    this.#startTimes.delete(id);
+    this.#quantities.delete(id);
+    cache.setQueryData(rangeCheckRuleKey(id), (rule) => rule && { ...rule, isApplied: false });
+  }
+
+  /** Reads everything again: the roll of the leg before has taken its time. */
+  #dueRoll(page: TickPage, id: InstrumentId) {
+    const { cache, primary } = page;
+    const range = rangeOf(cache);
+    const selection = selectionOf(cache);
+    const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === id);
+    if (!range || !selection.atmStrike || !row || selectedShorts([row], selection).length === 0)
+      return undefined;
+    const strike = rangeCheckStrike(row, range, selection.atmStrike);
+    if (strike === undefined) return undefined;
+
+    const rule = cache.getQueryData(rangeCheckRuleKey(id));
+    const start = this.#startTimes.get(id);
+    const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
+    return rule?.isApplied || isInFlight || mustWait(page, `Range ${id}`, [row])
+      ? undefined
+      : { row, strike };
+  }
+
+  async #roll(page: TickPage, row: PositionsStoryRow, strike: number): Promise<void> {
+    const { cache } = page;
+    const { instrumentId: id, tradingSymbol, strikePrice, derivativeType } = row;
+    this.#startTimes.set(id, performance.now());
+    this.#quantities.set(id, -row.netQuantity);
+    cache.setQueryData(rangeCheckRuleKey(id), (rule) => ({ ...rule, isApplied: true }));
+    const message = 'Range Check Rule Triggered';
+    const logContext = {
+      strike: strikePrice,
+      derivativeType,
+      message,
+      targetStrike: strikePrice,
+      executedAt: now(),
+    };
+    const result = await placeForRule(page, `Range ${id}`, {
+      orders: rollLegs(row, strike),
+      logContext,
+      isRoll: true,
+    });
+    if (result === 'successful') {
+      enqueueSnackbar(`${message}: ${tradingSymbol} rolled to ${strike}`, { variant: 'success' });
+      return;
+    }
+    console.error('Error executing Range Check orders for:', tradingSymbol, result);
+    enqueueSnackbar(`Range Check order failed for ${tradingSymbol}: ${result}`, { variant: 'error' });
+    // After "incomplete" a part of the roll may stand at the broker.
+    if (result === 'refused') this.#arm(cache, id);
+  }
+}
+
+export const useRangeCheckRuleExecution = (): void => {
+  const [engine] = useState(() => new RangeCheck());
+  const pageNow = useTickPage();
+  const { data: story } = usePositionStories(useInstrumentStoreContext().primaryBroker.id);
+  const { data: selection } = useCacheEntry(navInsDataKey);
+  const { data: descriptions } = useRulesDesc();
+  useWhenChanged([selection, story, descriptions], () => void engine.pass(pageNow()));
+};

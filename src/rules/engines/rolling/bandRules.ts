@@ -1,0 +1,82 @@
+import type { OptionType, PositionsStoryRow } from '../../../model';
+import type { Direction } from '../../../orderupdates';
+import type { StraddleRule, StrangleRule, StrikeKey } from '../../records';
+import {
+  intervalOf,
+  isSelected,
+  isShort,
+  readStrikeKey,
+  type Selection,
+  strikeKeyOf,
+} from '../heldPositions';
+
+/** A straddle rule and a strangle rule differ in their strikes alone. */
+export type BandRule = StraddleRule | StrangleRule;
+
+export const bandKinds = ['Straddle', 'Strangle'] as const;
+export type BandKind = (typeof bandKinds)[number];
+
+/** Tells the rule from the others of its list, and names its line. */
+export const bandKeyOf = (rule: BandRule): string =>
+  'strike' in rule ? rule.strike : `${rule.ceStrike}-${rule.peStrike}`;
+
+export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
+  'strike' in rule ? { CE: rule.strike, PE: rule.strike } : { CE: rule.ceStrike, PE: rule.peStrike };
+
+/** The positions at the rule's strikes, of every expiry, open or closed. */
+export const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
+  const strikes = strikesOf(rule);
+  return rows.filter((row) => strikeKeyOf(row.strikePrice, row.instrument) === strikes[row.derivativeType]);
+};
+
+export const priceTypeOf = ({ isSynth }: { isSynth: boolean }) => (isSynth ? 'Synthetic' : 'Spot');
+
+type Band = Pick<BandRule, 'upperBound' | 'lowerBound' | 'isSynth'>;
+
+export const describeBand = (band: Band): string => {
+  const price = `the ${priceTypeOf(band)} price`;
+  return `is moved up if ${price} goes above ${band.upperBound} and down if ${price} goes below ${band.lowerBound}`;
+};
+
+export const describeBandRule = (rule: BandRule): string =>
+  `Your ${'strike' in rule ? 'straddle' : 'strangle'} ${bandKeyOf(rule)} ${describeBand(rule)}`;
+
+/** Which way the price has left the band; nothing while it is inside or unknown. */
+export const breakOf = (band: Band, price: number | undefined): Direction | undefined => {
+  if (!price) return undefined;
+  return price > band.upperBound ? 'UP' : price < band.lowerBound ? 'DOWN' : undefined;
+};
+
+export const brokenBound = (band: Band, direction: Direction): number =>
+  direction === 'UP' ? band.upperBound : band.lowerBound;
+
+/** The armed rule that follows a roll: its strikes are shifted, its band lies round the broken bound. */
+export const rolledRule = (rule: BandRule, direction: Direction): BandRule => {
+  const { CE, PE } = strikesOf(rule);
+  const { underlying } = readStrikeKey(CE);
+  const nextInterval = rule.nextInterval || intervalOf(underlying);
+  const shiftingPoints = rule.shiftingPoints || nextInterval;
+  const shifted = (key: StrikeKey) =>
+    strikeKeyOf(
+      Number(readStrikeKey(key).strike) + (direction === 'UP' ? 1 : -1) * shiftingPoints,
+      underlying,
+    );
+  const centre = brokenBound(rule, direction);
+  const band = { upperBound: centre + nextInterval, lowerBound: centre - nextInterval };
+  const values = { ...band, isSynth: rule.isSynth, nextInterval, shiftingPoints };
+  return 'strike' in rule
+    ? { ...rule, ...values, strike: shifted(CE), isApplied: false }
+    : { ...values, ceStrike: shifted(CE), peStrike: shifted(PE), currentAtm: centre };
+};
+
+/** Whether both legs are there in the selected contract: of a straddle sold, of a strangle on either side. */
+export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection: Selection) => {
+  const open = legsOf(rule, rows).filter(
+    (row) => isSelected(row, selection) && ('strike' in rule ? isShort(row) : row.netQuantity !== 0),
+  );
+  return new Set(open.map(({ derivativeType }) => derivativeType)).size === 2;
+};
+
+/** A position that was closed in another expiry has nothing to do with the rule. */
+export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], { expiry }: Selection) =>
+  legsOf(rule, rows).some((row) => row.netQuantity === 0 && row.expiry === expiry);

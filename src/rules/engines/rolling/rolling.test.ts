@@ -1,0 +1,198 @@
+// @vitest-environment jsdom
+import { enqueueSnackbar } from 'notistack';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { writeQuote } from '../../../marketdata';
+import { InstrumentIDs, navInsDataKey, positionsStoryKey } from '../../../model';
+import { getStoredValue } from '../../../model/page';
+import { initialRollingRule } from '../../../rulescreens/rolling/rollingRows';
+import type { RollingRule, RollingRuleRow } from '../../records';
+import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
+import { held, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
+import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
+import { keepBandRules } from './keepBandRules';
+import { addRollingRule, deleteRule, halfIntervalRules } from './rollingBook';
+import { followRollingRules } from './rollingEngine';
+import { validateForm } from './validateForm';
+
+vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+
+const NIFTY = InstrumentIDs.NIFTY!;
+const rowOf = (values: Partial<RollingRuleRow>): RollingRuleRow => ({
+  ...initialRollingRule,
+  upperBound: '24100',
+  lowerBound: '23900',
+  ...values,
+});
+const straddle = rowOf({ rollingStraddleStrike: '24000-NIFTY' });
+const strangle = rowOf({
+  selectedRollingOption: '2',
+  ceRollingStrangleStrike: '24200-NIFTY',
+  peRollingStrangleStrike: '23800-NIFTY',
+});
+const forAll = rowOf({ selectedRollingOption: '3' });
+const ruleOf = (values: Partial<RollingRule> = {}): RollingRule => ({
+  ...{ upperBound: 24_100, lowerBound: 23_900, isSynth: false, nextInterval: 0, shiftingPoints: 0 },
+  ...{ instrumentName: 'NIFTY', selectedRollingOption: '3', transType: 'Sell', derivativeType: 'All' },
+  ...values,
+});
+
+let book: ManagedBook;
+const place = () => ({ cache: book.cache, underlying: 'NIFTY', indexId: NIFTY });
+const keep = (...rows: Parameters<ManagedBook['hold']>) =>
+  keepBandRules(book.cache, [NIFTY], book.hold(...rows));
+const straddleAt = (strike: number, size = -65) => [held(`CE ${strike}`, size), held(`PE ${strike}`, size)];
+beforeEach(() => {
+  book = openManagedBook();
+});
+
+it('rolls a straddle once, and arms it round the broken bound when the new legs are there', () => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  for (const price of [24_100, 24_101, 24_150]) book.tick(NIFTY, price);
+  expect(book.sent).toEqual([
+    'roll: exit BUY 65 CE 24000, SELL 65 CE 24050, exit BUY 65 PE 24000, SELL 65 PE 24050',
+  ]);
+  keep(...straddleAt(24_000, 0), held('CE 24050', -65));
+  expect(book.lines()).toEqual([]);
+  keep(...straddleAt(24_000, 0), ...straddleAt(24_050));
+  expect(book.lines()).toEqual([
+    'Your straddle 24050-NIFTY is moved up if the Spot price goes above 24150 and down if the Spot price goes below 24050',
+  ]);
+});
+
+it('rolls both legs of a strangle in one call, and fires again when it is submitted again', async () => {
+  book.hold(held('CE 24200', -65), held('PE 23800', -130), held('PE 24200', 65));
+  for (const price of [23_899, 23_898]) {
+    addRollingRule(strangle, place());
+    book.tick(NIFTY, price);
+    await settle();
+  }
+  const roll = 'roll: exit BUY 65 CE 24200, SELL 65 CE 24150, exit BUY 130 PE 23800, SELL 130 PE 23750';
+  expect(book.sent).toEqual([roll, roll]);
+});
+
+it('stays armed after a reload until positions and expiry are known', () => {
+  addRollingRule(straddle, place());
+  const selection = book.cache.getQueryData(navInsDataKey)!;
+  book.cache.clear();
+  book.cache.setQueryData(navInsDataKey, selection);
+  book.tick(NIFTY, 24_101);
+  book.hold(...straddleAt(24_000));
+  book.cache.setQueryData(navInsDataKey, { ...selection, instrumentExpiry: null });
+  book.tick(NIFTY, 24_102);
+  expect(book.sent).toEqual([]);
+  book.cache.setQueryData(navInsDataKey, selection);
+  book.tick(NIFTY, 24_103);
+  expect(book.sent).toHaveLength(1);
+});
+
+it('removes a rule with a closed leg for good, but not for one of another expiry', () => {
+  addRollingRule(straddle, place());
+  keep(...straddleAt(24_000), held('CE 24000', 0, '05JAN2027'));
+  expect(book.lines()).toHaveLength(1);
+  keep(held('CE 24000', 0), held('PE 24000', -65));
+  book.cache.clear();
+  expect([book.lines(), getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
+});
+
+it.each([
+  [
+    'neighbours',
+    {},
+    [held('CE 24000', -65), held('CE 24050', -65)],
+    'exit BUY 65 CE 24000, SELL 65 CE 24100',
+  ],
+  [
+    'a larger neighbour',
+    {},
+    [held('CE 24000', -65), held('CE 24050', -195)],
+    'exit BUY 65 CE 24000, exit BUY 130 CE 24050, SELL 195 CE 24100',
+  ],
+  [
+    'a smaller neighbour',
+    {},
+    [held('CE 24000', -195), held('CE 24050', -65)],
+    'exit BUY 195 CE 24000, SELL 130 CE 24050, SELL 65 CE 24100',
+  ],
+  [
+    'a short that lands on a long',
+    { transType: 'All' },
+    [held('CE 24000', -65), held('CE 24050', 65)],
+    'exit BUY 65 CE 24000, exit SELL 65 CE 24050, SELL 65 CE 24050, BUY 65 CE 24100',
+  ],
+  [
+    'the bought puts of every expiry',
+    { transType: 'Buy', derivativeType: 'PE', shiftingPoints: 100 },
+    [held('CE 24000', 65), held('PE 23900', -65), held('PE 24000', 65, '05JAN2027'), held('PE 23000', 0)],
+    'exit SELL 65 05JAN2027 PE 24000, BUY 65 05JAN2027 PE 24100',
+  ],
+] as const)('rolls up %s', (_, values, rows, orders) => {
+  const rule = ruleOf(values);
+  expect(rollingOrders(rule, 'UP', positionsToRoll(rule, rows)).map(legText).join(', ')).toBe(orders);
+});
+
+it('lays the bands of "S 1/2" round the ATM strike, and moves them round the broken bound', () => {
+  const [calls, puts] = halfIntervalRules(rowOf({}), 'NIFTY', 24_012);
+  const bands = [calls!, puts!, movedRule(calls!, 'UP'), movedRule(puts!, 'DOWN')];
+  expect(bands.map((rule) => [rule.lowerBound, rule.upperBound, rule.triggerCount])).toEqual([
+    [23_950, 24_025, 0],
+    [23_975, 24_050, 0],
+    [24_000, 24_075, 1],
+    [23_925, 24_000, 1],
+  ]);
+});
+
+it('stores no "S 1/2" rule without a price', () => {
+  expect(addRollingRule(rowOf({ selectedRollingOption: '4' }), place())).toBe(false);
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(
+    'Current SPOT price not available. Please wait for data.',
+  );
+  expect(getStoredValue(storedRollingRules(NIFTY))).toBeNull();
+});
+
+it('keeps a rolling rule still without positions and while its roll is unanswered', async () => {
+  const band = () => getStoredValue(storedRollingRules(NIFTY))?.map(({ upperBound }) => upperBound);
+  addRollingRule(forAll, place());
+  writeQuote(book.cache, NIFTY, 24_400);
+  followRollingRules(book.page);
+  expect([band(), book.cache.getQueryData(positionsStoryKey(1))]).toEqual([[24_100], undefined]);
+
+  book.hold(held('CE 24000', -65));
+  followRollingRules(book.page);
+  followRollingRules(book.page);
+  expect([band(), book.sent.length]).toEqual([[24_150], 1]);
+  await settle();
+  deleteRule(forAll, place());
+  followRollingRules(book.page);
+  expect([band(), book.sent.length]).toEqual([[], 1]);
+});
+
+const conflict = (scope: string) =>
+  `Cannot add ${scope} rule for NIFTY because a conflicting rule already exists`;
+
+it.each<[Partial<RollingRuleRow>, Partial<RollingRule> | null, string | undefined]>([
+  [{ ...straddle, rollingStraddleStrike: '' }, null, 'Please select a strike'],
+  [{ ...strangle, peRollingStrangleStrike: '' }, null, 'Please select a put strike'],
+  [{ ...straddle, shiftingPoints: '75' }, null, 'Please Select Valid Shifting Point'],
+  [{ ...straddle, shiftingPoints: '75', isDisabled: true }, null, undefined],
+  [{ ...straddle, upperBound: ' ' }, null, 'Please enter an upper bound'],
+  [{ ...straddle, upperBound: '24000' }, null, 'Upper bound should be greater than current spot price'],
+  [{ ...straddle, lowerBound: 'x' }, null, 'Lower bound must be a valid number'],
+  [
+    { ...straddle, isSynth: 'Synthetic', lowerBound: '24100' },
+    null,
+    'Lower bound must be less than upper bound',
+  ],
+  [{ ...forAll, nextInterval: '-1' }, null, 'Next Interval cannot be negative'],
+  [{ selectedRollingOption: '4' }, {}, 'Rolling rule is already present for NIFTY'],
+  [{ selectedRollingOption: '4', isDisabled: true }, {}, undefined],
+  [{ ...forAll, derivativeType: 'CE' }, {}, conflict('CE/Sell')],
+  [{ ...forAll, transType: 'All' }, { derivativeType: 'PE', transType: 'Buy' }, conflict('All/All')],
+  [{ ...forAll, derivativeType: 'CE' }, { derivativeType: 'CE', transType: 'All' }, conflict('CE/Sell')],
+  [{ ...forAll, derivativeType: 'CE' }, { derivativeType: 'PE' }, undefined],
+  [{ ...forAll, transType: 'Buy' }, {}, undefined],
+])('checks row %#', (values, stored, message) => {
+  const rollingRules = stored ? [ruleOf(stored)] : [];
+  const market = { underlying: 'NIFTY', spot: 24_000, syntheticFuture: undefined, rollingRules };
+  expect(validateForm(rowOf(values), market)).toBe(message);
+});

@@ -1,0 +1,134 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { atmValuesKey, readQuote } from '../../../marketdata';
+import type { InstrumentId } from '../../../model';
+import { inPaise } from '../../../model';
+import { mergeStraddleRule, mergeStrangleRule } from '../../mergeRules';
+import type { RollingRule, RollingRuleRow, StraddleRule, StrangleRule } from '../../records';
+import { intervalOf } from '../heldPositions';
+import { tellPriceMissing } from '../optionPrices';
+import { bandKeyOf } from './bandRules';
+import { changeBandRules, changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
+import type { RollingMarket } from './validateForm';
+
+/** Between the rows of the rolling form and the rules that they stand for. */
+
+/** Whose lists a row belongs to. */
+export interface RollingPlace {
+  cache: QueryClient;
+  underlying: string;
+  indexId: InstrumentId;
+}
+
+export const rollingMarketOf = ({ cache, underlying, indexId }: RollingPlace): RollingMarket => ({
+  underlying,
+  spot: readQuote(cache, indexId),
+  syntheticFuture: cache.getQueryData(atmValuesKey)?.[underlying]?.syntheticFuturesPrice,
+  rollingRules: readRollingRules(cache, indexId),
+});
+
+const tell = (text: string) => enqueueSnackbar(text, { variant: 'success' });
+
+const bandOf = (row: RollingRuleRow, interval: number) => ({
+  upperBound: Number(row.upperBound),
+  lowerBound: Number(row.lowerBound),
+  isSynth: row.isSynth === 'Synthetic',
+  nextInterval: Number(row.nextInterval) || interval,
+  shiftingPoints: Number(row.shiftingPoints) || interval,
+});
+
+const scopeOf = ({ transType = 'Sell', derivativeType = 'All', roundoff }: RollingRuleRow) => ({
+  transType,
+  derivativeType,
+  roundoff,
+});
+
+/** The two rules of "S 1/2": each side has half an interval of room towards its own strike. */
+export const halfIntervalRules = (row: RollingRuleRow, underlying: string, price: number): RollingRule[] => {
+  const interval = intervalOf(underlying);
+  const centre = row.roundoff === 'Current Price' ? price : Math.round(price / interval) * interval;
+  const ruleOf = (derivativeType: 'CE' | 'PE', above: number, below: number): RollingRule => ({
+    ...scopeOf(row),
+    derivativeType,
+    upperBound: centre + above,
+    lowerBound: centre - below,
+    isSynth: row.isSynth === 'Synthetic',
+    instrumentName: underlying,
+    nextInterval: interval,
+    shiftingPoints: interval,
+    selectedRollingOption: '4',
+    triggerCount: 0,
+  });
+  return [ruleOf('CE', interval / 2, interval), ruleOf('PE', interval, interval / 2)];
+};
+
+const addHalfIntervalRules = (row: RollingRuleRow, place: RollingPlace): boolean => {
+  const { spot, syntheticFuture, underlying } = rollingMarketOf(place);
+  const price = row.isSynth === 'Spot' ? spot : syntheticFuture || spot;
+  if (!price) {
+    tellPriceMissing(row.isSynth === 'Spot' ? 'SPOT' : 'SYNT_FUT');
+    return false;
+  }
+  changeRollingRules(place.cache, place.indexId, () => halfIntervalRules(row, underlying, inPaise(price)));
+  tell(`S 1/2 rolling rule added successfully to ${underlying}`);
+  return true;
+};
+
+const addRuleForAll = (row: RollingRuleRow, { cache, underlying, indexId }: RollingPlace): void => {
+  const rule: RollingRule = {
+    ...bandOf(row, 0),
+    ...scopeOf(row),
+    instrumentName: underlying,
+    selectedRollingOption: '3',
+  };
+  changeRollingRules(cache, indexId, (rules) => {
+    const place = rules.findIndex((each) => hasSameScope(each, rule));
+    return place < 0 ? [...rules, rule] : rules.with(place, rule);
+  });
+  tell(`Rolling rule for ${rule.derivativeType} added successfully to ${underlying}`);
+};
+
+const bandKindOf = (row: RollingRuleRow) => (row.selectedRollingOption === '1' ? 'Straddle' : 'Strangle');
+
+const addBandRule = (row: RollingRuleRow, { cache, underlying, indexId }: RollingPlace): void => {
+  const kind = bandKindOf(row);
+  const values = { ...bandOf(row, intervalOf(underlying)), isApplied: false };
+  changeBandRules(cache, kind, indexId, (rules) =>
+    kind === 'Straddle'
+      ? mergeStraddleRule(row, rules as StraddleRule[], values)
+      : mergeStrangleRule(row, rules as StrangleRule[], values),
+  );
+  tell(`${kind} rule added successfully to ${underlying}`);
+};
+
+export const isBandRow = ({ selectedRollingOption }: RollingRuleRow): boolean =>
+  selectedRollingOption === '1' || selectedRollingOption === '2';
+
+/** Stores the rule of a valid row; answers whether it could. */
+export const addRollingRule = (row: RollingRuleRow, place: RollingPlace): boolean => {
+  if (row.selectedRollingOption === '4') return addHalfIntervalRules(row, place);
+  if (isBandRow(row)) addBandRule(row, place);
+  else addRuleForAll(row, place);
+  return true;
+};
+
+/** The key of the rule that a straddle or strangle row stands for. */
+export const bandKeyOfRow = (row: RollingRuleRow): string =>
+  row.selectedRollingOption === '1'
+    ? row.rollingStraddleStrike
+    : `${row.ceRollingStrangleStrike}-${row.peRollingStrangleStrike}`;
+
+export const deleteRule = (row: RollingRuleRow, { cache, indexId }: RollingPlace): void => {
+  if (isBandRow(row)) {
+    const kind = bandKindOf(row);
+    changeBandRules(cache, kind, indexId, (rules) =>
+      rules.filter((rule) => bandKeyOf(rule) !== bandKeyOfRow(row)),
+    );
+    tell(`${kind} rule deleted successfully`);
+    return;
+  }
+  changeRollingRules(cache, indexId, (rules) =>
+    row.selectedRollingOption === '4' ? [] : rules.filter((rule) => !hasSameScope(rule, row)),
+  );
+  tell('Rolling rule deleted successfully');
+};

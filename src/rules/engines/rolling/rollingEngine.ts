@@ -1,0 +1,56 @@
+import { enqueueSnackbar } from 'notistack';
+import { useRef } from 'react';
+import { atmValuesKey, feedIndexIds, readQuote } from '../../../marketdata';
+import { type InstrumentId, now } from '../../../model';
+import { isUpdatedRollingKey } from '../../keys';
+import type { RollingRule } from '../../records';
+import type { TickPage } from '../../ticks/followPositions';
+import { storyOf } from '../heldPositions';
+import { mustWait, placeForRule } from '../ruleOrders';
+import { useMarketPass } from '../useMarketPass';
+import { breakOf } from './bandRules';
+import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
+import { changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
+
+const BETWEEN_PASSES = 1000;
+
+const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): void => {
+  const { cache, primary } = page;
+  const { instrumentName: underlying, derivativeType } = rule;
+  const price = rule.isSynth
+    ? cache.getQueryData(atmValuesKey)?.[underlying]?.syntheticFuturesPrice
+    : readQuote(cache, indexId);
+  const direction = breakOf(rule, price);
+  const rows = direction && storyOf(cache, primary.id);
+  if (!direction || !rows) return;
+  const positions = positionsToRoll(rule, rows);
+  const name = `Rolling ${underlying} ${derivativeType} ${rule.transType}`;
+  if (mustWait(page, name, positions)) return;
+
+  changeRollingRules(cache, indexId, (rules) =>
+    rules.map((each) => (hasSameScope(each, rule) ? movedRule(rule, direction) : each)),
+  );
+  cache.setQueryData(isUpdatedRollingKey, true);
+  const orders = rollingOrders(rule, direction, positions);
+  if (orders.length === 0) return;
+  const message = `Rolling Rule Triggered for ${underlying}`;
+  const logContext = { message: `${message} - ${derivativeType}`, executedAt: now() };
+  void placeForRule(page, name, { orders, logContext, isRoll: true });
+  enqueueSnackbar(`${message} (${derivativeType})`, { variant: 'success' });
+};
+
+export const followRollingRules = (page: TickPage): void => {
+  for (const indexId of Object.values(feedIndexIds(page.primary.brokerName))) {
+    for (const rule of readRollingRules(page.cache, indexId)) followRule(rule, indexId, page);
+  }
+};
+
+/** Rolls all positions of a type and side when their underlying leaves its band. */
+export const useRollingRuleExecution = (): void => {
+  const lastPass = useRef(Number.NEGATIVE_INFINITY);
+  useMarketPass('Error in useRollingRuleExecution:', (page) => {
+    if (performance.now() - lastPass.current < BETWEEN_PASSES) return;
+    lastPass.current = performance.now();
+    followRollingRules(page);
+  });
+};

@@ -1,0 +1,248 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../../sandbox';
+import { seededRandom } from '../../../../sandbox/random';
+import type { FlowResult, OrderLeg } from '../../../execution';
+import { atmValuesKey, writeQuote } from '../../../marketdata';
+import { indexContractExpirationsKey } from '../../../model';
+import { InteractiveTestWorker } from '../../../orderupdates/testing/port';
+import type { PairRule, PremiumRule, PremiumRuleLeg } from '../../records';
+import { useCalendar, useChurning, usePairRules, useRatio } from '../../ruleEntries';
+import { pairRules } from '../../ruleLists';
+import { openRulesPage } from '../../testing/rulesPage';
+import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../../testing/steppingRules';
+import { runPairPass } from '../pair/pairEngine';
+import { runPremiumPass } from '../premium/premiumEngine';
+import { premiumKinds } from '../premium/premiumKinds';
+import { type LegsPage, useLegsPage } from './legsPage';
+
+await vi.hoisted(() => import('../../../marketdata/testing/nodeSockets'));
+
+const kinds = ['pair', 'churning', 'calendar', 'ratio'] as const;
+type Kind = (typeof kinds)[number];
+
+/** Each kind has options of its own. A sold one costs the level of the walk and 20, a bought one 20. */
+const sold = {
+  pair: 'SENSEX 13AUG2026 CE',
+  churning: 'NIFTY 11AUG2026 CE',
+  calendar: 'NIFTY 18AUG2026 CE',
+  ratio: 'NIFTY 18AUG2026 PE',
+};
+const bought = { pair: 'NIFTY 11AUG2026 PE', calendar: 'NIFTY 25AUG2026 CE', ratio: 'NIFTY 25AUG2026 PE' };
+const optionsOf = (kind: Kind) => (kind === 'churning' ? [sold[kind]] : [sold[kind], bought[kind]]);
+
+const legsOf = (kind: Kind, ...legs: Partial<PremiumRuleLeg>[]) =>
+  optionsOf(kind).map((option, place) =>
+    premiumLegOf({ tradingSymbol: `${option} 0`, orderSide: place ? 'BUY' : 'SELL', ...legs[place] }),
+  );
+
+/** All enter at a level of about 100, step by 10, and leave at 70 and 150. */
+const newRule = {
+  pair: () => pairRuleOf({ predictedAtm: 300, entryPrice: '100', average: '10', target: '70', sl: '150' }),
+  churning: () =>
+    premiumRuleOf({
+      formData: legsOf('churning'),
+      entryPrice: 120,
+      target: 90,
+      stopLoss: 170,
+      multiplier: 1,
+      lotSize: 65,
+    }),
+  calendar: () => premiumRuleOf({ formData: legsOf('calendar', {}, { qty: 100 }), multiplier: 100 }),
+  ratio: () =>
+    premiumRuleOf({
+      formData: legsOf('ratio', { ratio: '2', qty: 260 }, { ratio: '1', qty: 130 }),
+      ...{ entryPrice: 220, average: 20, target: 160, stopLoss: 320, multiplier: 1 },
+    }),
+};
+
+/** Units of the sold leg that a record stands for. */
+const recorded = (kind: Kind, rule: PairRule & PremiumRule): number => {
+  if (!rule.isEntryDone) return 0;
+  const steps = rule.averageCount ?? rule.avarageCount ?? 0;
+  const [entry, step] = {
+    pair: [80, 40],
+    churning: [rule.entryQuantity, 65],
+    calendar: [130, 65],
+    ratio: [260, 130],
+  }[kind];
+  return entry! + steps * step!;
+};
+
+interface Batch {
+  kind: Kind;
+  message: string;
+  orders: OrderLeg[];
+
+  answer: Promise<FlowResult>;
+}
+
+let sandbox: Sandbox;
+let client: TradingAccount;
+let page: Awaited<ReturnType<typeof openRulesPage>>;
+let legsPage: LegsPage;
+let batches: Batch[];
+
+const Engines = () => {
+  legsPage = useLegsPage();
+  usePairRules();
+  useChurning();
+  useCalendar();
+  useRatio();
+  return null;
+};
+const openPage = async () => {
+  page = await openRulesPage(sandbox, client, {
+    settings: { isNetWise: 1, quantity_mode: 0 },
+    children: <Engines />,
+  });
+};
+const listOf = (kind: Kind) =>
+  (kind === 'pair' ? pairRules : premiumKinds[kind].list) as typeof premiumKinds.ratio.list;
+const ruleOf = (kind: Kind) => listOf(kind).read(page.cache)[0] as (PairRule & PremiumRule) | undefined;
+const allAnswered = () =>
+  Promise.all(batches.map(({ answer }) => answer)).then(() => new Promise((done) => setTimeout(done)));
+
+const runFrame = async (level: number, atmPrice: number) => {
+  const { cache } = page;
+  const strikes = new Map<string, number>();
+  for (const { symbol, strike, ids } of sandbox.market.contracts.filter(
+    (each) => Math.abs(each.strike - 24_500) <= 50,
+  )) {
+    const option = symbol.replace(/ \d+$/, '');
+    writeQuote(cache, Number(ids.xts), Object.values(sold).includes(option) ? level + 20 : 20);
+    if (option === sold.churning) strikes.set(`${strike}CE`, Number(ids.xts));
+  }
+  cache.setQueryData(atmValuesKey, {
+    NIFTY: { atmValue: 300, atmPrice, expiryDate: '11AUG2026' },
+    SENSEX: { atmValue: level, atmPrice: 80_000, expiryDate: '13AUG2026' },
+  });
+  for (const kind of kinds) {
+    const send: LegsPage['send'] = (batch) => {
+      const answer = legsPage.send(batch);
+      batches.push({ kind, answer, orders: batch.orders, message: String(batch.logContext.message) });
+      return answer;
+    };
+    const own = { ...legsPage, strikes, send, priceLegs: () => {} };
+    if (kind === 'pair') runPairPass(own);
+    else await runPremiumPass(own, premiumKinds[kind]);
+  }
+};
+
+const ROUNDS = 90;
+const FRAMES = 3;
+
+/** Rounds of a few frames, between which no order is answered. A rule that has ended is set anew. */
+const walk = async (watch: {
+  round?: (round: number) => void;
+  frame?: (level: number) => () => void;
+  settled: () => Promise<void>;
+}) => {
+  const random = seededRandom(7);
+  let level = 90;
+  for (let round = 0; round < ROUNDS; round++) {
+    if (round % 20 === 19) {
+      page.close();
+      await openPage();
+    }
+    for (const kind of kinds) if (!ruleOf(kind)) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+    watch.round?.(round);
+    for (let frame = 0; frame < FRAMES; frame++) {
+      const isGap = random() < 0.1;
+      level = isGap ? 55 + 110 * random() : level + 24 * (random() - 0.5) + (115 - level) / 10;
+      const after = watch.frame?.(level);
+      await runFrame(level, random() < 0.5 ? 24_500 : 24_550);
+      after?.();
+    }
+    await allAnswered();
+    await watch.settled();
+  }
+};
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  localStorage.clear();
+  batches = [];
+  sandbox = await startSandbox();
+  client = sandbox.exchange.open('xts');
+  client.carry(sandbox.market.contract('NIFTY 11AUG2026 CE 25000')!, 65, 1);
+  await openPage();
+  await vi.waitUntil(() => page.cache.getQueryData(indexContractExpirationsKey));
+});
+afterEach(async () => {
+  page.close();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+test('through every step, gaps and reloads the broker holds what the records say, and nothing after an exit', async () => {
+  await walk({
+    settled: async () => {
+      const holdings = Object.entries(client.holdings()).filter(([symbol]) => !symbol.endsWith('25000'));
+      for (const kind of kinds) {
+        const rule = ruleOf(kind);
+        const units = rule ? recorded(kind, rule) : 0;
+        const held = holdings.filter(([symbol]) =>
+          optionsOf(kind).some((option) => symbol.startsWith(option)),
+        );
+        expect(held, kind).toHaveLength(units ? optionsOf(kind).length : 0);
+        if (units)
+          expect(
+            held.map(([, size]) => size),
+            kind,
+          ).toContain(-units);
+      }
+    },
+  });
+  for (const kind of kinds) {
+    const steps = new Set(batches.filter((batch) => batch.kind === kind).map(({ message }) => message));
+    expect(steps.size, kind).toBe(5);
+  }
+});
+
+test('with slow, refused, unclear and rejected orders a record counts each step that was not refused, once', async () => {
+  const on = 'POST /xts/interactive/orders';
+  const troubles = [
+    () => sandbox.faults.set('xts', { kind: 'late', on, delay: 30 }),
+    () => sandbox.faults.set('xts', { kind: 'refuse', on }),
+    () => sandbox.faults.set('xts', { kind: 'dropReply', on }),
+    () => Object.assign(client, { rejects: () => 'Margin exceeds' }),
+  ];
+  const counted = { pair: 0, churning: 0, calendar: 0, ratio: 0 };
+  const results = new Set<FlowResult>();
+  let seen = 0;
+  let stoppedWhileWaiting = 0;
+
+  await walk({
+    round: (round) => {
+      sandbox.faults.clear();
+      client.rejects = undefined;
+      troubles[round % troubles.length]!();
+    },
+    frame: (level) => {
+      const stopped = kinds.filter((kind) => level > 150 && ruleOf(kind)?.isEntryDone);
+      stoppedWhileWaiting += stopped.filter((kind) => ruleOf(kind)?.mark.isWaiting).length;
+      return () => expect(stopped.filter(ruleOf)).toEqual([]);
+    },
+    settled: async () => {
+      for (const { kind, orders, answer } of batches.slice(seen)) {
+        results.add(await answer);
+        const { action, netQuantity } = orders[0]!;
+        if ((await answer) !== 'refused') counted[kind] += action === 'SELL' ? netQuantity : -netQuantity;
+      }
+      seen = batches.length;
+      for (const kind of kinds) {
+        const rule = ruleOf(kind);
+        if (rule) expect(recorded(kind, rule), kind).toBe(counted[kind]);
+        else counted[kind] = 0;
+      }
+    },
+  });
+  expect([...results].sort()).toEqual(['incomplete', 'refused', 'successful']);
+  expect(stoppedWhileWaiting).toBeGreaterThan(0);
+  const answers = await Promise.all(batches.map(({ answer }) => answer));
+  const taken = batches.filter((_, place) => answers[place] !== 'refused').flatMap(({ orders }) => orders);
+  expect(client.orders.filter(({ status }) => status === 'filled').length).toBeLessThanOrEqual(taken.length);
+});

@@ -1,0 +1,16 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { isResetRulesKey } from '../keys';
+
+/** For whoever waits with a rule in hand. `end` answers whether all rules were reset in the meantime. */
+export const watchReset = (cache: QueryClient): { end: () => boolean } => {
+  let wasReset = false;
+  const stop = cache.getQueryCache().subscribe(({ type, query }) => {
+    if (type === 'updated' && query.queryKey[0] === isResetRulesKey[0] && query.state.data) wasReset = true;
+  });
+  return {
+    end: () => {
+      stop();
+      return wasReset;
+    },
+  };
+};

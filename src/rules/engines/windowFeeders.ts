@@ -1,0 +1,105 @@
+import { useTheme } from '@mui/material/styles';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { mtmHistoryAccountKey } from '../../execution';
+import { getBrokerWisePositions } from '../../execution/page';
+import { atmValuesKey, feedIndexIds, readQuote } from '../../marketdata';
+import { useAtmValues } from '../../marketdata/page';
+import {
+  ATM_TRACKED_SYMBOLS,
+  type BrokerAccount,
+  backupMtmHistoryKey,
+  brokerAccountsKey,
+  indexContractExpirationsKey,
+  inUserOrder,
+  isOn,
+  mtmHistoryKey,
+  type ThemeMode,
+  userSettingsKey,
+  utcDay,
+} from '../../model';
+import { useInstrumentStoreContext } from '../../model/page';
+import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
+import type { MtmChartWindowData, PositionWindowLiveData } from '../../shell/records';
+import { accountById, accountsOf, isTradingOnPaper } from '../reconcile/family';
+
+const POSITIONS_ROUND_MS = 150;
+const MTM_ROUND_MS = 250;
+
+/** In the desktop program alone. A round is left out while the one before waits for the main process. */
+const useFeeder = (intervalMs: number, round: (bridge: IpcBridge) => Promise<void>): void => {
+  const runRound = useEffectEvent(round);
+  useEffect(() => {
+    const bridge = ipcBridge();
+    if (!bridge) return;
+    let isBusy = false;
+    const timer = setInterval(async () => {
+      if (isBusy) return;
+      isBusy = true;
+      await runRound(bridge).catch((failure) => console.error('A window could not be fed:', failure));
+      isBusy = false;
+    }, intervalMs);
+    return () => clearInterval(timer);
+  }, [intervalMs]);
+};
+
+const positionWindowData = (cache: QueryClient): PositionWindowLiveData => {
+  const userSettings = cache.getQueryData(userSettingsKey);
+  const copying = accountsOf(cache).filter(({ copyTradeStatus }) => isOn(copyTradeStatus));
+  return {
+    brokerData: getBrokerWisePositions(inUserOrder(copying, userSettings), cache),
+    indexContractExpirations: cache.getQueryData(indexContractExpirationsKey),
+    userSettings,
+  };
+};
+
+export const feedPositionWindow = async (cache: QueryClient, bridge: IpcBridge): Promise<void> => {
+  if (await bridge.invoke('is-position-window-open'))
+    bridge.send('position-window-data', positionWindowData(cache));
+};
+
+export const usePositionWindowFeeder = (): void => {
+  const cache = useQueryClient();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const { updateAtmValue } = useAtmValues();
+
+  /** An underlying whose price came before its contracts did has no ATM picture until it moves again. */
+  const fillAtmValues = () => {
+    const ids = feedIndexIds(primaryBroker.brokerName);
+    const known = cache.getQueryData(atmValuesKey) ?? {};
+    for (const symbol of ATM_TRACKED_SYMBOLS) {
+      const instrumentId = ids[symbol];
+      if (known[symbol] || instrumentId === undefined) continue;
+      void updateAtmValue(symbol, { instrumentId, spotPrice: readQuote(cache, instrumentId) ?? 0 });
+    }
+  };
+  useFeeder(POSITIONS_ROUND_MS, async (bridge) => {
+    fillAtmValues();
+    await feedPositionWindow(cache, bridge);
+  });
+};
+
+/** One account's day, as the MTM history window starts from it and is fed with it. */
+export const mtmWindowData = (
+  cache: QueryClient,
+  shown: BrokerAccount,
+  theme: ThemeMode,
+): MtmChartWindowData => ({
+  theme,
+  primaryBroker: shown,
+  brokerData: cache.getQueryData(brokerAccountsKey),
+  data: cache.getQueryData(mtmHistoryKey(utcDay(), shown.id)),
+  backupData: cache.getQueryData(backupMtmHistoryKey(utcDay(), shown.id)),
+});
+
+export const useMtmWindowFeeder = (): void => {
+  const cache = useQueryClient();
+  const { mode } = useTheme().palette;
+  const { primaryBroker } = useInstrumentStoreContext();
+  useFeeder(MTM_ROUND_MS, async (bridge) => {
+    if (!(await bridge.invoke('is-mtmhistory-window-open'))) return;
+    const chosenId = Number(cache.getQueryData(mtmHistoryAccountKey));
+    const chosen = isTradingOnPaper(cache) ? undefined : accountById(cache, chosenId);
+    bridge.send('mtmhistory-window-data', mtmWindowData(cache, chosen ?? primaryBroker, mode));
+  });
+};

@@ -1,0 +1,71 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { orderBookKey } from '../../execution';
+import {
+  type BrokerAccount,
+  indexContractExpirationsKey,
+  PAPER_ACCOUNT_ID,
+  positionsStoryKey,
+  primaryBrokerKey,
+  roundingOf,
+  setting,
+  userSettingsKey,
+} from '../../model';
+import type { BrokerRow, Holding } from '../../orderupdates';
+import { pendingOrders, rowsOf } from '../../orderupdates/page';
+import { type Corrections, findCorrections, lotSizes } from './corrections';
+import { familyAccounts } from './family';
+
+/** Nothing while the account's positions are not known. */
+export const cachedPositions = (cache: QueryClient, { id }: BrokerAccount): Holding[] | undefined =>
+  cache.getQueryData(positionsStoryKey(id))?.data;
+
+export const cachedOrderBook = (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+): BrokerRow[] | undefined => {
+  const book = cache.getQueryData(orderBookKey(id));
+  return book && rowsOf(book.data, brokerName);
+};
+
+export const correctionsOf = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  primary: readonly Holding[],
+  held: readonly Holding[],
+): Corrections =>
+  findCorrections({
+    primary,
+    held,
+    terms: account,
+    lotSizeOf: lotSizes(cache.getQueryData(indexContractExpirationsKey)),
+    rounding: roundingOf(cache.getQueryData(userSettingsKey)),
+  });
+
+/** Whether an automatic pass leaves alone the accounts that have pending orders. */
+export const waitsForPendingOrders = (cache: QueryClient): boolean => {
+  const settings = cache.getQueryData(userSettingsKey);
+  return setting(settings, 'autoReconcile') && !setting(settings, 'autoPendingReconcile');
+};
+
+const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: BrokerAccount): boolean => {
+  // Nothing is sized here: where positions are unknown, the pass goes and asks the broker.
+  const [expected = [], held = []] = [primary, account].map((one) => cachedPositions(cache, one));
+  if (correctionsOf(cache, account, expected, held).legs.length === 0) return false;
+  if (!waitsForPendingOrders(cache)) return true;
+  const book = cachedOrderBook(cache, account);
+  return book !== undefined && pendingOrders(book, account.brokerName).length === 0;
+};
+
+/** Whether, by what the page knows, an automatic pass would find something to correct. Shows nothing. */
+export const needsReconcile = (cache: QueryClient): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary || primary.id === PAPER_ACCOUNT_ID) return false;
+  return familyAccounts(cache, primary.id).some((account) => {
+    try {
+      return isOutOfLine(cache, account, primary);
+    } catch (failure) {
+      console.error(`Failed to check reconcile for broker ${account.brokerName || account.id}:`, failure);
+      return false;
+    }
+  });
+};

@@ -1,0 +1,80 @@
+import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
+import { cancelAllMutationKey } from '../../execution';
+import { verifyOrder } from '../../execution/page';
+import { type ApiError, catchErrors, xtsCancelAllPayloads } from '../../gateway';
+import {
+  accountLabel,
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  isOn,
+  PAPER_ACCOUNT_ID,
+  primaryBrokerKey,
+} from '../../model';
+import { cancellableIds } from '../../orderupdates/page';
+import { askBroker } from '../../shell/gateway/page';
+import { logInfo } from '../../shell/logging/page';
+import { cachedOrderBook } from './cachedBooks';
+import { isTradingOnPaper, tellAbout } from './family';
+
+/** XTS and Upstox cancel all that is open, the other brokers the listed orders. Never rejects. */
+export const cancelAllOrdersForBroker = async (
+  broker: BrokerAccount,
+  order_ids: string[],
+): Promise<'success' | Partial<ApiError>> => {
+  const bodies = broker.brokerName === BrokersAlias.XTS ? xtsCancelAllPayloads : [null];
+  try {
+    await Promise.all(
+      bodies.map((reqPayload) => askBroker('fetchXtsCancelAllOrder', { reqPayload, broker, order_ids })),
+    );
+  } catch (failure) {
+    return catchErrors(failure);
+  }
+  logInfo('User Action Cancel All Order', { order_ids, broker: broker.brokerName });
+  return 'success';
+};
+
+const idsOf = (cache: QueryClient, account: BrokerAccount): string[] =>
+  cancellableIds(cachedOrderBook(cache, account) ?? [], account.brokerName);
+
+const sayNotCancelled = (account: BrokerAccount, { errorData, message }: Partial<ApiError>): void => {
+  const reason = errorData?.description || errorData?.message || message;
+  tellAbout(account, 'error', `Cancel All failed for ${accountLabel(account)}: ${reason}`);
+};
+
+const cancelAtBroker = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
+  const result = await cancelAllOrdersForBroker(account, idsOf(cache, account));
+  // The session of an account that is switched off is often yesterday's.
+  if (result !== 'success' && isOn(account.copyTradeStatus)) sayNotCancelled(account, result);
+};
+
+/** Real stop orders may wait at the brokers meanwhile: they stay. */
+const cancelOnPaper = async (cache: QueryClient): Promise<void> => {
+  const { token, brokerServer = '' } = cache.getQueryData(primaryBrokerKey) ?? {};
+  const paper = { id: PAPER_ACCOUNT_ID, brokerName: BrokersAlias.PAPERTRADE, brokerServer, token };
+  // An order has no id until the account service has answered, and two rows while it is being changed.
+  const result = await cancelAllOrdersForBroker(paper, [...new Set(idsOf(cache, paper))].filter(Boolean));
+  if (result !== 'success') sayNotCancelled(paper, result);
+  await verifyOrder(cache);
+};
+
+const cancelAllOrders = async (cache: QueryClient): Promise<'success' | 'no-broker'> => {
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+  if (!accounts) return 'no-broker';
+  if (isTradingOnPaper(cache)) await cancelOnPaper(cache);
+  else {
+    const connected = accounts.filter(({ token }) => token?.interactive_token);
+    await Promise.all(connected.map((account) => cancelAtBroker(cache, account)));
+  }
+  return 'success';
+};
+
+/** Cancels the open orders of every account. `key` tells the callers apart. */
+export const useCancelAllOrder = (key: unknown) => {
+  const cache = useQueryClient();
+  return useMutation({
+    mutationKey: cancelAllMutationKey(key),
+    mutationFn: () => cancelAllOrders(cache),
+    retry: false,
+  });
+};

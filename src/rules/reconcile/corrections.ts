@@ -1,0 +1,65 @@
+import { type CopyTerms, multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
+import { type ContractExpirations, getInstrumentDetails, roundToLot, type TradingSymbol } from '../../model';
+import type { Holding } from '../../orderupdates';
+import { legOfSymbol } from '../engines/orderLegs';
+
+/** The lot size of an option; 0 when it is unknown. */
+export type LotSizeOf = (tradingSymbol: TradingSymbol) => number;
+
+/** Looks each contract up once: the positions window asks for a thousand options several times a second. */
+export const lotSizes = (contracts: ContractExpirations | undefined): LotSizeOf => {
+  const known = new Map<string, number>();
+  return (tradingSymbol) => {
+    const [underlying = '', expiry] = tradingSymbol.split(' ');
+    const contract = `${underlying} ${expiry}`;
+    const lotSize = known.get(contract) ?? getInstrumentDetails(contracts, underlying, expiry).LotSize;
+    known.set(contract, lotSize);
+    return lotSize;
+  };
+};
+
+export const openRows = <Row extends Holding>(rows: readonly Row[]): Row[] =>
+  rows.filter((row) => row && row.netQuantity !== 0);
+
+/** The order that changes a holding by that much, up or down. */
+export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg =>
+  legOfSymbol(tradingSymbol, change > 0 ? 'BUY' : 'SELL', Math.abs(change));
+
+export interface Comparison {
+  primary: readonly Holding[];
+  held: readonly Holding[];
+  terms: CopyTerms;
+  lotSizeOf: LotSizeOf;
+  /** Which way a target goes to whole lots. */
+  rounding: 'upper' | 'lower';
+}
+
+export interface Corrections {
+  legs: OrderLeg[];
+  /** The options that are left out, for their lot size is unknown. */
+  unsized: TradingSymbol[];
+}
+
+/** The orders that bring a family account to the primary's positions times its multiplier, and none beyond. */
+export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: Comparison): Corrections => {
+  const expected = new Map(
+    openRows(primary).map((row) => [shiftedSymbol(terms, row.tradingSymbol), row.netQuantity]),
+  );
+  const holdings = new Map(openRows(held).map((row) => [row.tradingSymbol, row.netQuantity]));
+  const corrections: Corrections = { legs: [], unsized: [] };
+  for (const symbol of new Set([...expected.keys(), ...holdings.keys()])) {
+    const multiplier = multiplierOf(terms, symbol.slice(0, symbol.indexOf(' ')));
+    if (multiplier <= 0) continue;
+    const lotSize = lotSizeOf(symbol);
+    if (!lotSize) {
+      corrections.unsized.push(symbol);
+      continue;
+    }
+    const scaled = (expected.get(symbol) ?? 0) * multiplier;
+    const units = Math.round(Math.abs(scaled));
+    const target = units && Math.sign(scaled) * roundToLot(rounding, units, lotSize);
+    const lots = Math.trunc((target - (holdings.get(symbol) ?? 0)) / lotSize);
+    if (lots) corrections.legs.push(legFor(symbol, lots * lotSize));
+  }
+  return corrections;
+};

@@ -1,0 +1,70 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { hasOrderedSince, quantityOrderedSince } from '../../execution/page';
+import { type BrokerAccount, within } from '../../model';
+import type { OwnPendingOrder } from '../../orderupdates';
+import { cancellableIds, ownPendingOrders, readOrderBook, readPositions } from '../../orderupdates/page';
+import { cancelAllOrdersForBroker } from './cancelAll';
+import { openRows } from './corrections';
+import type { ExitReading } from './exitSteps';
+
+/** How long the first exit waits for order book and cancel together. */
+const HURRY_MS = 5000;
+
+/** What an order book has shown, and when it was asked for, by `performance.now()`. */
+export interface OpenOrders {
+  since: number;
+  own?: OwnPendingOrder[];
+  cancellable?: string[];
+}
+
+export const readOpenOrders = async (account: BrokerAccount): Promise<OpenOrders> => {
+  const since = performance.now();
+  const rows = await readOrderBook(account);
+  const own = await ownPendingOrders(rows, account.brokerName);
+  return { since, own, cancellable: cancellableIds(rows, account.brokerName) };
+};
+
+/** Cancels all that is open. The next reading shows whether it has worked. */
+export const cancelOpenOrders = async (account: BrokerAccount, { cancellable = [] }: OpenOrders) => {
+  const result = await cancelAllOrdersForBroker(account, cancellable);
+  if (result !== 'success') console.error(`Failed to cancel the orders of broker ${account.id}:`, result);
+};
+
+/** What is open once own pending orders have been cancelled. `goesOn` sees the first book, and may keep it so. */
+export const clearOpenOrders = async (account: BrokerAccount, goesOn = (_: OpenOrders) => true) => {
+  const orders = await readOpenOrders(account);
+  if (!goesOn(orders) || !orders.own?.length) return orders;
+  await cancelOpenOrders(account, orders);
+  return readOpenOrders(account);
+};
+
+/** The same, or as much of it as a few seconds bring: a stop loss does not wait for an order book. */
+export const clearOpenOrdersInHaste = async (account: BrokerAccount): Promise<OpenOrders> => {
+  let known: OpenOrders = { since: performance.now() };
+  let isOver = false;
+  const clearing = clearOpenOrders(account, (orders) => {
+    known = orders;
+    // A cancel that comes too late would take the exit with it.
+    return !isOver;
+  });
+  try {
+    return await within(HURRY_MS, clearing);
+  } catch (failure) {
+    console.error(`Failed to clear the pending orders of broker ${account.id} before initial exit`, failure);
+    return known;
+  } finally {
+    isOver = true;
+  }
+};
+
+/** The positions come after the order book: in the other order a fill between the two would be closed twice. */
+export const readForExit = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { since, own }: OpenOrders,
+): Promise<ExitReading> => ({
+  open: openRows(await readPositions(cache, account)),
+  pending: own,
+  hasOrdered: hasOrderedSince(cache, account.id, since),
+  orderedOf: (tradingSymbol, side) => quantityOrderedSince(cache, account.id, tradingSymbol, side, since),
+});

@@ -1,0 +1,355 @@
+// @vitest-environment jsdom
+import { act } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
+import { isStopped, resumeOrders, stopOrders } from '../../execution/page';
+import { atmValuesKey } from '../../marketdata';
+import { type BrokerAccount, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
+import { clearAllLocalStorageData } from '../../model/page';
+import { checkAccountLimits } from '../engines/accountLimits';
+import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
+import type { MtmMultiplierRule } from '../records';
+import {
+  LOT,
+  notices,
+  openFamilyPage,
+  option,
+  shortenWaits,
+  signInFamily,
+  trade,
+} from '../testing/familyPage';
+import { legFor } from './corrections';
+import { accountById } from './family';
+import { addMtmMultiplierRule, mtmMultiplierRules } from './mtmMultiplierRules';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+
+const CALL = option('CE', 24_500);
+const PUT = option('PE', 24_500);
+const FAILED = 'An error occurred while reconciling for Kambala.';
+
+let sandbox: Sandbox;
+let primary: TradingAccount;
+/** The family account, with the id 2. */
+let member: TradingAccount;
+let page: Awaited<ReturnType<typeof openFamilyPage>>;
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  shortenWaits();
+  sandbox = await startSandbox();
+  primary = sandbox.exchange.open('xts', { clientCode: 'HEAD' });
+  member = sandbox.exchange.open('Kambala', { clientCode: 'SON' });
+});
+afterEach(async () => {
+  page.close();
+  clearAllLocalStorageData();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+const open = async (
+  settings: UserSettings = {},
+  fields: Partial<BrokerAccount> = {},
+  children?: ReactNode,
+) => {
+  const user = await signInFamily(sandbox, [primary, member], (place) => (place ? fields : {}));
+  page = await openFamilyPage(sandbox, user.accounts, { settings, children });
+  await vi.waitUntil(() => page.cache.isFetching({ queryKey: ['xts'] }) === 0);
+};
+const account = () => accountById(page.cache, 2)!;
+const refuse = (on: string, times?: number) => sandbox.faults.set('kambala', { kind: 'refuse', on, times });
+
+describe('a pass', () => {
+  const pass = (isAutoReconcile: boolean) => {
+    page.cache.setQueryData(reconcileIsResetKey, false);
+    return page.hands.reconcile({ isAutoReconcile });
+  };
+  const placed = 'Placed 1 reconciliation orders for SON.';
+  const on = { autoReconcile: 1 };
+  const behind = () => void [trade(primary, CALL, -2), trade(member, CALL, -1)];
+  const resting = () => {
+    behind();
+    member.depth = 0;
+    trade(member, PUT, 1);
+  };
+
+  it.each<
+    [what: string, isAuto: boolean, UserSettings, before: () => unknown, later: () => unknown, string[]]
+  >([
+    ['is silent while nobody has traded', false, {}, () => {}, () => {}, []],
+    ['fills an empty account by hand', false, {}, () => trade(primary, CALL, -2), () => {}, [placed]],
+    [
+      'leaves an empty one alone by itself',
+      true,
+      on,
+      () => trade(primary, CALL, -2),
+      () => {},
+      ['No open positions found in Secondary broker SON for reconciliation, Please do manual reconciliation'],
+    ],
+    ['follows an empty primary by hand', false, {}, () => trade(member, CALL, 1), () => {}, [placed]],
+    [
+      'does not by itself',
+      true,
+      on,
+      () => trade(member, CALL, 1),
+      () => {},
+      ['No open positions found in primary broker HEAD for reconciliation, Please do manual reconciliation'],
+    ],
+    [
+      'follows a primary that has closed all',
+      true,
+      on,
+      () => [behind(), trade(primary, CALL, 2)],
+      () => {},
+      [placed],
+    ],
+    ['only reports without the setting', true, {}, behind, () => {}, ['1 Positions mismatch found for SON.']],
+    [
+      'waits for a pending order',
+      true,
+      on,
+      resting,
+      () => {},
+      ['Pending orders found for SON. Skipping reconciliation.'],
+    ],
+    ['or not, as the user wishes', true, { ...on, autoPendingReconcile: 1 }, resting, () => {}, [placed]],
+    [
+      'needs the order book',
+      true,
+      on,
+      behind,
+      () => refuse('OrderBook'),
+      ['No order book data found for SON. Skipping reconciliation.'],
+    ],
+    ['takes refused positions for no answer', false, {}, behind, () => refuse('PositionBook'), [FAILED]],
+    [
+      "ends without the primary's",
+      false,
+      {},
+      behind,
+      () => sandbox.faults.set('xts', { kind: 'garbage', on: 'positions' }),
+      ['An error occurred while reconciling for xts.'],
+    ],
+    [
+      'skips a stopped account',
+      false,
+      {},
+      behind,
+      () => stopOrders(page.cache, 2),
+      ['Reconciliation stopped for SON as per user exit request.'],
+    ],
+    [
+      'goes by the broker, not by a stale story',
+      false,
+      {},
+      () => [behind(), trade(member, CALL, -1)],
+      () => page.cache.setQueryData(positionsStoryKey(2), { data: [] }),
+      ['All positions are reconciled for SON.'],
+    ],
+  ])('%s', async (_, isAuto, settings, before, later, expected) => {
+    before();
+    await open(settings);
+    later();
+    const { length } = member.orders;
+    await Promise.all([pass(isAuto), pass(isAuto)]);
+    expect(notices()).toEqual(expected);
+    expect(member.orders.length - length).toBe(expected[0] === placed ? 1 : 0);
+  });
+
+  it('does not say "Placed" of a refused correction', async () => {
+    behind();
+    await open();
+    refuse('PlaceOrder');
+    await pass(false);
+    expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
+  });
+
+  it('waits for a copy that has not left', async () => {
+    await open();
+    sandbox.faults.set('kambala', { kind: 'late', on: 'PlaceOrder', delay: 1500, times: 1 });
+    const copies = page.hands.placeLegs({ orders: [legFor(PUT, LOT), legFor(CALL, -LOT)] });
+    await vi.waitUntil(() => primary.orders.length === 2);
+    await pass(false);
+    await copies;
+    expect(member.holdings()).toEqual(primary.holdings());
+  });
+
+  it('opens what the primary holds, past the strike limit and up to the cap times the multiplier', async () => {
+    trade(primary, CALL, -2);
+    await open({ max_strike: 3, max_nifty_qty: 130 }, { multiplier: 3 });
+    page.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } } as never);
+    await pass(false);
+    expect(member.holdings()).toEqual({ [CALL]: -390 });
+  });
+});
+
+describe('a safe exit', () => {
+  const hasEnded = () => vi.waitUntil(() => !isStopped(page.cache, 2));
+  const failed = () => page.cache.getQueryData(failedBrokersKey)!;
+  const CLEARED = 'SON cleared successfully';
+
+  it('by hand leaves a flat account on, and takes no notice of an order from outside', async () => {
+    member.depth = 0;
+    trade(member, PUT, 1, 'mine');
+    await open();
+    page.hands.executeSafeExit(account());
+    await hasEnded();
+    expect([notices(), account().copyTradeStatus]).toEqual([['SON has no open positions'], 1]);
+  });
+
+  it('by a limit switches a flat account off, repeats a failed save and says so once', async () => {
+    await open({}, { sl: -5000 });
+    sandbox.faults.set('pavona', { kind: 'refuse', on: 'brokercredentials', times: 7 });
+    page.cache.setQueryData(mtmKey(2), { data: -5001 });
+    for (const _ of [1, 2]) {
+      page.cache.setQueryData(accountSlTargetKey(2), { sl: -5000 });
+      checkAccountLimits(page.cache, page.hands.executeSafeExit);
+    }
+    await hasEnded();
+    expect(notices()).toEqual([
+      'SL Triggered for SON',
+      expect.stringContaining('not be switched off'),
+      CLEARED,
+    ]);
+    expect(account()).toMatchObject({ copyTradeStatus: 0, sl: null });
+  });
+
+  it('goes out without order book and cap, gives up without it, and ends at the retry', async () => {
+    trade(member, CALL, -4);
+    await open({ max_nifty_qty: 65 });
+    page.cache.setQueryData(positionsStoryKey(2), { data: [] });
+    const endFault = refuse('OrderBook');
+    page.hands.executeSafeExit(account(), { clearSlTarget: true });
+    await vi.waitUntil(() => failed().length);
+    expect([member.holdings(), failed()[0]!.details, isStopped(page.cache, 2)]).toEqual([
+      {},
+      { positions: 1, pendingOrders: 0 },
+      true,
+    ]);
+    endFault();
+    page.hands.handleManualRetry(account());
+    await hasEnded();
+    expect([failed(), member.orders.length]).toEqual([[], 2]);
+  });
+
+  it('outlasts a failed reading', async () => {
+    trade(member, CALL, -2);
+    await open();
+    refuse('PositionBook', 2);
+    page.hands.executeSafeExit(account());
+    await hasEnded();
+    expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
+  });
+
+  it('ends when paper trading begins', async () => {
+    trade(member, CALL, -2);
+    await open();
+    page.hands.executeSafeExit(account());
+    page.cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
+    await hasEnded();
+    expect([member.orders.length, notices()]).toEqual([1, ['SON cannot be exited: paper trading is on.']]);
+  });
+
+  it('drops the orders that have not left, also when the flag is down again', async () => {
+    await open({}, { rate_limit: 1 });
+    member.once('order', () => {
+      stopOrders(page.cache, 2);
+      resumeOrders(page.cache, 2);
+    });
+    const result = await page.hands.placeLegs({
+      orders: [legFor(PUT, LOT), legFor(PUT, LOT), legFor(CALL, -LOT)],
+    });
+    expect([result, primary.orders.length, member.orders.length, notices()]).toEqual([
+      'incomplete',
+      3,
+      1,
+      [],
+    ]);
+  });
+});
+
+describe('Cancel All', () => {
+  beforeEach(() => {
+    for (const client of [primary, member]) {
+      client.depth = 0;
+      trade(client, CALL, 1);
+    }
+  });
+  const states = () => [primary, member].map(({ orders }) => orders[0]!.status);
+
+  it('cancels on every account, and names one that refuses', async () => {
+    await open();
+    refuse('CancelOrder', 1);
+    await page.hands.cancelAll();
+    expect([states(), notices()]).toEqual([
+      ['cancelled', 'open'],
+      [expect.stringContaining('Cancel All failed for SON')],
+    ]);
+    await page.hands.cancelAll();
+    expect(states()).toEqual(['cancelled', 'cancelled']);
+  });
+
+  it('on paper leaves the brokers alone', async () => {
+    await open();
+    page.cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
+    await page.hands.cancelAll();
+    expect(states()).toEqual(['open', 'open']);
+  });
+});
+
+const Runner = () => void useMtmMultiplierRuleRunner();
+
+describe('MTM rules', () => {
+  const add = (targetMtm: number, fields: Partial<MtmMultiplierRule>) =>
+    addMtmMultiplierRule(page.cache, {
+      reachType: 'MTM',
+      direction: 'ABOVE',
+      secondaryBrokerId: 2,
+      targetMtm,
+      ...fields,
+    } as MtmMultiplierRule);
+  const runAt = (mtm: number) => {
+    page.cache.setQueryData(mtmKey(1), { data: mtm });
+    return runMtmMultiplierRules({ cache: page.cache, ...page.hands });
+  };
+
+  it('fire once each, also in passes that overlap, and leave the others renumbered', async () => {
+    await open({}, { copyTradeStatus: 0, nifty_multiplier: 5 });
+    add(-100, {
+      actionType: 'ENABLE_AND_SET_MULTIPLIER',
+      secondaryMultiplier: '0.5',
+      customSensex: true,
+      sensexMultiplier: 2,
+    });
+    add(900, { secondaryMultiplier: 3 });
+    add(200, { secondaryBrokerId: 7, secondaryMultiplier: 3 });
+    await runAt(0);
+    expect(notices()).toEqual([]);
+    await Promise.all([runAt(200), runAt(200)]);
+    expect(notices().toSorted()).toEqual([
+      'MTM Rule Triggered & Removed: Enabled SON & set multiplier to 0.5, Sensex: 2 (Primary MTM +200 reached target -100)',
+      'MTM Rule could not be applied to Broker #7 and is removed (Primary MTM +200 reached target +200)',
+    ]);
+    expect(account()).toMatchObject({
+      copyTradeStatus: 1,
+      multiplier: 0.5,
+      nifty_multiplier: null,
+      sensex_multiplier: 2,
+    });
+    expect(mtmMultiplierRules(page.cache)).toMatchObject([{ id: '1', targetMtm: 900 }]);
+    await vi.waitUntil(() => sandbox.orderStreams.isHeard(member));
+  });
+
+  it('go when the trading mode changes', async () => {
+    await open({}, {}, <Runner />);
+    add(900, { secondaryMultiplier: 3 });
+    act(() => void page.cache.setQueryData(userSettingsKey, { isPaperMode: 1 }));
+    await expect.poll(notices).toEqual(['Trading mode switched: active MTM rules have been removed.']);
+    expect(mtmMultiplierRules(page.cache)).toEqual([]);
+  });
+});

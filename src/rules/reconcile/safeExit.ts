@@ -1,0 +1,192 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type FlowResult, failedBrokersKey, type OrderLeg } from '../../execution';
+import { resumeOrders, stopOrders } from '../../execution/page';
+import type { LogContext } from '../../gateway';
+import { type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
+import type { Holding } from '../../orderupdates';
+import { logWarn } from '../../shell/logging/page';
+import { cachedPositions } from './cachedBooks';
+import { lotSizes, openRows } from './corrections';
+import {
+  cancelOpenOrders,
+  clearOpenOrders,
+  clearOpenOrdersInHaste,
+  type OpenOrders,
+  readForExit,
+  readOpenOrders,
+} from './exitReading';
+import { type ExitReading, LAST_POLL, nextExitStep } from './exitSteps';
+import { accountById, isTradingOnPaper, tellAbout } from './family';
+import type { SaveAccount } from './saveAccount';
+
+const POLL_MS = 6000;
+const INITIATING = 'Initiating safe exit process for broker';
+
+/** What a safe exit uses of its page. */
+export interface ExitPage {
+  cache: QueryClient;
+  placeOrderLegs(input: { orders: OrderLeg[]; logContext: LogContext }): Promise<FlowResult>;
+  saveAccount: SaveAccount;
+}
+
+export interface ExitWishes {
+  /** Remove the account's own stop loss and target when it is switched off. */
+  clearSlTarget?: boolean;
+  /** Switch the account off also when it holds nothing. */
+  switchOffWhenFlat?: boolean;
+}
+
+/**
+ * Takes one account out of trading. It lives from the raising of the account's stop flag to its lowering, through
+ * every giving up and retry.
+ */
+export class SafeExit {
+  readonly #wishes: ExitWishes = {};
+  /** Stands for the rounds that are running; rounds that find another one here have been called off. */
+  #run: symbol | undefined;
+  #hasExited = false;
+  #hasToldOfSave = false;
+  #left: { positions: number; pendingOrders: number };
+
+  constructor(
+    private account: BrokerAccount,
+    private readonly page: () => ExitPage,
+    private readonly onEnd: () => void,
+  ) {
+    this.#left = {
+      positions: openRows(cachedPositions(page().cache, account) ?? []).length,
+      pendingOrders: 0,
+    };
+  }
+
+  /** While its rounds run it only notes the wishes: two exits of the same rows would turn the account round. */
+  start({ clearSlTarget, switchOffWhenFlat }: ExitWishes): void {
+    this.#wishes.clearSlTarget ||= clearSlTarget;
+    this.#wishes.switchOffWhenFlat ||= switchOffWhenFlat;
+    if (this.#run) return;
+    this.#leaveDialog();
+    stopOrders(this.page().cache, this.account.id);
+    this.#run = Symbol('rounds');
+    void this.#rounds(this.#run);
+  }
+
+  end(): void {
+    this.#run = undefined;
+    this.#leaveDialog();
+    resumeOrders(this.page().cache, this.account.id);
+    this.onEnd();
+  }
+
+  async #rounds(run: symbol): Promise<void> {
+    for (let poll = 0; this.#goesOn(run); poll++) {
+      try {
+        await this.#round(run, poll);
+      } catch (failure) {
+        console.error(`Failed to exit broker ${this.account.id}:`, failure);
+        if (poll >= LAST_POLL && this.#run === run) this.#giveUp();
+      }
+      if (this.#run === run) await pause(POLL_MS);
+    }
+  }
+
+  /** Takes up the account as the page has it now, and ends an exit that can no longer trade on it. */
+  #goesOn(run: symbol): boolean {
+    if (this.#run !== run) return false;
+    const { cache } = this.page();
+    const account = accountById(cache, this.account.id);
+    if (account && !isTradingOnPaper(cache)) {
+      this.account = account;
+      return true;
+    }
+    const reason = isTradingOnPaper(cache) ? 'paper trading is on' : 'the account is not in the list';
+    tellAbout(this.account, 'error', `${this.account.interactiveUserId} cannot be exited: ${reason}.`);
+    this.end();
+    return false;
+  }
+
+  async #round(run: symbol, poll: number): Promise<void> {
+    const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
+    const { orders, reading } = await this.#read(poll, hasCancelled);
+    if (!this.#goesOn(run)) return;
+    const lotSizeOf = lotSizes(this.page().cache.getQueryData(indexContractExpirationsKey));
+    const step = nextExitStep({ poll, reading, hasCancelled, lotSizeOf });
+    switch (step.do) {
+      case 'finish':
+        return this.#finish(run, poll);
+      case 'giveUp':
+        return this.#giveUp();
+      case 'cancel':
+        return cancelOpenOrders(this.account, orders!);
+      case 'exit':
+        return this.#exit(step.legs, reading!.open, poll);
+    }
+  }
+
+  async #read(poll: number, cancelsFirst: boolean): Promise<{ orders?: OpenOrders; reading?: ExitReading }> {
+    const clear = this.#hasExited ? clearOpenOrders : clearOpenOrdersInHaste;
+    try {
+      const orders = await (cancelsFirst ? clear : readOpenOrders)(this.account);
+      this.#left.pendingOrders = orders.own?.length ?? this.#left.pendingOrders;
+      const reading = await readForExit(this.page().cache, this.account, orders);
+      this.#left.positions = reading.open.length;
+      return { orders, reading };
+    } catch (failure) {
+      const when = poll === 0 ? 'before initial exit' : 'during polling';
+      console.error(`Failed to fetch position data ${when}`, failure);
+      return {};
+    }
+  }
+
+  async #exit(legs: OrderLeg[], open: readonly Holding[], poll: number): Promise<void> {
+    const { id: brokerId, brokerName, interactiveUserId } = this.account;
+    const about = { brokerId, brokerName, interactiveUserId, timestamp: new Date(now()).toISOString() };
+    const whose = `${brokerName} (${interactiveUserId})`;
+    const retry = `RETRY ACTION: ${INITIATING}`;
+    const logContext =
+      poll === 0
+        ? { ...about, message: `${INITIATING} ${whose} Positions: ${JSON.stringify(open)}` }
+        : { ...about, remainingPos: open, remainingPosCount: open.length, retryCount: poll, message: retry };
+    if (poll > 0) logWarn(`${retry} ${whose}`, logContext);
+
+    this.#hasExited = true;
+    const orders = legs.map((leg) => ({ ...leg, positionBroker: this.account, isExitSecondary: true }));
+    await this.page().placeOrderLegs({ orders, logContext });
+  }
+
+  async #finish(run: symbol, poll: number): Promise<void> {
+    const { id, interactiveUserId: user } = this.account;
+    const { clearSlTarget, switchOffWhenFlat } = this.#wishes;
+    if (poll === 0 && !switchOffWhenFlat) {
+      tellAbout(this.account, 'info', `${user} has no open positions`);
+      return this.end();
+    }
+    try {
+      await this.page().saveAccount({
+        id,
+        copyTradeStatus: 0,
+        ...(clearSlTarget && { sl: null, target: null }),
+      });
+    } catch (failure) {
+      console.error(`Failed to switch off broker ${id}:`, failure);
+      const notice = `${user} is cleared, but could not be switched off. Trying again.`;
+      if (!this.#hasToldOfSave) tellAbout(this.account, 'error', notice);
+      this.#hasToldOfSave = true;
+      return;
+    }
+    tellAbout(this.account, 'success', `${user} cleared successfully`);
+    if (this.#run === run) this.end();
+  }
+
+  /** The stop flag stays up until the user has decided. */
+  #giveUp(): void {
+    this.#run = undefined;
+    const entry = { broker: this.account, details: { ...this.#left } };
+    this.page().cache.setQueryData(failedBrokersKey, (failed = []) => [...failed, entry]);
+  }
+
+  #leaveDialog(): void {
+    this.page().cache.setQueryData(failedBrokersKey, (failed = []) =>
+      failed.filter(({ broker }) => broker.id !== this.account.id),
+    );
+  }
+}

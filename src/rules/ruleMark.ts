@@ -1,0 +1,59 @@
+export type StepName = 'entry' | 'averaging' | 'booking' | 'stop loss' | 'target';
+
+interface SentStep {
+  takeBack: () => void;
+  isRefused: boolean;
+}
+
+let marks = 0;
+
+/**
+ * Names one rule for as long as the page lives, whatever becomes of its record and of its place in the list, and
+ * knows which of its steps are under way. It travels in the record and is never stored.
+ */
+export class RuleMark {
+  readonly #id = ++marks;
+  #unanswered = 0;
+  /** The steps of the last pass that sent any, in their order. */
+  #sent: SentStep[] = [];
+  #refused = new Set<StepName>();
+
+  get id(): number {
+    return this.#id;
+  }
+
+  get isWaiting(): boolean {
+    return this.#unanswered > 0;
+  }
+
+  /** Whether a step is taken now. One that was refused waits until it has not been due once. */
+  allows(step: StepName, isDue: boolean): boolean {
+    if (!isDue) this.#refused.delete(step);
+    return isDue && !this.isWaiting && !this.#refused.has(step);
+  }
+
+  /** The orders of a step go out; the returned function takes their answer. */
+  begin(step: StepName, takeBack: () => void): (isRefused: boolean) => void {
+    if (!this.isWaiting) this.#sent = [];
+    const sent = { takeBack, isRefused: false };
+    this.#sent.push(sent);
+    this.#unanswered += 1;
+    return (isRefused) => {
+      this.#unanswered -= 1;
+      sent.isRefused = isRefused;
+      if (isRefused) this.#refused.add(step);
+      // A step on which a later one has built stays, unless that one is taken back as well.
+      while (this.#sent.at(-1)?.isRefused) this.#sent.pop()?.takeBack();
+    };
+  }
+
+  toJSON(): undefined {
+    return undefined;
+  }
+}
+
+/** A rule that is new to the page. */
+export const marked = <Rule extends object>(rule: Rule): Rule & { mark: RuleMark } => ({
+  ...rule,
+  mark: new RuleMark(),
+});

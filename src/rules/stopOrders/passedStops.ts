@@ -1,0 +1,62 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { quoteKey } from '../../marketdata';
+import {
+  accountLabel,
+  type BrokerAccount,
+  type InstrumentId,
+  type PositionsStoryRow,
+  positionsStoryKey,
+} from '../../model';
+import { readSlTarget } from '../../orderupdates/page';
+import { reachedLevel } from '../ticks/positionRules';
+
+const PATIENCE_MS = 3000;
+
+interface PassedStop {
+  /** Runs while the price is beyond the stop loss. */
+  timer?: ReturnType<typeof setTimeout>;
+  /** The stop loss that the user has been told of. */
+  told?: unknown;
+}
+
+const pages = new WeakMap<QueryClient, Map<InstrumentId, PassedStop>>();
+
+/** The stop loss of a position that is open and whose price is beyond it. */
+const passedLevel = (cache: QueryClient, primary: BrokerAccount, id: InstrumentId) => {
+  const row = cache
+    .getQueryData(positionsStoryKey(primary.id))
+    ?.data.find(({ instrumentId }) => instrumentId === id);
+  const sl = readSlTarget(cache, 'sl', id);
+  const price = cache.getQueryData(quoteKey(id));
+  return row?.netQuantity && price && reachedLevel(row, { sl }, price) ? sl?.value : undefined;
+};
+
+/** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
+export const noteStopPassed = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { instrumentId, tradingSymbol }: PositionsStoryRow,
+): void => {
+  const stops = pages.get(cache) ?? new Map<InstrumentId, PassedStop>();
+  const stop = stops.get(instrumentId) ?? {};
+  pages.set(cache, stops.set(instrumentId, stop));
+  stop.timer ??= setTimeout(() => {
+    stop.timer = undefined;
+    const level = passedLevel(cache, primary, instrumentId);
+    const isNews = level !== undefined && level !== stop.told;
+    stop.told = level;
+    if (!isNews) return;
+    const notice = `SL of ${tradingSymbol} is passed and the broker's order is not filled`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
+  }, PATIENCE_MS);
+};
+
+/** The price is on the right side of the stop loss: a later passing is a new one. */
+export const noteStopNotPassed = (cache: QueryClient, instrumentId: InstrumentId): void => {
+  const stops = pages.get(cache);
+  const stop = stops?.get(instrumentId);
+  if (!stop) return;
+  clearTimeout(stop.timer);
+  stops?.delete(instrumentId);
+};

@@ -1,0 +1,52 @@
+import { readQuote } from '../../marketdata';
+import { type InstrumentId, now } from '../../model';
+import { replaceLines } from '../descriptions';
+import { isShort, rollLegs, storyOf, strikeAway } from '../engines/heldPositions';
+import {
+  changeDiffRules,
+  differenceOf,
+  isDiffLineOf,
+  pairKeyOf,
+  readDiffRules,
+} from '../engines/price/priceRecords';
+import { mustWait, placeForRule } from '../engines/ruleOrders';
+import type { PriceDiffRule } from '../records';
+import type { TickPage } from './followPositions';
+
+/** An applied rule whose new leg has not shown up by then is given up. */
+const APPLIED_FOR = 15_000;
+
+/** The cheaper leg, once the prices lie too far apart. */
+export const legToMove = (rule: PriceDiffRule, call = 0, put = 0): InstrumentId | undefined => {
+  const difference = differenceOf(rule.type, call, put) ?? 0;
+  if (rule.isApplied || !rule.isApplicable || !(difference > rule.target)) return undefined;
+  return call < put ? rule.ceInstrumentId : rule.peInstrumentId;
+};
+
+/** Of the rules that have the option as a leg, the first is tested. */
+export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
+  const { cache, primary } = page;
+  const rule = readDiffRules(cache).find((each) => each.ceInstrumentId === id || each.peInstrumentId === id);
+  if (!rule) return;
+  if (rule.isApplied && now() - (rule.appliedTime ?? 0) > APPLIED_FOR) {
+    changeDiffRules(cache, (rules) => rules.filter((each) => each !== rule));
+    return;
+  }
+  const cheaper = legToMove(
+    rule,
+    readQuote(cache, rule.ceInstrumentId),
+    readQuote(cache, rule.peInstrumentId),
+  );
+  if (!cheaper) return;
+  const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
+  const name = `Difference ${pairKeyOf(rule)}`;
+  if (row && mustWait(page, name, [row])) return;
+
+  const applied = { ...rule, isApplied: true, appliedTime: now() };
+  changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));
+  replaceLines(cache, isDiffLineOf(rule));
+  if (!row) return;
+  const { strikePrice: strike, derivativeType } = row;
+  const logContext = { strike, derivativeType, message: 'Price Diff Rule Triggered', executedAt: now() };
+  void placeForRule(page, name, { orders: rollLegs(row, strikeAway(row, -1)), logContext, isRoll: true });
+};

@@ -1,0 +1,130 @@
+import { enqueueSnackbar } from 'notistack';
+import { BrokersAlias, now, type PositionsStoryRow, setting } from '../../model';
+import { putLine, replaceLines } from '../descriptions';
+import { closingLeg, openingLeg, storyOf } from '../engines/heldPositions';
+import {
+  isLineOf,
+  priceActions,
+  priceCheckLine,
+  priceChecks,
+  removeRule,
+} from '../engines/price/priceRecords';
+import { isBeingClosed } from '../engines/ruleOrders';
+import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
+import type { PriceActionRule, PriceCheckRule } from '../records';
+import type { TickPage } from './followPositions';
+import { placeAlone } from './placeAlone';
+import { reentryStrike } from './priceCheckStrike';
+
+/**
+ * Price check and price action take two steps. The exit carries the new strike in its tag, and each account's order
+ * stream sells that when the exit fills. On paper there is no stream, so it is sold here.
+ */
+
+export const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: BrokersAlias): boolean =>
+  brokerKind === BrokersAlias.XTS ? price > Number(rule.target) : price >= Number(rule.target);
+
+/** The strike that a price action moves to; nothing while the price is inside its band. */
+export const priceActionStrike = (rule: PriceActionRule, row: PositionsStoryRow, price: number) => {
+  if (!(price > rule.upperBound || price < rule.lowerBound)) return undefined;
+  const symbol = price > rule.upperBound ? row.moveAwayTradingSymbol : row.closeAwayTradingSymbol;
+  return Number(symbol.split(' ')[3]) || 0;
+};
+
+const sellAgain = (
+  { targetStrike, netQuantity = 0 }: PriceCheckRule | PriceActionRule,
+  row: PositionsStoryRow,
+  page: TickPage,
+  logContext: { strikePrice: unknown; message: string },
+): void => {
+  // Without a strike the search was still running, and something else has closed the position.
+  if (targetStrike === undefined || !setting(page.settings, 'isPaperMode')) return;
+  if (targetStrike === 0) {
+    enqueueSnackbar(`No strike was found to sell in place of ${row.tradingSymbol}`, { variant: 'error' });
+    return;
+  }
+  const leg = { ...openingLeg(row, targetStrike, Math.abs(netQuantity)), action: 'SELL' as const };
+  void placeAlone(page, leg, { ...logContext, executedAt: now(), qty: netQuantity });
+};
+
+/** Ends the applied rules of a position that is flat: their exit has filled. */
+export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void => {
+  const { cache } = page;
+  const check = priceChecks.read(cache, row.instrumentId);
+  if (check?.isApplied) {
+    removeRule(cache, priceCheckRuleKey(row.instrumentId));
+    const message = 'User Action Price Check Rule Sell Side Triggered';
+    sellAgain(check, row, page, { strikePrice: row.strikePrice, message });
+  }
+  const action = priceActions.read(cache, row.instrumentId);
+  if (action?.isApplied) {
+    removeRule(cache, priceActionRuleKey(row.instrumentId));
+    const message = 'User Action Price Action Rule Sell Triggered';
+    sellAgain(action, row, page, { strikePrice: action.targetStrike, message });
+  }
+};
+
+const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, page: TickPage) => {
+  const { cache, primary } = page;
+  const key = priceCheckRuleKey(before.instrumentId);
+  // Applied before the search: no other tick may begin a second one.
+  const netQuantity = armed.netQuantity || before.netQuantity;
+  cache.setQueryData(key, { ...armed, isApplied: true, netQuantity, targetStrike: undefined });
+  const applied = cache.getQueryData(key);
+  replaceLines(cache, isLineOf(key));
+  const targetStrike = await reentryStrike(before, Number(armed.target), page);
+
+  if (cache.getQueryData(key) !== applied) return;
+  const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
+  if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
+  if (isBeingClosed(page, row)) {
+    cache.setQueryData(key, armed);
+    return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
+  }
+  cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
+  await placeAlone(page, closingLeg(row), {
+    strikePrice: row.strikePrice,
+    message: 'User Action Price Check Rule Triggered',
+    executedAt: now(),
+    strategy: 'PC',
+    targetStrike: primary.brokerName === BrokersAlias.XTS ? String(targetStrike) : targetStrike,
+    qty: Math.abs(row.netQuantity),
+  });
+};
+
+const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  const rule = priceChecks.read(page.cache, row.instrumentId);
+  if (!rule || rule.isApplied || !isPriceChecked(rule, price, page.primary.brokerName)) return;
+  if (!isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
+};
+
+const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  const { cache } = page;
+  const rule = priceActions.read(cache, row.instrumentId);
+  if (!rule || rule.isApplied || row.netQuantity > 0) return;
+  const targetStrike = priceActionStrike(rule, row, price);
+  if (targetStrike === undefined || isBeingClosed(page, row)) return;
+
+  const key = priceActionRuleKey(row.instrumentId);
+  const netQuantity = rule.netQuantity || row.netQuantity;
+  cache.setQueryData(key, { ...rule, isApplied: true, netQuantity, targetStrike });
+  replaceLines(cache, isLineOf(key));
+  const { strike, derivativeType, upperBound } = rule;
+  void placeAlone(page, closingLeg(row), {
+    ...{ strike, derivativeType, upperBound, ltp: price },
+    message: 'Price Action Rule Triggered',
+    strategy: 'PA',
+    targetStrike,
+    executedAt: now(),
+  });
+};
+
+/** Tests a new price against the price check and the price action of its position. */
+export const followPriceRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+  if (row.netQuantity === 0) {
+    finishPriceRules(row, page);
+    return;
+  }
+  handlePriceCheckRules(row, price, page);
+  handlePriceActionRules(row, price, page);
+};

@@ -1,0 +1,259 @@
+// @vitest-environment jsdom
+import { act } from '@testing-library/react';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
+import { Refusal } from '../../sandbox/refusal';
+import { quantityOnItsWay, useExitAddSelectedPosition } from '../execution/page';
+import { type BrokerAccount, pause, positionsStoryKey, type UserSettings } from '../model';
+import { clearAllLocalStorageData } from '../model/page';
+import { writeSlTarget } from '../orderupdates/page';
+import { InteractiveTestWorker } from '../orderupdates/testing/port';
+import { buildPositionGridRows } from '../trading/positions/positionRows';
+import { usePositionOrders } from '../trading/positions/usePositionOrders';
+import { isExitTriggredKey } from './keys';
+import { changeMtmRecord } from './mtm/mtmRecords';
+import { openRulesPage } from './testing/rulesPage';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+
+const ORDERS = 'POST /xts/interactive/orders';
+
+let sandbox: Sandbox;
+/** The first is the primary. */
+let clients: TradingAccount[];
+let page: Awaited<ReturnType<typeof openRulesPage>>;
+let grid: ReturnType<typeof usePositionOrders>;
+let bar: ReturnType<typeof useExitAddSelectedPosition>;
+
+const Buttons = () => {
+  grid = usePositionOrders();
+  bar = useExitAddSelectedPosition();
+  return null;
+};
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.mocked(enqueueSnackbar).mockClear();
+  sandbox = await startSandbox();
+  clients = [1, 2, 3].map(() => sandbox.exchange.open('xts'));
+});
+afterEach(async () => {
+  page.close();
+  await sandbox.stop();
+  clearAllLocalStorageData();
+  vi.unstubAllGlobals();
+});
+
+const call = (place: number) => `NIFTY 18AUG2026 CE ${24_500 + 50 * place}`;
+const storyOf = (accountId: number) => page.cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+const rowOf = (symbol: string) => storyOf(1).find((row) => row.tradingSymbol === symbol)!;
+const errors = () =>
+  vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text, options]) => {
+    const { variant, brokerId } = (options ?? {}) as { variant?: string; brokerId?: string };
+    return variant === 'error' ? `${brokerId}: ${text}` : [];
+  });
+
+/** Every account has sold 130 of each option. */
+const open = async (symbols: string[], fields?: Partial<BrokerAccount>, settings?: UserSettings) => {
+  for (const client of clients)
+    for (const symbol of symbols) client.carry(sandbox.market.contract(symbol)!, -130, 1);
+  const [primary, ...family] = clients;
+  page = await openRulesPage(sandbox, primary!, {
+    family,
+    fields,
+    settings: { isNetWise: 1, exit_all_cooldown: 60, ...settings },
+    children: <Buttons />,
+  });
+  await vi.waitUntil(() =>
+    clients.every((client, place) => sandbox.orderStreams.xts.isHeard(client) && storyOf(place + 1).length),
+  );
+  tick();
+};
+
+let spot = 24_500;
+const tick = () => {
+  spot += 2;
+  sandbox.market.step({ NIFTY: spot });
+  act(() => page.tick());
+};
+
+const reachStopLoss = (symbols: string[], qty = '1 E') => {
+  for (const symbol of symbols)
+    writeSlTarget(page.cache, 'sl', rowOf(symbol).instrumentId, { value: 1, qty });
+  tick();
+};
+
+const actionsOf = (symbol: string) =>
+  buildPositionGridRows([{ ...rowOf(symbol), netQuantity: -130 }], 'Sold', false)[0]!.actions;
+
+/** Each has decided on its orders when it settles. */
+const exits = {
+  'stop loss': (symbols: string[]) => reachStopLoss(symbols),
+  'row button': (symbols: string[]) => {
+    for (const symbol of symbols) grid.exit(actionsOf(symbol), 130);
+  },
+  'bulk bar': (tradingSymbols: string[]) => bar.exit.mutate({ tradingSymbols }),
+  'MTM limit': async () => {
+    changeMtmRecord(page.cache, 'SL', { value: '-1', isManual: true });
+    tick();
+    await vi.waitUntil(() => page.cache.getQueryData(isExitTriggredKey), { interval: 5 });
+  },
+};
+type Exit = keyof typeof exits;
+
+const awayFrom = (client: TradingAccount) => {
+  sandbox.faults.set('xts', { kind: 'dropRequest', on: 'socket.io' });
+  sandbox.orderStreams.xts.drop(client);
+};
+
+const refuseOrders = (client: TradingAccount) =>
+  vi.spyOn(client, 'place').mockImplementation(() => {
+    throw new Refusal('Invalid Token');
+  });
+
+interface Mishap {
+  fields?: Partial<BrokerAccount>;
+  before?(): unknown;
+  /** The second exit waits for this. */
+  isDue?(count: number): boolean;
+}
+
+const haveOrders = (count: number, some = clients) => some.every(({ orders }) => orders.length >= count);
+
+/** What becomes of the first exit. */
+const mishaps: Record<string, Mishap> = {
+  unanswered: {
+    before: () => {
+      sandbox.faults.set('xts', { kind: 'late', on: ORDERS, delay: 700 });
+      sandbox.faults.set('xtsorders', { kind: 'late', delay: 700 });
+    },
+  },
+  'waiting in a lane': { fields: { rate_limit: 2 } },
+  'refused at the primary': {
+    before: async () => {
+      refuseOrders(clients[0]!);
+      // An account's failures are told once in two seconds, also across tests.
+      await pause(2000);
+    },
+    isDue: (count) => haveOrders(count, clients.slice(1)) && errors().join().includes('Order Failed'),
+  },
+  'rejected and retried by the stream': {
+    before: () => {
+      for (const client of clients) client.rejects = ({ tag }) => (tag === 'PV' ? 'RMS' : undefined);
+    },
+    isDue: haveOrders,
+  },
+  'filled while the streams are away': { before: () => clients.forEach(awayFrom), isDue: haveOrders },
+};
+
+const byHand: Exit[] = ['stop loss', 'row button', 'bulk bar'];
+
+/** Each pair has an option of its own. The MTM limit exits all options, so its pairs meet apart. */
+const meetings: [string, [Exit, Exit][]][] = [
+  [
+    'stop loss, row button and bulk bar',
+    byHand.flatMap((first) => byHand.map((second): [Exit, Exit] => [first, second])),
+  ],
+  ['each of them and then the MTM limit', byHand.map((first) => [first, 'MTM limit'])],
+  ['the MTM limit and then each of them', byHand.map((second) => ['MTM limit', second])],
+];
+
+const nothingIsOnItsWay = (symbols: string[]) =>
+  vi.waitUntil(
+    () =>
+      clients.every((_, place) =>
+        symbols.every((symbol) => !quantityOnItsWay(page.cache, place + 1, symbol, 'BUY')),
+      ),
+    { timeout: 30_000 },
+  );
+
+describe.each(Object.entries(mishaps))('the first exit is %s', (_, { fields, before, isDue }) => {
+  test.each(meetings)('%s: no account is turned round, or stays open in silence', async (_, pairs) => {
+    const symbols = pairs.map((_, place) => call(place));
+    const exitIn = async (turn: 0 | 1) => {
+      for (const exit of new Set(pairs.map((pair) => pair[turn]))) {
+        await exits[exit](symbols.filter((_, place) => pairs[place]![turn] === exit));
+      }
+      await pause(0);
+    };
+    await open(symbols, fields);
+    await before?.();
+    await exitIn(0);
+    if (isDue) await vi.waitUntil(() => isDue(symbols.length), { interval: 5 });
+    await exitIn(1);
+    await nothingIsOnItsWay(symbols);
+
+    for (const client of clients) {
+      expect(Object.values(client.holdings()).filter((net) => net > 0)).toEqual([]);
+      if (vi.isMockFunction(client.place))
+        expect(errors().join()).toContain(client.credentials.interactiveUserId);
+      else expect(client.holdings()).toEqual({});
+    }
+  });
+});
+
+test('an exit that gives way to an order that rests is not sent later, and every account is named', async () => {
+  await open([call(0)]);
+  for (const client of clients) client.depth = 0;
+  exits['stop loss']([call(0)]);
+  await vi.waitUntil(() => haveOrders(1));
+  await exits['MTM limit']();
+  const named = () =>
+    errors().filter((text) => text.endsWith(`${call(0)} may still be open. Please check the order book.`));
+  await vi.waitFor(() => expect(named()).toHaveLength(3), { timeout: 15_000 });
+  await nothingIsOnItsWay([call(0)]);
+  await pause(300);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+});
+
+test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {
+  await open([call(0)], { isDirectCopy: 1 }, { copyDelay: 500 });
+  exits['row button']([call(0)]);
+  await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0, { interval: 5 });
+  exits['row button']([call(0)]);
+  await vi.waitUntil(() => haveOrders(1));
+  await nothingIsOnItsWay([call(0)]);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+  expect(enqueueSnackbar).toHaveBeenCalledWith(`${call(0)} is being closed already`, { variant: 'info' });
+});
+
+test('a stop loss that moves a sold position sells only where the buy-back has gone through', async () => {
+  await open([call(0)]);
+  const refusing = clients[1]!;
+  refuseOrders(refusing);
+  reachStopLoss([call(0)], '1 Away1');
+  const moved = { [call(1)]: -130 };
+  await vi.waitFor(() => {
+    expect(clients.map((client) => client.holdings())).toEqual([moved, { [call(0)]: -130 }, moved]);
+    const user = refusing.credentials.interactiveUserId;
+    expect(errors().join()).toContain(`${user} : BUY Order Failed for ${call(0)}`);
+    expect(errors().join()).toContain(`${user} : 130 ${call(1)} not sold`);
+  });
+  expect(vi.mocked(refusing.place).mock.calls.map(([{ side }]) => side)).not.toContain('SELL');
+  expect(quantityOnItsWay(page.cache, 2, call(1), 'SELL')).toBe(0);
+});
+
+test('under direct copy a rejected exit is named, and so is one that is filled while the stream is away', async () => {
+  await open([call(0)], { isDirectCopy: 1 });
+  const [primary] = clients as [TradingAccount];
+  const user = primary.credentials.interactiveUserId;
+  primary.rejects = () => 'RMS';
+  exits['row button']([call(0)]);
+  await vi.waitFor(() => expect(errors()).toEqual([`${user}: Order rejected for ${call(0)}, reason: RMS`]));
+
+  primary.rejects = undefined;
+  awayFrom(primary);
+  exits['row button']([call(0)]);
+  await vi.waitFor(() => expect(primary.holdings()).toEqual({}));
+  sandbox.faults.clear();
+  await vi.waitFor(() =>
+    expect(errors()).toContain(`${user}: BUY 130 ${call(0)}: not copied to the family accounts`),
+  );
+  sandbox.orderStreams.xts.replay(primary);
+  await pause(300);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([2, 0, 0]);
+});

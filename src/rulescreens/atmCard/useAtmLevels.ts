@@ -1,0 +1,40 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { type AtmLevelKind, changeAtmLevel, readAtmLevel, useAtmPremium } from '../../rules/page';
+import type { LevelActions } from '../mtmCard/LevelField';
+
+const refusals = {
+  SL: 'SL should be greater than current ATM',
+  Target: 'Target should be less then current ATM',
+};
+
+/** The ATM straddle premium, and what changes the stop loss and the target on it. */
+export const useAtmLevels = () => {
+  const cache = useQueryClient();
+  const { premium, premiumNow } = useAtmPremium();
+  const anchors = () => ({ slAnchorAtm: premiumNow(), lowestAtmSeen: premiumNow() });
+  const isTrailing = () => readAtmLevel(cache, 'SL')?.trailing === true;
+
+  const saveLevel: LevelActions['saveLevel'] = (kind, value) => {
+    if (value === '') {
+      changeAtmLevel(cache, kind, { value: null, slAnchorAtm: null, lowestAtmSeen: null, trailing: false });
+      return 'saved';
+    }
+    const level = Number.parseFloat(value);
+    if (!(kind === 'SL' ? level >= premiumNow() : level <= premiumNow())) {
+      enqueueSnackbar(refusals[kind], { variant: 'error' });
+      return 'refused';
+    }
+    changeAtmLevel(cache, kind, {
+      value,
+      ...(kind === 'SL' ? { ...anchors(), trailing: isTrailing() } : { isManual: true }),
+    });
+    return 'saved';
+  };
+  return {
+    premium,
+    saveLevel,
+    chooseCode: (kind: AtmLevelKind, qty: string) => changeAtmLevel(cache, kind, { isManual: true, qty }),
+    toggleTrailing: () => changeAtmLevel(cache, 'SL', { trailing: !isTrailing(), ...anchors() }),
+  };
+};

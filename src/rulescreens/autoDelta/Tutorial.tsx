@@ -1,0 +1,42 @@
+import Close from '@mui/icons-material/Close';
+import InfoOutlined from '@mui/icons-material/InfoOutlined';
+import Box from '@mui/material/Box';
+import Dialog from '@mui/material/Dialog';
+import DialogTitle from '@mui/material/DialogTitle';
+import IconButton from '@mui/material/IconButton';
+import Tooltip from '@mui/material/Tooltip';
+import { useState } from 'react';
+import { deployment } from '../../model';
+
+const TITLE = 'Auto Delta Tutorial';
+
+export const Tutorial = () => {
+  const [isOpen, setIsOpen] = useState(false);
+  const address = deployment().app.autoDeltaTutorialAddress;
+  if (!address) return null;
+  return (
+    <>
+      <Tooltip title="Watch Tutorial">
+        <IconButton edge="end" onClick={() => setIsOpen(true)} sx={{ ml: 'auto', mr: 0 }}>
+          <InfoOutlined fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      <Dialog open={isOpen} onClose={() => setIsOpen(false)} fullWidth maxWidth="md">
+        <DialogTitle sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between' }}>
+          {TITLE}
+          <IconButton edge="end" aria-label="Close" onClick={() => setIsOpen(false)}>
+            <Close />
+          </IconButton>
+        </DialogTitle>
+        <Box
+          component="iframe"
+          title={TITLE}
+          src={address}
+          sandbox="allow-scripts allow-same-origin allow-presentation"
+          allowFullScreen
+          sx={{ width: '100%', aspectRatio: '16 / 9', border: 0 }}
+        />
+      </Dialog>
+    </>
+  );
+};

@@ -1,0 +1,160 @@
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import { findNearestMultiple } from '../../model';
+import { useWhenChanged } from '../../model/page';
+import { type AtmEntryRule, generateId } from '../../rules';
+import {
+  atmEntryRules,
+  type SelectedContract,
+  tellPriceMissing,
+  useAtmRules,
+  useEntryPage,
+  watchedPrice,
+} from '../../rules/page';
+import { AddButton, DeleteButton, RowButtons, SIDES, SwitchButton } from '../fields/buttons';
+import { CheckField } from '../fields/CheckField';
+import { ChoiceField } from '../fields/ChoiceField';
+import { LotsField, useLotRounding } from '../fields/LotsField';
+import { NumberField } from '../fields/NumberField';
+import { hasErrors, withoutErrorsOf } from '../fields/numberChecks';
+import { FormError, RuleRow, RuleRows } from '../fields/RuleRow';
+import { type AtmErrors, priceLabelOf, validateAtmRule } from './entryChecks';
+import { StrikeFields, StrikeTypeField } from './StrikeFields';
+
+const entryTypes = [
+  ['ATM', 'ATM Wise'],
+  ['SPOT', 'Spot Wise'],
+  ['SYNT_FUT', 'Synt. Fut.'],
+] as const;
+
+const blankRow = (quantity: number): AtmEntryRule => ({
+  id: generateId(),
+  entryType: 'ATM',
+  straddleStrike: 'ATM',
+  atmEntryPrice: '',
+  atmAmount: 0,
+  hedgeFlag: false,
+  quantity: Number(quantity) || 0,
+  isActive: false,
+  orderSide: 'SELL',
+  strikeType: '1',
+  ceStrike: 'ATM',
+  peStrike: 'ATM',
+});
+
+/** Entries that wait for a level of the ATM straddle, the spot or the synthetic future. */
+export const AtmRule = () => {
+  const page = useEntryPage();
+  const { contract } = page;
+  const { cache, lotSize } = contract;
+  const { data: stored } = useAtmRules();
+
+  const loadRows = () => {
+    const saved = atmEntryRules.read(cache).filter((rule) => rule?.atmEntryPrice);
+    return [...saved.map((rule) => ({ ...rule, isActive: true })), blankRow(page.orderQuantity)];
+  };
+  const [rows, setRows] = useState(loadRows);
+  const [errors, setErrors] = useState<Record<string, AtmErrors>>({});
+  useWhenChanged([stored, contract.underlying, contract.expiry], () => {
+    setRows(loadRows());
+    setErrors({});
+  });
+  useLotRounding([rows, lotSize], () => {
+    if (lotSize)
+      setRows(rows.map((row) => ({ ...row, quantity: findNearestMultiple(cache, row.quantity, lotSize) })));
+  });
+
+  const updateAtmRuleField = (id: string, change: Partial<AtmEntryRule>) => {
+    setRows((all) => all.map((row) => (row.id === id ? { ...row, ...change } : row)));
+    const changed = 'ceStrike' in change || 'peStrike' in change ? { ceOrPe: true } : change;
+    setErrors((all) => ({ ...all, [id]: withoutErrorsOf(all[id], changed) }));
+  };
+
+  const saveAtmRule = (row: AtmEntryRule) => {
+    const found = validateAtmRule(row, rows);
+    setErrors({ ...errors, [row.id]: found });
+    if (hasErrors(found)) return;
+    const atmAmount = watchedPrice(page, row.entryType);
+    if (!atmAmount) return tellPriceMissing(row.entryType);
+    const rule = { ...row, atmAmount, isActive: true };
+    const isSame = ({ id }: AtmEntryRule) => id === row.id;
+    if (atmEntryRules.read(cache).some(isSame)) atmEntryRules.change(cache, isSame, () => rule);
+    // A saved row whose rule is gone has fired a moment ago.
+    else if (row.isActive) return;
+    else atmEntryRules.add(cache, rule);
+    const label = row.entryType === 'SYNT_FUT' ? 'Synt. Fut.' : row.entryType;
+    enqueueSnackbar(`${label} rule saved successfully`, { variant: 'success' });
+  };
+
+  const deleteAtmRule = (id: string) =>
+    atmEntryRules.change(
+      cache,
+      (rule) => rule.id === id,
+      () => null,
+    );
+
+  return (
+    <RuleRows aria-label="ATM entry rules">
+      {rows.map((row) => (
+        <AtmRow
+          key={row.id}
+          row={row}
+          errors={errors[row.id] ?? {}}
+          contract={contract}
+          onEdit={(change) => updateAtmRuleField(row.id, change)}
+          onSave={() => saveAtmRule(row)}
+          onDelete={() => deleteAtmRule(row.id)}
+        />
+      ))}
+    </RuleRows>
+  );
+};
+
+interface AtmRowProps {
+  row: AtmEntryRule;
+  errors: AtmErrors;
+  contract: SelectedContract;
+  onEdit: (change: Partial<AtmEntryRule>) => void;
+  onSave: () => void;
+  onDelete: () => void;
+}
+
+const AtmRow = ({ row, errors, contract, onEdit, onSave, onDelete }: AtmRowProps) => (
+  <RuleRow>
+    <ChoiceField
+      name="Entry type"
+      value={row.entryType}
+      choices={entryTypes}
+      onChoose={(entryType) => onEdit({ entryType })}
+      width={96}
+    />
+    <StrikeTypeField row={row} contract={contract} onEdit={onEdit} order={['1', '2', '3']} />
+    <div>
+      <RuleRow sx={{ p: 0 }}>
+        <StrikeFields row={row} contract={contract} onEdit={onEdit} error={Boolean(errors.ceOrPe)} />
+      </RuleRow>
+      <FormError>{errors.ceOrPe}</FormError>
+    </div>
+    <SwitchButton value={row.orderSide} between={SIDES} onSwitch={(orderSide) => onEdit({ orderSide })} />
+    <NumberField
+      label={priceLabelOf(row)}
+      value={row.atmEntryPrice}
+      error={errors.atmEntryPrice}
+      onEdit={(atmEntryPrice) => onEdit({ atmEntryPrice })}
+    />
+    <LotsField
+      label="Quantity"
+      value={row.quantity}
+      lotSize={contract.lotSize}
+      error={errors.quantity}
+      onEdit={(quantity) => onEdit({ quantity })}
+    />
+    {row.orderSide === 'SELL' && (
+      <CheckField label="Hedges" checked={row.hedgeFlag} onCheck={(hedgeFlag) => onEdit({ hedgeFlag })} />
+    )}
+    <RowButtons>
+      <AddButton title="Add Rule" placement="left" onClick={onSave} />
+      {row.isActive && <DeleteButton name="Delete Rule" onClick={onDelete} />}
+    </RowButtons>
+  </RuleRow>
+);

@@ -1,0 +1,137 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openPage } from '../dashboard/testing/openPage';
+import { atmValuesKey } from '../marketdata';
+import { defaultContractExpirations, indexContractExpirationsKey } from '../model';
+import { clearAllLocalStorageData } from '../model/page';
+import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
+import { described, pairRuleOf, premiumRuleOf, stepMarket } from '../rules/testing/steppingRules';
+import { MultiLegsEntry } from './entries/MultiLegsEntry';
+import { TimeBasedEntry } from './entries/TimeBasedEntry';
+import { Pair } from './pair/Pair';
+import { ActiveCalendar } from './premium/PremiumList';
+
+const send = vi.hoisted(() => vi.fn(async (_: { legs: never[] }) => 'successful'));
+vi.mock('../execution/flows/exitMultiplePositions', () => ({ exitMultiplePositions: send }));
+vi.mock('../model/instruments/instrumentFiles', () => ({ getInstrumentData: () => new Promise(() => {}) }));
+
+const open = async (content: ReactNode) => {
+  const page = await openPage(content);
+  page.cache.setQueryData(indexContractExpirationsKey, defaultContractExpirations);
+  page.cache.setQueryData(atmValuesKey, stepMarket().atmValues);
+  act(() => {
+    page.stores.instruments.setIndexContractExpirations(defaultContractExpirations);
+  });
+  return page;
+};
+/** The cache tells the screens of a change in a task of its own. */
+const drawn = () => act(() => new Promise<void>((resolve) => setTimeout(resolve)));
+const fields = (label: string) => screen.getAllByLabelText<HTMLInputElement>(label);
+const type = (label: string, place: number, value: string) =>
+  fireEvent.change(fields(label).at(place)!, { target: { value } });
+const press = (name: string, place = 0) =>
+  fireEvent.click(screen.getAllByRole('button', { name }).at(place)!);
+
+beforeEach(() => {
+  clearAllLocalStorageData();
+  send.mockClear();
+});
+afterEach(cleanup);
+
+test('the time form appends to the list as it is, stores a side at once, and counts anew what is left', async () => {
+  const { cache } = await open(<TimeBasedEntry />);
+  const stored = () =>
+    timeBasedEntryRules.read(cache).map((rule) => `${rule.id} ${rule.orderSide} ${rule.time} ${rule.qty}`);
+  type('Qty', -1, '70');
+  for (const time of ['11:00:00 AM', '02:15:00 AM', '03:00:00 PM']) {
+    type('Time', -1, time);
+    press('Add Rule', -1);
+    await drawn();
+  }
+  press('SELL', 2);
+  timeBasedEntryRules.change(
+    cache,
+    ({ id }) => id === '1',
+    (rule) => ({ ...rule, isApplied: true }),
+  );
+  press('Add Rule', -1);
+  await waitFor(() =>
+    expect(stored()).toEqual(['1 SELL 02:15:00 PM 65', '2 BUY 03:00:00 PM 65', '3 SELL 03:00:00 PM 65']),
+  );
+  await drawn();
+  press('Delete Rule', -1);
+  press('Delete Rule', 0);
+  expect(stored()).toEqual(['1 BUY 03:00:00 PM 65', '2 SELL 03:00:00 PM 65']);
+});
+
+test('the multi-leg form stores nothing without a straddle premium, and gives an emptied quantity one lot', async () => {
+  await open(<MultiLegsEntry />);
+  type('Atm Price', 0, '-150');
+  press('Add Rule');
+  await screen.findByText('Current ATM price not available. Please wait for data.');
+  type('Quantity', 0, '');
+  await waitFor(() => expect(fields('Quantity')[0]?.value).toBe('65'), { timeout: 20_000 });
+  expect(fields('Atm Price')[0]?.value).toBe('150');
+});
+
+test('a pair row saves its own fields alone, and an edit does not replace a rule that has entered', async () => {
+  const { cache } = await open(<Pair />);
+  for (const id of ['1', '2']) pairRules.add(cache, pairRuleOf({ id }));
+  await drawn();
+  type('SL', 1, '900');
+  type('SL', 2, '9');
+  press('Save rule');
+  expect(pairRules.read(cache).map(({ sl }) => sl)).toEqual(['900', undefined]);
+  await drawn();
+
+  press('Edit rule');
+  press('Enter now');
+  press('Enter now');
+  press('Add Rule');
+  await screen.findByText('Rule has already entered');
+  await screen.findByText('Pair entry triggered order placed.');
+  expect(send).toHaveBeenCalledOnce();
+  expect(JSON.parse(localStorage.pairRules).data[0]).toMatchObject({
+    isEntryDone: true,
+    entryPrice: 700,
+    activePositions: [{}, {}],
+  });
+});
+
+test('a calendar row keeps what is typed through a tick, and places the rule that it shows, once', async () => {
+  const { cache } = await open(<ActiveCalendar setRule={() => {}} />);
+  for (const entryPrice of [101, 102]) calendarRules.add(cache, premiumRuleOf({ entryPrice, target: null }));
+  await drawn();
+  type('SL', 1, '14o');
+  type('Avg Multiplier', 1, '130');
+  calendarRules.changeInCache(
+    cache,
+    () => true,
+    (rule) => ({ ...rule, currentPremium: 95.126 }),
+  );
+  await screen.findAllByText('95.13');
+  press('Place Order Now', 1);
+  expect(screen.getByRole('alert').textContent).toBe('SL must be a valid number');
+  expect(fields('SL')[1]?.value).toBe('14o');
+
+  type('SL', 1, '140');
+  calendarRules.change(
+    cache,
+    ({ entryPrice }) => entryPrice === 101,
+    () => null,
+  );
+  const button = screen.getAllByRole('button', { name: 'Place Order Now' })[1]!;
+  act(() => {
+    button.click();
+    button.click();
+  });
+  await drawn();
+  expect(send.mock.calls.map(([{ legs }]) => described(legs))).toEqual([
+    ['SELL 130 NIFTY 11AUG2026 CE 24500'],
+  ]);
+  expect(JSON.parse(localStorage.calendarRules)).toMatchObject([
+    { isEntryDone: true, entryPrice: 95.13, stopLoss: 140, target: 0, multiplier: 130 },
+  ]);
+});

@@ -1,0 +1,45 @@
+import { useEffect, useEffectEvent } from 'react';
+import { QuantityField, useQuantityLimit } from '../../trading/page';
+
+const ROUNDING_PAUSE_MS = 1200;
+
+interface LotsFieldProps {
+  label: string;
+  /** In units. */
+  value: string | number | undefined;
+  /** 0 while unknown. */
+  lotSize: number;
+  onEdit: (quantity: number) => void;
+  error?: string;
+  disabled?: boolean;
+}
+
+/** Takes a quantity up to the user's maximum; its arrows step by one lot. */
+export const LotsField = ({ value, lotSize, onEdit, error, ...field }: LotsFieldProps) => {
+  const isAllowed = useQuantityLimit();
+  return (
+    <QuantityField
+      {...field}
+      value={String(Number(value) || '')}
+      lotSize={lotSize || 1}
+      onEdit={(text) => {
+        const quantity = Math.abs(Number(text));
+        if (isAllowed(quantity)) onEdit(quantity);
+      }}
+      error={Boolean(error)}
+      helperText={error}
+      sx={{ width: 72 }}
+    />
+  );
+};
+
+/** Rounds as soon as what is watched, the rows of a form and their lot sizes, has not changed for a moment. */
+export const useLotRounding = (watched: unknown, round: () => void): void => {
+  const contents = JSON.stringify(watched);
+  const roundNow = useEffectEvent(round);
+  useEffect(() => {
+    if (!contents) return;
+    const timer = setTimeout(() => roundNow(), ROUNDING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [contents]);
+};

@@ -1,0 +1,38 @@
+import InputAdornment from '@mui/material/InputAdornment';
+import TextField from '@mui/material/TextField';
+
+interface StepFieldProps {
+  label: string;
+  value: string | number | null;
+  onEdit: (text: string) => void;
+  step?: number;
+  min?: number;
+  /** Stands at the end of the field. */
+  unit?: string;
+  placeholder?: string;
+  disabled?: boolean;
+  width: number | string;
+}
+
+/** A number that the arrow keys move in steps. */
+export const StepField = ({ value, onEdit, step, min, unit, width, ...field }: StepFieldProps) => (
+  <TextField
+    {...field}
+    size="small"
+    type={field.disabled ? 'text' : 'number'}
+    value={value ?? ''}
+    onChange={({ target }) => onEdit(target.value)}
+    slotProps={{
+      inputLabel: { shrink: true },
+      htmlInput: { step, min },
+      input: { endAdornment: unit && <InputAdornment position="end">{unit}</InputAdornment> },
+    }}
+    sx={{
+      width,
+      '& input::-webkit-inner-spin-button': { display: 'none' },
+      '& .MuiInputBase-adornedEnd': { pr: 1, '& input': { pr: 0 } },
+    }}
+  />
+);
+
+export const MULTIPLIER_STEPS = { step: 0.05, min: 0.01 };

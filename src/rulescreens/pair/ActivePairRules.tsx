@@ -1,0 +1,134 @@
+import Box from '@mui/material/Box';
+import { useState } from 'react';
+import { useWhenChanged } from '../../model/page';
+import type { PairRule } from '../../rules';
+import { pairRules, placePairEntryOrders, useLegsPage } from '../../rules/page';
+import {
+  AddButton,
+  CopyButton,
+  DeleteButton,
+  EditButton,
+  PlaceNowButton,
+  RowButtons,
+} from '../fields/buttons';
+import { hasErrors, withoutErrorsOf } from '../fields/numberChecks';
+import { FormError, NoRules, RowText, RuleRow, RuleRows } from '../fields/RuleRow';
+import { Difference } from './liveFigures';
+import { type PairLevel, PairLevels } from './PairLevels';
+import { copyPairRule, errorsNow, refuseIfEntered, storedPairRule } from './pairDrafts';
+import type { PairErrors } from './validatePairRule';
+
+type Typed = Partial<Pick<PairRule, PairLevel>>;
+
+interface ActivePairRulesProps {
+  rules: PairRule[] | undefined;
+  /** Hands a rule to the editor. */
+  onOpen: (rule: PairRule) => void;
+  onEdit: (id: string, change: Typed) => void;
+  onDelete: (id: string) => void;
+}
+
+const lockedOf = ({ isEntryDone }: PairRule): PairLevel[] => (isEntryDone ? ['entryPrice', 'average'] : []);
+
+const withTyped = (rule: PairRule, typed: Typed = {}): PairRule => ({
+  ...rule,
+  ...typed,
+  ...Object.fromEntries(lockedOf(rule).map((level) => [level, rule[level]])),
+});
+
+/** What is typed into the rows, and what their buttons do with it. They act on the rule as it is stored then. */
+const useTypedLevels = (rules: PairRule[] | undefined) => {
+  const page = useLegsPage();
+  const { cache } = page;
+  const [typed, setTyped] = useState<Record<string, Typed>>({});
+  const [errors, setErrors] = useState<Record<string, PairErrors>>({});
+  useWhenChanged([rules], () => setTyped({}));
+
+  const checked = (id: string): PairRule | undefined => {
+    const stored = storedPairRule(cache, id);
+    if (!stored) return undefined;
+    const rule = withTyped(stored, typed[id]);
+    const found = errorsNow(cache, rule);
+    setErrors({ ...errors, [id]: found });
+    return hasErrors(found) ? undefined : rule;
+  };
+  return {
+    typed,
+    errors,
+    type: (id: string, change: Typed) => {
+      setTyped({ ...typed, [id]: { ...typed[id], ...change } });
+      setErrors({ ...errors, [id]: withoutErrorsOf(errors[id], change) });
+    },
+    savePairRule: (id: string) => {
+      const rule = checked(id);
+      if (rule)
+        pairRules.change(
+          cache,
+          (each) => each.id === id,
+          () => rule,
+        );
+    },
+    enterPairRuleNow: (id: string) => {
+      const rule = !refuseIfEntered(storedPairRule(cache, id)) && checked(id);
+      if (rule) void placePairEntryOrders(page, rule);
+    },
+  };
+};
+
+export const ActivePairRules = ({ rules, onOpen, onEdit, onDelete }: ActivePairRulesProps) => {
+  const { typed, errors, type, savePairRule, enterPairRuleNow } = useTypedLevels(rules);
+  if (!rules?.length) return <NoRules />;
+  return (
+    <RuleRows aria-label="Active pair rules">
+      {rules.map((stored, place) => {
+        const { id, isEntryDone } = stored;
+        const rule = withTyped(stored, typed[id]);
+        const edit = (change: Typed) => {
+          type(id, change);
+          onEdit(id, change);
+        };
+        return (
+          <div key={id}>
+            <RuleRow>
+              <RuleLabel rule={rule} number={place + 1} />
+              <PairLevels
+                rule={rule}
+                order={['entryPrice', 'average', 'sl', 'target']}
+                locked={lockedOf(rule)}
+                errors={errors[id] ?? {}}
+                onEdit={edit}
+              />
+              <RowButtons>
+                <AddButton name="Save rule" onClick={() => savePairRule(id)} />
+                <CopyButton name="Copy rule" onClick={() => onOpen(copyPairRule(rule))} />
+                {!isEntryDone && <EditButton name="Edit rule" onClick={() => onOpen(rule)} />}
+                {!isEntryDone && <PlaceNowButton name="Enter now" onClick={() => enterPairRuleNow(id)} />}
+                <DeleteButton name="Delete rule" onClick={() => onDelete(id)} />
+              </RowButtons>
+            </RuleRow>
+            <FormError>{errors[id]?.predictedAtm}</FormError>
+          </div>
+        );
+      })}
+    </RuleRows>
+  );
+};
+
+const RuleLabel = ({ rule, number }: { rule: PairRule; number: number }) => {
+  const difference = <Difference rule={rule} unknown="0.00" />;
+  if (!rule.ruleName) {
+    return (
+      <RowText sx={{ width: 68, fontWeight: 'bold' }}>
+        {number}. {difference}
+      </RowText>
+    );
+  }
+  return (
+    <RowText sx={{ width: 68, lineHeight: '14px' }}>
+      {number}. {rule.ruleName}
+      <Box component="b" sx={{ display: 'block' }}>
+        {difference}
+      </Box>
+    </RowText>
+  );
+};

@@ -1,0 +1,82 @@
+import Box from '@mui/material/Box';
+import Card from '@mui/material/Card';
+import { keyframes, styled } from '@mui/material/styles';
+import Tab from '@mui/material/Tab';
+import Tabs from '@mui/material/Tabs';
+import { useEffect } from 'react';
+import { useInstrumentStoreContext } from '../../model/page';
+import {
+  isPriceRuleLine,
+  useAreCopyRulesOffered,
+  useAutoDelta,
+  useMtmMultiplierRule,
+  useRulesDesc,
+} from '../../rules/page';
+import { green } from '../../ui/page';
+import { AutoDelta } from '../autoDelta/AutoDelta';
+import { MtmMultiplierEntry } from '../mtmRules/MtmMultiplierEntry';
+import { PriceRules } from '../price/PriceRules';
+import { RollingRules } from '../rolling/RollingRules';
+
+const blink = keyframes({ '50%': { opacity: 0.4 } });
+
+const Dot = styled('span')(({ theme }) => ({
+  width: 8,
+  height: 8,
+  borderRadius: '50%',
+  backgroundColor: green.E1(theme.palette.mode),
+  animation: `${blink} 1s infinite`,
+}));
+
+const marked = (isActive: boolean) =>
+  isActive ? ({ icon: <Dot role="img" aria-label="active" />, iconPosition: 'end' } as const) : {};
+
+/** A rule has up to ten controls, which should fit into one line. */
+const compactFields = {
+  '& .MuiInputBase-root, & .MuiInputLabel-root': { fontSize: 13 },
+  '& .MuiInputBase-root': { height: 28 },
+  '& .MuiInputBase-root > input': { px: 1 },
+  '& .MuiSelect-select.MuiSelect-select.MuiSelect-select': { pl: 1, pr: '22px' },
+  '& .MuiSelect-icon': { right: 3 },
+  '& .MuiInputLabel-root': { left: -5, maxWidth: 'none' },
+  '& fieldset': { px: '3px' },
+};
+
+/** The forms of the rules that act on the whole book. */
+export const RenderRulesCard = () => {
+  const { defaultRule, setDefaultRule } = useInstrumentStoreContext();
+  const areCopyRulesOffered = useAreCopyRulesOffered();
+  const { data: descriptions = [] } = useRulesDesc();
+  const { data: autoDelta } = useAutoDelta();
+  const { data: mtmRules = [] } = useMtmMultiplierRule();
+  const tab = defaultRule === 'mtmMultiplier' && !areCopyRulesOffered ? 'rolling' : defaultRule;
+  useEffect(() => setDefaultRule(tab), [tab, setDefaultRule]);
+
+  return (
+    <Card sx={{ p: 1, gap: 0.5 }}>
+      <Tabs
+        value={tab}
+        onChange={(_, value: string) => setDefaultRule(value)}
+        variant="scrollable"
+        scrollButtons="auto"
+        aria-label="Rules"
+      >
+        <Tab value="rolling" label="Rolling Rules" />
+        <Tab value="price" label="Price Rules" />
+        <Tab value="autoDelta" label="Auto Delta" {...marked(Object.keys(autoDelta ?? {}).length > 0)} />
+        {areCopyRulesOffered && (
+          <Tab value="mtmMultiplier" label="MTM Rule" {...marked(mtmRules.length > 0)} />
+        )}
+      </Tabs>
+      <Box
+        role="tabpanel"
+        sx={{ minHeight: 92, maxHeight: 200, overflowY: 'auto', px: 0.5, pt: 0.25, ...compactFields }}
+      >
+        {tab === 'rolling' && <RollingRules isAnyPriceRuleActive={descriptions.some(isPriceRuleLine)} />}
+        {tab === 'price' && <PriceRules />}
+        {tab === 'autoDelta' && <AutoDelta />}
+        {tab === 'mtmMultiplier' && <MtmMultiplierEntry />}
+      </Box>
+    </Card>
+  );
+};

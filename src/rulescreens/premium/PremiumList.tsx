@@ -1,0 +1,124 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { Fragment, useState } from 'react';
+import { useExitMultiplePositions } from '../../execution/page';
+import { useWhenChanged } from '../../model/page';
+import type { PremiumRule } from '../../rules';
+import { isSameAs, placePremiumRuleNow } from '../../rules/page';
+import { AddButton, CopyButton, DeleteButton, PlaceNowButton, RowButtons } from '../fields/buttons';
+import { NumberField } from '../fields/NumberField';
+import { FormError, NoRules, RowText, RuleRow, RuleRows } from '../fields/RuleRow';
+import { isLocked, validateActiveRule, withTypedLevels } from './premiumChecks';
+import { LEVELS, type Level, type PremiumScreen, premiumScreens } from './premiumScreens';
+import { RuleLegs } from './RuleLegs';
+import type { Clone } from './usePremiumForm';
+
+type Typed = Partial<Record<Level, string>>;
+type ToForm = Pick<Clone, 'setRule'>;
+
+/** What is typed into the rows, and what their buttons do with it. They act on the rule as it is stored then. */
+const usePremiumList = (screen: PremiumScreen) => {
+  const { list } = screen.kind;
+  const cache = useQueryClient();
+  const { mutateAsync: send } = useExitMultiplePositions();
+  const rules = screen.useRules().data ?? [];
+  const [typed, setTyped] = useState<Record<number, Typed>>({});
+  const [error, setError] = useState<string>();
+  useWhenChanged([rules.length], () => setTyped({}));
+
+  const storedNow = (shown: PremiumRule) => list.read(cache).find(isSameAs(shown));
+  const whenValid = (stored: PremiumRule | undefined, act: (rule: PremiumRule) => void) => {
+    if (!stored) return;
+    const rule = withTypedLevels(screen, stored, typed[stored.mark.id]);
+    const failure = validateActiveRule(screen, rule);
+    setError(failure);
+    if (!failure) act(rule);
+  };
+  return {
+    rules,
+    typed,
+    error,
+    type: ({ mark }: PremiumRule, change: Typed) =>
+      setTyped({ ...typed, [mark.id]: { ...typed[mark.id], ...change } }),
+    save: (shown: PremiumRule) =>
+      whenValid(storedNow(shown), (rule) => {
+        list.change(cache, isSameAs(rule), () => rule);
+        setTyped({});
+      }),
+    placeNow: (shown: PremiumRule) => {
+      const stored = storedNow(shown);
+      if (stored?.isEntryDone) return;
+      whenValid(stored, (rule) => {
+        placePremiumRuleNow({ cache, send }, screen.kind, rule);
+        setTyped({ ...typed, [rule.mark.id]: {} });
+      });
+    },
+    remove: (shown: PremiumRule) => list.change(cache, isSameAs(shown), () => null),
+  };
+};
+
+const PremiumList = ({ screen, setRule }: { screen: PremiumScreen } & Partial<ToForm>) => {
+  const { rules, typed, error, type, save, placeNow, remove } = usePremiumList(screen);
+  if (rules.length === 0) return <NoRules />;
+  return (
+    <div>
+      <RuleRows aria-label={`Active ${screen.kind.name} rules`}>
+        {rules.map((rule) => {
+          const own = typed[rule.mark.id];
+          const clone = () => setRule?.({ ...withTypedLevels(screen, rule, own), isEntryDone: false });
+          const buttons = {
+            clone: <CopyButton title="Clone Rule" onClick={clone} />,
+            save: <AddButton title="Add Rule" onClick={() => save(rule)} />,
+            place: !rule.isEntryDone && (
+              <PlaceNowButton title="Place Order Now" onClick={() => placeNow(rule)} />
+            ),
+            delete: <DeleteButton title="Delete Rule" onClick={() => remove(rule)} />,
+          };
+          return (
+            <RuleRow key={rule.mark.id}>
+              <RowText sx={{ minWidth: 100, lineHeight: '14px' }}>
+                <b>{rule.currentPremium.toFixed(2)}</b>
+                <RuleLegs screen={screen} rule={rule} />
+              </RowText>
+              <LevelFields screen={screen} rule={rule} typed={own} onType={(change) => type(rule, change)} />
+              <RowButtons>
+                {screen.buttons.map((name) => (
+                  <Fragment key={name}>{buttons[name]}</Fragment>
+                ))}
+              </RowButtons>
+            </RuleRow>
+          );
+        })}
+      </RuleRows>
+      <FormError>{error}</FormError>
+    </div>
+  );
+};
+
+interface LevelFieldsProps {
+  screen: PremiumScreen;
+  rule: PremiumRule;
+  typed: Typed | undefined;
+  onType: (change: Typed) => void;
+}
+
+const LevelFields = ({ screen, rule, typed, onType }: LevelFieldsProps) =>
+  LEVELS.map((level) => {
+    const disabled = isLocked(screen, rule, level);
+    const stored = rule[level] || '';
+    return (
+      <NumberField
+        key={level}
+        label={screen.listLabels[level]}
+        value={disabled ? stored : (typed?.[level] ?? stored)}
+        disabled={disabled}
+        onEdit={(text) => onType({ [level]: text })}
+        width={level === 'multiplier' ? 80 : 66}
+      />
+    );
+  });
+
+export const ActiveCalendar = (toForm: ToForm) => (
+  <PremiumList screen={premiumScreens.calendar} {...toForm} />
+);
+export const ActiveRatio = (toForm: ToForm) => <PremiumList screen={premiumScreens.ratio} {...toForm} />;
+export const ActiveChurning = () => <PremiumList screen={premiumScreens.churning} />;

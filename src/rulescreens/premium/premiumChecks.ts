@@ -1,0 +1,91 @@
+import { type PremiumRule, readNumber } from '../../rules';
+import { unlessAboveZero, unlessNumber, unlessZeroOrMore } from '../fields/numberChecks';
+import type { LegRow, PremiumFields } from './premiumDrafts';
+import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
+
+/** When it holds, and what is said then. A comparison with a field that is no number never holds. */
+type Check = readonly [fails: boolean, message: string];
+
+const NO_PREMIUM = 'Net Premium is required.';
+const NO_ENTRY = 'entryPrice is required.';
+const ENTRY_PASSED = 'entryPrice should be greater than netPremium.';
+const NO_RATIO = 'ratio is required.';
+
+const firstFailure = (checks: Check[]) => checks.find(([fails]) => fails)?.[1];
+
+/** A churning rule divides by its step and is sized by its lots. */
+const levelError = (screen: PremiumScreen, label: string, level: Level, value: string | number | null) => {
+  if (level !== 'average' && level !== 'multiplier') return unlessNumber(label, value);
+  return (screen.sizedBy === 'distance' ? unlessAboveZero : unlessZeroOrMore)(label, value);
+};
+
+const hasNoRatio = ({ ratio }: LegRow) => !readNumber(ratio);
+
+export const addRowError = ({ sizedBy }: PremiumScreen, row: LegRow): string | undefined =>
+  firstFailure([
+    [sizedBy === 'quantity' && !Number(row.qty), 'Quantity is required.'],
+    [sizedBy === 'ratio' && hasNoRatio(row), NO_RATIO],
+  ]);
+
+const ratioError = (rows: LegRow[], { lots, ratioA, ratioB }: PremiumFields) =>
+  unlessZeroOrMore('Qty (lots)', lots) ??
+  unlessZeroOrMore('Ratio', ratioA) ??
+  unlessZeroOrMore('Ratio', ratioB) ??
+  (rows.some(hasNoRatio) ? NO_RATIO : undefined);
+
+export const addRuleError = (
+  screen: PremiumScreen,
+  { rows, fields }: { rows: LegRow[]; fields: PremiumFields },
+  premium: number,
+): string | undefined => {
+  const [entry, stopLoss, target, average, lots] = LEVELS.map((level) => readNumber(fields[level]));
+  const needsAll = screen.sizedBy === 'distance';
+  return (
+    firstFailure([
+      [premium === 0, NO_PREMIUM],
+      [entry === undefined, NO_ENTRY],
+      [premium > (entry ?? premium), ENTRY_PASSED],
+      [needsAll && stopLoss === undefined, 'sl is required.'],
+      [needsAll && average === undefined, 'average is required.'],
+      [needsAll && lots === undefined, 'Avg lots is required.'],
+      [premium > (stopLoss ?? premium), 'sl should be greater than netPremium.'],
+      [(target ?? premium) > premium, 'target should be less than netPremium.'],
+    ]) ??
+    LEVELS.map((level) => levelError(screen, screen.formLabels[level], level, fields[level])).find(Boolean) ??
+    (screen.sizedBy === 'ratio' ? ratioError(rows, fields) : undefined)
+  );
+};
+
+export const isLocked = (screen: PremiumScreen, { isEntryDone }: PremiumRule, level: Level): boolean =>
+  Boolean(isEntryDone) && screen.lockedAfterEntry.includes(level);
+
+/** The stored rule with what was typed into the fields that it still lets be edited; an emptied one gives 0. */
+export const withTypedLevels = (
+  screen: PremiumScreen,
+  rule: PremiumRule,
+  typed: Partial<Record<Level, string>> = {},
+) => {
+  const edited = LEVELS.filter((level) => level in typed && !isLocked(screen, rule, level));
+  return {
+    ...rule,
+    ...Object.fromEntries(edited.map((level) => [level, readNumber(typed[level]) ?? 0])),
+  } as PremiumRule;
+};
+
+export const validateActiveRule = (screen: PremiumScreen, rule: PremiumRule): string | undefined => {
+  const { currentPremium: premium, entryPrice: entry } = rule;
+  const stopLoss = rule.stopLoss || Number.NaN;
+  const target = rule.target || Number.NaN;
+  return (
+    firstFailure([
+      [!premium, NO_PREMIUM],
+      [(entry ?? 0) === 0, NO_ENTRY],
+      [premium > entry && !rule.isEntryDone, ENTRY_PASSED],
+      [premium > stopLoss || entry > stopLoss, 'sl should be greater than netPremium and entryPrice.'],
+      [target > premium || target > entry, 'target should be less than netPremium and entryPrice.'],
+    ]) ??
+    LEVELS.filter((level) => !isLocked(screen, rule, level))
+      .map((level) => levelError(screen, screen.listLabels[level], level, rule[level]))
+      .find(Boolean)
+  );
+};

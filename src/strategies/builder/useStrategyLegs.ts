@@ -1,0 +1,47 @@
+import { enqueueSnackbar } from 'notistack';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import type { CustomOrderLeg } from '../../execution';
+import { useInstrumentStoreContext } from '../../model/page';
+import { applyStrategyTemplate } from '../catalogue/applyStrategyTemplate';
+import { areSameLegs, withIds } from '../legs/legs';
+import type { LegContract } from '../records';
+
+/** Long enough for a press that was meant for the former legs to come to nothing. */
+const HOLD_MS = 2000;
+
+/** The trader's version of a template, and what that was laid out for. */
+interface Draft {
+  legs: CustomOrderLeg[];
+  contract: LegContract;
+  atm: number;
+}
+
+/** The legs of a strategy. They follow contract and ATM strike, and edits last only until one of these changes. */
+export const useStrategyLegs = (strategyId: string, contract: LegContract) => {
+  const { atmPrice: atm } = useInstrumentStoreContext();
+  const [draft, setDraft] = useState<Draft>();
+  const [hold, setHold] = useState<{ atm: number }>();
+  const isCurrent = draft?.contract === contract && draft.atm === atm;
+
+  useLayoutEffect(() => {
+    if (!draft || isCurrent) return;
+    setDraft(undefined);
+    if (draft.contract !== contract) return;
+    if (areSameLegs(draft.legs, applyStrategyTemplate(strategyId, draft.atm, contract))) return;
+    enqueueSnackbar('The ATM strike moved: the legs were reset.', { variant: 'warning' });
+    setHold({ atm: draft.atm });
+  }, [draft, isCurrent, strategyId, contract]);
+
+  useEffect(() => {
+    if (!hold) return;
+    const timer = setTimeout(() => setHold(undefined), HOLD_MS);
+    return () => clearTimeout(timer);
+  }, [hold]);
+
+  return {
+    legs: withIds(isCurrent ? draft.legs : applyStrategyTemplate(strategyId, atm, contract), contract),
+    setLegs: (legs: CustomOrderLeg[]) => setDraft({ legs, contract, atm }),
+    resetLegs: () => setDraft(undefined),
+    isOnHold: hold !== undefined,
+  };
+};

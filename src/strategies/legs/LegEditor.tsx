@@ -1,0 +1,75 @@
+import Add from '@mui/icons-material/Add';
+import Timeline from '@mui/icons-material/Timeline';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import CircularProgress from '@mui/material/CircularProgress';
+import Stack from '@mui/material/Stack';
+import type { ReactNode } from 'react';
+import { CustomOrderLegRow } from './CustomOrderLegRow';
+import { defaultLeg, updateCustomOrderLeg } from './legs';
+import { type LegList, useOpenPayoff, usePlaceLegs } from './useLegActions';
+
+interface LegEditorProps extends LegList {
+  netPremium: ReactNode;
+  /** The legs have just changed under the trader's hand, and may not be placed yet. */
+  isOnHold?: boolean;
+}
+
+/** The rows of the legs, and what can be done with them. */
+export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorProps) => {
+  const { legs, setLegs, contract, screen } = list;
+  const { placeOrders, isPlacing } = usePlaceLegs(list);
+  const openPayoff = useOpenPayoff(list);
+  const hasOneExpiry = new Set(legs.map(({ expiry }) => expiry)).size === 1;
+
+  return (
+    <>
+      <Stack
+        sx={{ gap: screen === 'custom' ? 1.5 : 0.75, pt: 1, pb: 0.5, px: 0.5, mx: -0.5, overflowX: 'auto' }}
+      >
+        {legs.map((leg, place) => (
+          <CustomOrderLegRow
+            // biome-ignore lint/suspicious/noArrayIndexKey: an open menu stays open when the legs follow the ATM strike
+            key={place}
+            leg={leg}
+            place={place}
+            contract={contract}
+            screen={screen}
+            onEdit={(change) => setLegs(legs.with(place, updateCustomOrderLeg(leg, change)))}
+            onRemove={legs.length > 1 ? () => setLegs(legs.toSpliced(place, 1)) : undefined}
+          />
+        ))}
+      </Stack>
+      <Stack
+        direction="row"
+        sx={{ flexWrap: 'wrap', alignItems: 'center', gap: 1, '& button': { height: 28 } }}
+      >
+        <Button
+          size="small"
+          variant="outlined"
+          startIcon={<Add />}
+          onClick={() => setLegs([...legs, defaultLeg(contract.expiry)])}
+        >
+          Add Leg
+        </Button>
+        <Button
+          size="small"
+          variant="contained"
+          color="secondary"
+          disabled={isOnHold}
+          loading={isPlacing}
+          loadingIndicator={<CircularProgress aria-label="Please wait" color="inherit" size={16} />}
+          onClick={placeOrders}
+        >
+          Place Order
+        </Button>
+        {hasOneExpiry && (
+          <Button size="small" variant="outlined" startIcon={<Timeline />} onClick={openPayoff}>
+            PayOff
+          </Button>
+        )}
+        <Box sx={{ ml: 'auto' }}>{netPremium}</Box>
+      </Stack>
+    </>
+  );
+};

@@ -1,0 +1,104 @@
+import { useTheme } from '@mui/material/styles';
+import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { useState } from 'react';
+import type { CustomOrderLeg } from '../../execution';
+import { useCustomBuy, useCustomSell } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
+import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '../../model';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { forEachIndex } from '../../rules/page';
+import { ipcBridge } from '../../shell/bridge/page';
+import type { LegContract, LegScreen } from '../records';
+import { legSymbol, validateCustomOrderLegs, validatePayoffLegs } from './legs';
+
+const LOG_MESSAGES = { custom: 'User Action Custom Order', prebuilt: 'User Action Prebuilt Strategy' };
+
+/** The legs on a screen. */
+export interface LegList {
+  legs: readonly CustomOrderLeg[];
+  setLegs: (legs: CustomOrderLeg[]) => void;
+  contract: LegContract;
+  screen: LegScreen;
+}
+
+const useLegSizes = ({ underlying, expiry }: LegContract) => {
+  const cache = useQueryClient();
+  const { indexContractExpirations } = useInstrumentStoreContext();
+  const { orderQuantity } = useOrderStoreContext();
+  const lotOf = (day: string) => getInstrumentDetails(indexContractExpirations, underlying, day).LotSize;
+
+  /** A quantity that was just typed is not whole lots yet. Rounded leg by leg, it would bend their ratio. */
+  const quantityOf = ({ multiplier }: CustomOrderLeg) => {
+    const lot = lotOf(expiry);
+    return multiplier * (orderQuantity && lot ? allowedQuantity(cache, orderQuantity, lot) : orderQuantity);
+  };
+  return { quantityOf, lotsOf: (leg: CustomOrderLeg) => quantityOf(leg) / lotOf(leg.expiry) };
+};
+
+/** Sends all legs side by side, each as an order of its own; the placement core reports what fails. */
+export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
+  const { mutateAsync: buy } = useCustomBuy(false);
+  const { mutateAsync: sell } = useCustomSell(false);
+  const { quantityOf, lotsOf } = useLegSizes(contract);
+  const [isPlacing, setIsPlacing] = useState(false);
+
+  const send = (leg: CustomOrderLeg) => {
+    const strikePrice = Number(leg.strike);
+    const order = {
+      strikePrice,
+      type: leg.derivativeType,
+      tradingSymbol: legSymbol(contract.underlying, leg),
+      orderType: leg.orderType,
+      limitPrice: leg.limitPrice,
+      smallestLegLots: Math.min(...legs.map(lotsOf)),
+      logContext: { strikePrice, message: LOG_MESSAGES[screen], executedAt: now() },
+    };
+    return leg.type === 'Buy'
+      ? buy({ ...order, exitQty: quantityOf(leg) })
+      : sell({ ...order, orderQuantity: quantityOf(leg), isHedge: false });
+  };
+
+  const placeOrders = async () => {
+    const { hasValidationError, hasOppositeLegs, updatedOrders } = validateCustomOrderLegs(
+      legs,
+      contract,
+      screen,
+    );
+    if (hasOppositeLegs) enqueueSnackbar("Can't sell and buy the same strike!", { variant: 'error' });
+    if (hasValidationError) return setLegs(updatedOrders);
+    setIsPlacing(true);
+    await Promise.allSettled(legs.map(send));
+    setIsPlacing(false);
+  };
+  return { placeOrders, isPlacing };
+};
+
+/** Opens the payoff window with the legs; a plain browser has none. */
+export const useOpenPayoff = ({ legs, setLegs, contract }: LegList) => {
+  const cache = useQueryClient();
+  const { palette } = useTheme();
+  const { thirdPartyBroker } = useInstrumentStoreContext();
+  const { quantityOf } = useLegSizes(contract);
+  const lastPrice = (id: InstrumentId) => cache.getQueryData(quoteKey(id)) ?? 0;
+
+  return () => {
+    const desktop = ipcBridge();
+    if (!desktop) return;
+    const { hasValidationError, updatedOrders } = validatePayoffLegs(legs);
+    if (hasValidationError) return setLegs(updatedOrders);
+    desktop.send('open-window-b', {
+      theme: palette.mode,
+      instrument: contract.underlying,
+      instrumentQuotes: forEachIndex(thirdPartyBroker, lastPrice),
+      customOrders: legs.map((leg) => ({
+        premium: leg.orderType === 'Limit' ? Number(leg.limitPrice) : lastPrice(leg.instrumentId),
+        strikePrice: Number(leg.strike),
+        qty: quantityOf(leg),
+        type: leg.derivativeType,
+        action: leg.type,
+        instrumentName: contract.underlying,
+      })),
+    });
+  };
+};

@@ -1,0 +1,142 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openPage } from '../dashboard/testing/openPage';
+import { quoteKey } from '../marketdata';
+import type { XtsInstrument } from '../model';
+import { clearAllLocalStorageData } from '../model/page';
+import { CustomOrders, PrebuiltStrategies } from './page';
+
+const place = vi.hoisted(() => vi.fn());
+vi.mock('../execution/flows/customOrders', () => ({ placeCustomBuy: place, placeCustomSell: place }));
+vi.mock('../model/history/noticeHistory', () => ({ saveErrorNotification: vi.fn() }));
+vi.mock('../model/instruments/instrumentFiles', () => {
+  const contracts = ['11', '25'].map((day) => ({
+    expiry: `2026-08-${day}T14:30:00`,
+    LotSize: 65,
+    FreezeQty: 1801,
+  }));
+  // Every option has its symbol for an id.
+  const list = {
+    ofContract: () =>
+      Array.from({ length: 61 }, (_, step) => ({ StrikePrice: 23_000 + step * 50 }) as XtsInstrument),
+    bySymbol: (symbol: string) => (/\d$/.test(symbol) ? symbol : undefined),
+    idOf: (symbol: string) => symbol,
+  };
+  const data = {
+    indexContractExpirations: { NIFTY: contracts },
+    weeklyInstruments: list,
+    multiTradeInstruments: list,
+  };
+  return { getInstrumentData: async () => data };
+});
+
+const send = vi.fn();
+beforeEach(() => {
+  vi.useFakeTimers();
+  place.mockReset();
+  send.mockReset();
+});
+afterEach(() => {
+  cleanup();
+  clearAllLocalStorageData();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const button = (name: string) => screen.getByText<HTMLButtonElement>(name, { selector: 'button' });
+const press = async (name: string) => {
+  fireEvent.click(button(name));
+  await pass(0);
+};
+const strikes = () =>
+  screen.getAllByPlaceholderText<HTMLInputElement>('Select Strike').map(({ value }) => value);
+const choose = (field: string, choice: string) => {
+  fireEvent.mouseDown(screen.getAllByLabelText(field)[0]!);
+  fireEvent.click(within(document.querySelector<HTMLElement>('ul')!).getByText(choice));
+};
+const open = async (content: ReactNode) => {
+  const page = await openPage(content);
+  const moveAtm = (strike: number) => act(async () => page.stores.instruments.setAtmPrice(strike));
+  await moveAtm(24_500);
+  return { ...page, moveAtm };
+};
+
+it('untouched legs follow the ATM strike in silence; edits that it undoes are named, and hold the button', async () => {
+  const { moveAtm } = await open(<PrebuiltStrategies />);
+  await moveAtm(24_550);
+  expect(strikes()).toEqual(['24550']);
+  expect(button('Place Order').disabled).toBe(false);
+
+  await press('Add Leg');
+  await moveAtm(24_600);
+  expect(strikes()).toEqual(['24600']);
+  screen.getByText('The ATM strike moved: the legs were reset.');
+  expect(button('Place Order').disabled).toBe(true);
+  await pass(2000);
+  expect(button('Place Order').disabled).toBe(false);
+});
+
+it('rounds the quantity before it multiplies it, and waits for the answer to every leg', async () => {
+  const { stores } = await open(<PrebuiltStrategies />);
+  let answer = () => {};
+  place.mockReturnValueOnce(new Promise<void>((settle) => (answer = settle)));
+  act(() => stores.orders.setOrderQuantity(140));
+  await press('Bull Butterfly');
+  await press('Place Order');
+  expect(place.mock.calls.map(([{ quantity }]) => quantity / place.mock.calls[0]![0].quantity)).toEqual([
+    1, 2, 1,
+  ]);
+  expect(place.mock.calls[0]![0].quantity % 65).toBe(0);
+  expect(button('Place Order').disabled).toBe(true);
+  answer();
+  await pass(0);
+  expect(button('Place Order').disabled).toBe(false);
+});
+
+it('asks for its prices again when they have been forgotten, and weighs them by lots', async () => {
+  const { stores, cache } = await open(<PrebuiltStrategies />);
+  await press('Call Ratio Back Spread');
+  const legs = ['NIFTY 11AUG2026 CE 24500', 'NIFTY 11AUG2026 CE 24700'];
+  act(() => stores.instruments.setCustomStrikePriceMapper(new Map()));
+  expect([...stores.instruments.customStrikePriceMapper.keys()]).toEqual(legs);
+
+  screen.getByText('₹0.00 (Credit)');
+  cache.setQueryData(quoteKey(legs[0]!), 100);
+  cache.setQueryData(quoteKey(legs[1]!), 56.25);
+  await pass(50);
+  screen.getByText('₹12.50 (Debit)');
+});
+
+it('hands the payoff window a limit price as typed, and no leg without a strike', async () => {
+  await open(<PrebuiltStrategies />);
+  vi.stubGlobal('ipcBridge', { send });
+  choose('Order Type', 'Limit');
+  const price = screen.getByPlaceholderText<HTMLInputElement>('Limit Price');
+  for (const key of ['0', '.0', '5']) fireEvent.change(price, { target: { value: price.value + key } });
+  await press('PayOff');
+  expect(send.mock.calls).toMatchObject([
+    ['open-window-b', { customOrders: [{ premium: 0.05, strikePrice: 24_500 }] }],
+  ]);
+
+  await press('Add Leg');
+  await press('PayOff');
+  screen.getByText('Please Select a strike!');
+  expect(send).toHaveBeenCalledOnce();
+});
+
+it('a custom order begins anew with another contract, and has no payoff over two expiries', async () => {
+  const { stores } = await open(<CustomOrders />);
+  await press('Add Leg');
+  choose('Expiry', '25 Aug');
+  expect(screen.queryByText('PayOff')).toBeNull();
+  await press('Place Order');
+  expect(screen.getAllByText('Please Select a strike!')).toHaveLength(2);
+  expect(place).not.toHaveBeenCalled();
+
+  act(() => stores.instruments.setInstrumentExpiry('2026-08-25T14:30:00'));
+  expect(strikes()).toEqual(['']);
+  expect(screen.queryByText('Please Select a strike!')).toBeNull();
+});

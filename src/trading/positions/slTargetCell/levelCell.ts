@@ -1,0 +1,111 @@
+import { styled } from '@mui/material/styles';
+import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { getInstrumentDetails, InstrumentLotSize } from '../../../model';
+import { useInstrumentStoreContext } from '../../../model/page';
+import { readable } from '../../../ui/page';
+import type { PositionGridRow } from '../../records';
+import { focusCell } from '../focusCell';
+import { isPriceText } from './slTargetLevels';
+
+/** What the cells share in which a level of a position is set. */
+
+const IDLE_COMMIT_MS = 2500;
+
+/** Of the position; "M" is the default order quantity. */
+export const SHARES = ['1', '9/10', '3/4', '1/2', '1/4', 'M'];
+
+export const Frame = styled('div')(({ theme: { palette } }) => ({
+  display: 'flex',
+  alignItems: 'center',
+  width: '100%',
+  height: 26,
+  border: `1px solid ${palette.divider}`,
+  borderRadius: 4,
+  '&:focus-within': { borderColor: palette.primary.main },
+  '& input': {
+    flex: 1,
+    width: 0,
+    minWidth: 0,
+    padding: '0 4px',
+    border: 0,
+    outline: 0,
+    font: 'inherit',
+    color: 'inherit',
+    backgroundColor: 'transparent',
+  },
+  '&[data-set=true] input': { fontWeight: 700, color: readable.primary(palette.mode) },
+  '& button': {
+    display: 'flex',
+    alignItems: 'center',
+    padding: '0 0 0 3px',
+    border: 0,
+    font: 'inherit',
+    fontSize: 12,
+    color: palette.text.secondary,
+    backgroundColor: 'transparent',
+    cursor: 'pointer',
+  },
+  '& .select::after': { content: '"▾"', padding: '0 2px 0 1px' },
+  '& svg': { fontSize: 14 },
+  '& [aria-pressed=true]': { color: palette.success.main },
+}));
+
+/** Lists the whole lots that the position has. */
+export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: PositionGridRow) => {
+  const { indexContractExpirations } = useInstrumentStoreContext();
+  return () => {
+    const { LotSize } = getInstrumentDetails(
+      indexContractExpirations,
+      instrument,
+      tradingSymbol.split(' ')[1],
+    );
+    const lotSize = LotSize || InstrumentLotSize[instrument] || 0;
+    return Array.from({ length: lotSize ? Math.floor(Math.abs(netQuantity) / lotSize) : 0 }, (_, place) => {
+      const value = String((place + 1) * lotSize);
+      return { value, text: value };
+    });
+  };
+};
+
+/**
+ * The field of a level, committed by Enter, by leaving it, or a while after the last change. `commit` gets 0 for no
+ * level, and answers whether the level holds.
+ */
+export const useLevelInput = (level: number, commit: (level: number) => boolean) => {
+  /** A change that is not committed yet, with what has been typed, if anything. */
+  const [pending, setPending] = useState<{ draft?: string }>();
+  const text = pending?.draft ?? String(level);
+  // At once: a field that loses the keyboard with a change in it commits that.
+  const end = () => flushSync(() => setPending(undefined));
+  const commitText = (): boolean => {
+    end();
+    return commit(Number(text));
+  };
+  const commitWhenIdle = useEffectEvent(commitText);
+  useEffect(() => {
+    if (!pending) return;
+    const idle = setTimeout(() => commitWhenIdle(), IDLE_COMMIT_MS);
+    return () => clearTimeout(idle);
+  }, [pending]);
+
+  const input: ComponentProps<'input'> = {
+    inputMode: 'decimal',
+    placeholder: 'Type a number…',
+    value: text,
+    onChange: ({ target }) => isPriceText(target.value) && setPending({ draft: target.value }),
+    onFocus: ({ target }) => target.select(),
+    onBlur: () => pending && commitText(),
+    onKeyDown: ({ key, currentTarget }) => {
+      if (key === 'Escape') {
+        end();
+        currentTarget.select();
+      }
+      if (key === 'Enter' && commitText()) {
+        currentTarget.blur();
+        focusCell(currentTarget);
+      }
+    },
+  };
+  return { input, commitLater: () => setPending((change) => ({ ...change })) };
+};

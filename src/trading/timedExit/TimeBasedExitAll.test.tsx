@@ -1,0 +1,96 @@
+// @vitest-environment jsdom
+import { act, fireEvent, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { positionsStoryKey, type UserSettings } from '../../model';
+import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { atmSlTargetKey } from '../../rules';
+import { openRulesPage } from '../../rules/testing/rulesPage';
+import { TimeBasedExitAll } from './TimeBasedExitAll';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+
+let sandbox: Sandbox;
+let client: TradingAccount;
+let page: Awaited<ReturnType<typeof openRulesPage>>;
+
+beforeEach(async () => {
+  vi.stubGlobal('Worker', InteractiveTestWorker);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  sandbox = await startSandbox();
+  client = sandbox.exchange.open('xts');
+  client.carry(sandbox.market.contract('NIFTY 18AUG2026 CE 24500')!, -520, 100);
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  page.close();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+const open = async (settings: UserSettings = {}) => {
+  page = await openRulesPage(sandbox, client, {
+    settings: { isNetWise: 1, ...settings },
+    children: <TimeBasedExitAll />,
+  });
+};
+const press = (text: string) => fireEvent.click(screen.getByText(text));
+const pick = (percentage: number, value: string) => {
+  fireEvent.click(screen.getByLabelText(`Schedule Exit ${percentage}%`));
+  fireEvent.change(screen.getByLabelText(`Exit ${percentage}% Time`), { target: { value } });
+};
+const schedule = (percentage: number, time: string) => {
+  pick(percentage, time);
+  press('Set Time');
+};
+const bought = () => client.orders.map(({ quantity }) => quantity);
+
+test('keeps the time that was set, refuses others, and exits during the cooldown of a press', async () => {
+  await open({ order_action_cooldown: 600 });
+  schedule(25, '02:00:00 AM');
+  schedule(25, '09:30:00 AM');
+  await screen.findByText('Error: Time cannot be in the past.');
+  schedule(50, '02:00:40 PM');
+  await screen.findByText('Error: This time is already scheduled for another exit button.');
+  schedule(50, '02:01:00 PM');
+  schedule(75, '02:02:00 PM');
+
+  press('Exit 50% at 02:01:00');
+  press('Exit 75% at 02:02:00');
+  await vi.waitUntil(
+    () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -260,
+    60_000,
+  );
+  expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75%');
+  sandbox.clock.jump('2026-08-10T14:05:00');
+  await expect.poll(bought).toEqual([260, 65]);
+  expect(page.text()).toContain('Exit 25%Exit 50%');
+});
+
+test('an exit of everything ends the rules and holds the buttons back', async () => {
+  await open({ exit_all_cooldown: 600 });
+  page.cache.setQueryData(atmSlTargetKey('SL'), { value: '500' });
+  press('Exit 100%');
+  await expect.poll(bought).toEqual([520]);
+  await vi.waitUntil(() => page.cache.isMutating() === 0, 60_000);
+  expect(page.cache.getQueryData(atmSlTargetKey('SL'))).toBeUndefined();
+  expect(screen.getByText<HTMLButtonElement>('Exit 25%').disabled).toBe(true);
+});
+
+test('drops its schedules when there has been no position for five seconds', async () => {
+  await open();
+  schedule(25, '02:00:00 PM');
+  const story = page.cache.getQueryData(positionsStoryKey(1))!;
+  vi.useFakeTimers();
+  const hold = async (data: typeof story.data, milliseconds: number) => {
+    page.cache.setQueryData(positionsStoryKey(1), { data });
+    for (const time of [1, milliseconds]) await act(() => vi.advanceTimersByTimeAsync(time));
+  };
+  await hold([], 4000);
+  await hold(story.data, 2000);
+  await hold([], 4000);
+  expect(page.text()).toContain('Exit 25% at');
+  await hold([], 1500);
+  expect(page.text()).not.toContain('Exit 25% at');
+});

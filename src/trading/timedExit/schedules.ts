@@ -1,0 +1,25 @@
+import { clockText, now, timeToday } from '../../model';
+
+export const PERCENTAGES = [25, 50, 75, 100] as const;
+export type Percentage = (typeof PERCENTAGES)[number];
+
+/** When each button is to exit, in milliseconds since 1970. */
+export type Schedules = Partial<Record<Percentage, number>>;
+
+const MINUTE = 60_000;
+
+/** The buttons offer times an hour ahead, a minute apart. */
+export const firstTimes = () =>
+  Object.fromEntries(
+    PERCENTAGES.map((percentage, place) => [percentage, clockText(now() + (60 + place) * MINUTE)]),
+  ) as Record<Percentage, string>;
+
+/** Why a button cannot be scheduled for that time of today; nothing when it can. */
+export const refusalOf = (percentage: Percentage, time: string, schedules: Schedules): string | undefined => {
+  const minuteOf = (moment = Number.NaN) => Math.floor(moment / MINUTE);
+  const due = timeToday(time);
+  if (PERCENTAGES.some((other) => other !== percentage && minuteOf(schedules[other]) === minuteOf(due))) {
+    return 'Error: This time is already scheduled for another exit button.';
+  }
+  return due > now() ? undefined : 'Error: Time cannot be in the past.';
+};

@@ -1,0 +1,57 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { clockText, now, setting, userSettingsKey } from '../../model';
+import { useExitShare } from '../../rules/page';
+import { usePause } from '../positions/usePause';
+import { PERCENTAGES, type Percentage, type Schedules } from './schedules';
+
+/** The clock is asked again and again: it may be set, or the machine may have slept. */
+const LOOK_AGAIN = 100;
+
+/** Exits shares of all positions, at a press or at a time of the day. */
+export const useTimedExits = () => {
+  const cache = useQueryClient();
+  const exitShare = useExitShare();
+  const cooldown = usePause('timed exit');
+  const [schedules, setSchedules] = useState<Schedules>({});
+  const [running, setRunning] = useState(0);
+  const schedule = (percentage: Percentage, due: number | undefined) =>
+    setSchedules((present) => ({ ...present, [percentage]: due }));
+
+  const exit = (percentage: Percentage, note = '') => {
+    if (!cooldown.begin(setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown'))) return;
+    const logContext = { message: `Exit ${percentage}% ${note}`, executedAt: now() };
+    setRunning((count) => count + 1);
+    void exitShare({ logContext, exitQty: percentage / 100 }).finally(() => setRunning((count) => count - 1));
+  };
+
+  const exitWhatIsDue = useEffectEvent(() => {
+    const percentage = PERCENTAGES.find((each) => (schedules[each] ?? Number.NaN) <= now());
+    if (!percentage) return;
+    const note = `(scheduled for ${clockText(schedules[percentage]!)})`;
+    // At once: the next look must not find it again.
+    flushSync(() => schedule(percentage, undefined));
+    // The cooldown is against a second press, and holds no scheduled exit back.
+    cooldown.end();
+    exit(percentage, note);
+  });
+  const isAnyScheduled = Object.values(schedules).some(Boolean);
+  useEffect(() => {
+    if (!isAnyScheduled) return;
+    const timer = setInterval(() => exitWhatIsDue(), LOOK_AGAIN);
+    return () => clearInterval(timer);
+  }, [isAnyScheduled]);
+
+  return {
+    schedules,
+    schedule,
+    dropAll: () => setSchedules({}),
+    isExiting: running > 0,
+    isCoolingDown: cooldown.isPaused,
+    press: (percentage: Percentage) => {
+      schedule(percentage, undefined);
+      exit(percentage);
+    },
+  };
+};
