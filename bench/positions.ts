@@ -1,26 +1,13 @@
-import { openDesktop, until } from '../e2e/harness';
-import { signIn } from '../e2e/signIn';
 import type { Figure } from './testing/figure';
 import { frameFigures, movePrices, watchFrames } from './testing/livePrices';
+import { openSixtyPositions } from './testing/sixtyPositions';
 
-const POSITIONS = 60;
 const SECONDS = 10;
 
 /** The option chain with sixty positions below it, while 5,000 prices a second change. */
 export const positions = async (): Promise<Figure[]> => {
-  const desktop = await openDesktop();
-  const { mainPage: page, sandbox } = desktop;
-  const client = sandbox.exchange.account('XTS1');
-  const near = sandbox.market.contracts.filter(
-    ({ underlying, strike }) => underlying.name === 'NIFTY' && Math.abs(strike - 24_500) <= 500,
-  );
-  for (const [place, contract] of near.slice(0, POSITIONS).entries()) {
-    const side = place % 4 ? 'SELL' : 'BUY';
-    client.place({ contract, side, quantity: 130, limitPrice: 0, triggerPrice: 0, tag: '' });
-  }
-  await page.setViewport({ width: 1920, height: 1080 });
-  await signIn(desktop, 1);
-  await until(async () => (await page.$$('.ag-row')).length === POSITIONS, 30_000);
+  const { desktop, client } = await openSixtyPositions();
+  const page = desktop.mainPage;
   const stopPrices = movePrices(desktop, client);
   await page.evaluate(watchFrames, 1);
   const frames = await page.evaluate(watchFrames, SECONDS);

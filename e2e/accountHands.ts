@@ -55,18 +55,25 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     await press('Verify');
   };
 
-  const fillField = async (name: string, text: string) => {
-    await page.locator(`input[name="${name}"]`).click({ count: 3 });
-    await page.keyboard.sendCharacter(text);
-  };
+  /** Types over the form's fields of these names, where it has them. A click would wait for frames at each. */
+  const fillFields = (texts: Record<string, string>) =>
+    page.evaluate(async (typed) => {
+      for (const [name, text] of Object.entries(typed)) {
+        const field = document.querySelector<HTMLInputElement>(`form input[name="${name}"]`);
+        if (!field) continue;
+        field.focus();
+        field.select();
+        document.execCommand('insertText', false, text);
+        // The form takes each change before the next.
+        await Promise.resolve();
+      }
+    }, texts);
 
   /** Types a client's credentials into every field of the broker form that asks for one. */
   const fillCredentials = async (server: string, { credentials, clientCode }: TradingAccount) => {
     await page.locator('form [role="combobox"]').click();
     await choose(server);
-    for (const [name, text] of Object.entries({ ...credentials, brokerId: clientCode })) {
-      if (await page.$(`form input[name="${name}"]`)) await fillField(name, text);
-    }
+    await fillFields({ ...credentials, brokerId: clientCode });
   };
 
   const giveCode = async (client: TradingAccount) => {
@@ -96,7 +103,7 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     choose,
     enterCode,
     signUp,
-    fillField,
+    fillFields,
     fillCredentials,
     giveCode,
     openList,

@@ -2,11 +2,15 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, it, onTestFinished } from 'vitest';
-import { demoUsers, oneTimeCode, type Sandbox, startSandbox, type TradingAccount } from '../sandbox';
+import { demoUsers, oneTimeCode, startSandbox, type TradingAccount } from '../sandbox';
+import type { User } from '../sandbox/services/userStore';
 import type { BrokersAlias } from '../src/model';
 import { handsOn, NEWCOMER } from './accountHands';
 import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
 import { signIn } from './signIn';
+
+/** Every click waits for frames, and without a graphics card a frame costs by its size. */
+const SMALL_WINDOW = { width: 1280, height: 720 };
 
 const servers: [server: string, kind: BrokersAlias][] = [
   ['XTS - NirmalBang', 'xts'],
@@ -20,8 +24,7 @@ const servers: [server: string, kind: BrokersAlias][] = [
   ['Kambala', 'Kambala'],
 ];
 
-const secretsOf = (sandbox: Sandbox, clients: TradingAccount[]): string[] => {
-  const user = sandbox.accountService.store.byEmail(NEWCOMER.email)!;
+const secretsOf = (user: User, clients: TradingAccount[]): string[] => {
   const own = clients.flatMap(
     ({ credentials: { password, totp_secret, InteractiveSecretKey, MarketSecretKey } }) => [
       password,
@@ -74,7 +77,7 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
   const desktop = await openDesktop();
   onTestFinished(desktop.stop);
   const { mainPage: page, sandbox, browser } = desktop;
-  await page.setViewport({ width: 1536, height: 864 });
+  await page.setViewport(SMALL_WINDOW);
   const user = handsOn(page, sandbox);
   const saved = () => sandbox.accountService.store.byEmail(NEWCOMER.email)!;
   const addresses: string[] = [];
@@ -93,8 +96,7 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
     await user.fillCredentials(server, client);
     if (server === 'XTS - OtherTOTP') {
       const { marketUrl, interactiveUrl } = sandbox.settings.gateway.servers['XTS-NirmalBang']!;
-      await user.fillField('MarketUrl', marketUrl!);
-      await user.fillField('InteractiveUrl', `${interactiveUrl}/`);
+      await user.fillFields({ MarketUrl: marketUrl!, InteractiveUrl: `${interactiveUrl}/` });
     }
     await user.confirm('Save');
     if (kind === 'AngleOne' || server === 'XTS - NirmalBang') await user.giveCode(client);
@@ -140,7 +142,8 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
   await user.sees('Operation Executed Successfully.');
   await user.pressIn(2, 'Actions');
   await user.click('Set Multiplier');
-  await page.locator('input[aria-label="Multiplier"]').fill('2');
+  await page.locator('input[aria-label="Multiplier"]').click({ count: 3 });
+  await page.keyboard.type('2');
   await user.confirm('Save');
   await user.dialogsGone();
   await user.click('Settings', 'header');
@@ -157,14 +160,14 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
     await plainStorage(page),
   ].join();
   expect(seen).toContain('User Action Broker Form Submit');
-  expect(secretsOf(sandbox, clients).filter((secret) => seen.includes(secret))).toEqual([]);
+  expect(secretsOf(saved(), clients).filter((secret) => seen.includes(secret))).toEqual([]);
 });
 
 it('keeps form, rules and order when a request fails, and a second try works', async () => {
   const desktop = await openDesktop();
   onTestFinished(desktop.stop);
   const { mainPage: page, sandbox, browser } = desktop;
-  await page.setViewport({ width: 1536, height: 864 });
+  await page.setViewport(SMALL_WINDOW);
   const user = handsOn(page, sandbox);
   const saved = () => sandbox.accountService.store.byEmail(demoUsers[1]!.email)!;
   const once = (kind: 'refuse' | 'garbage' | 'dropReply', on: string) =>
@@ -189,10 +192,10 @@ it('keeps form, rules and order when a request fails, and a second try works', a
 
   const client = sandbox.exchange.open('xts');
   await user.fillCredentials('XTS - Morvel', client);
-  await user.fillField('InteractiveSecretKey', 'wrong');
+  await user.fillFields({ InteractiveSecretKey: 'wrong' });
   await user.confirm('Save');
   await page.waitForSelector('.notistack-MuiContent-error');
-  await user.fillField('InteractiveSecretKey', client.credentials.InteractiveSecretKey);
+  await user.fillFields({ InteractiveSecretKey: client.credentials.InteractiveSecretKey });
   once('refuse', 'brokercredentials/create');
   await user.confirm('Save');
   await user.sees('The service is busy');
@@ -230,6 +233,13 @@ it('keeps form, rules and order when a request fails, and a second try works', a
     await user.click('Make Primary');
     await user.confirm('Set Primary');
   };
+  once('dropReply', 'DELETE');
+  await user.pressIn(3, 'Actions');
+  await user.click('Delete');
+  await user.confirm('Delete');
+  await page.waitForSelector(user.row(3), { hidden: true });
+  await user.dialogsGone();
+
   once('refuse', 'makePrimary');
   await makePrimary();
   await closeHelp();
@@ -242,26 +252,26 @@ it('keeps form, rules and order when a request fails, and a second try works', a
 
 it('connects Upstox, Zerodha and Kambala through their return pages in a plain browser', async () => {
   const sandbox = await startSandbox();
-  const { page, stop } = await openPlainBrowser(sandbox);
+  const { page: firstTab, stop } = await openPlainBrowser(sandbox);
+  let page = firstTab;
   onTestFinished(() => stop().then(sandbox.stop));
-  const user = handsOn(page, sandbox);
-  const saved = () => sandbox.accountService.store.byEmail(NEWCOMER.email)!;
+  let user = handsOn(page, sandbox);
+  const saved = () => sandbox.accountService.store.byEmail(demoUsers[0]!.email)!;
   const home = new URL(page.url()).origin;
   const addresses: string[] = [];
-  page.on('request', (request) => isLoginPage(request.url()) && addresses.push(request.url()));
-  await user.signUp();
-  await user.click('Skip');
+  await page.setViewport(SMALL_WINDOW);
+  await signIn({ mainPage: page }, 0);
 
   const clients = (['Upstox', 'Zerodha', 'Kambala'] as const).map((kind) => sandbox.exchange.open(kind));
   for (const [place, client] of clients.entries()) {
     await user.openList();
     await user.click('Create Broker');
     await user.fillCredentials(client.broker, client);
-    await user.fillField('tag', `Alias ${place}`);
     await user.click('Static IP');
     const proxy = { host: '127.0.0.1', port: '9', username: 'proxy-user', ippassword: 'proxy-password' };
-    for (const [name, text] of Object.entries(proxy)) await user.fillField(name, text);
+    await user.fillFields({ tag: `Alias ${place}`, ...proxy });
     await user.reloadsAfter(() => user.confirm('Save'));
+    addresses.push(page.url());
 
     if (client.broker === 'Zerodha') {
       const brokerPage = page.url();
@@ -279,6 +289,13 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
       proxyConfig: { username: 'proxy-user', password: 'proxy-password' },
       token: { interactive_token: expect.any(String) },
     });
+    // The browser's question about the link to the desktop program holds this tab.
+    const returned = page;
+    page = await page.browser().newPage();
+    await returned.close();
+    page.setDefaultTimeout(returned.getDefaultTimeout());
+    await page.setViewport(SMALL_WINDOW);
+    user = handsOn(page, sandbox);
     await page.goto(`${home}/dashboard`);
   }
   const { marketUserId, password, totp_secret } = clients[2]!.credentials;
@@ -287,6 +304,9 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
   await user.sees('(Active Broker: 3)');
 
   const seen = [...addresses, JSON.stringify(sandbox.logs), await plainStorage(page)].join();
-  const secrets = [...secretsOf(sandbox, clients), 'proxy-user', 'proxy-password'];
+  const secrets = [...secretsOf(saved(), clients), 'proxy-password'];
+  expect(addresses.filter((address) => isLoginPage(address) && !address.includes('proxy-user'))).toHaveLength(
+    3,
+  );
   expect(secrets.filter((secret) => seen.includes(secret))).toEqual([]);
 });

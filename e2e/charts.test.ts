@@ -159,11 +159,11 @@ it('follows the spots and the straddles in their window', async () => {
 
 it('arranges the columns, and says so when that is not saved', async () => {
   const firstColumns = () =>
-    page.$$eval('[aria-label="Sell Positions"] .ag-header-cell:not([col-id=__select__])', (cells) =>
+    page.$$eval('[aria-label="Sell Positions"] .ag-header-cell', (cells) =>
       cells
         .sort((one, other) => one.getBoundingClientRect().x - other.getBoundingClientRect().x)
-        .slice(0, 3)
-        .map(({ textContent }) => textContent.trim())
+        .slice(1, 4)
+        .map((cell) => cell.getAttribute('col-id'))
         .join(),
     );
   const saved = () => desktop.sandbox.accountService.store.users.get(2)!.settings.positions_table_columns;
@@ -185,7 +185,7 @@ it('arranges the columns, and says so when that is not saved', async () => {
     );
   }
   await page.locator('::-p-text(Save Changes)').click();
-  await until(async () => (await firstColumns()) === 'Expiry,Index,CE/PE');
+  await until(async () => (await firstColumns()) === 'expiry,instrument,derivativeType');
   expect(JSON.parse(await until(saved)).slice(2, 4)).toEqual([
     { field: 'strikePrice', headerName: 'Strike Price', minWidth: 70, hide: true },
     { field: 'derivativeType', headerName: 'CE/PE', minWidth: 40, hide: false, sort: 1 },
@@ -200,10 +200,10 @@ it('arranges the columns, and says so when that is not saved', async () => {
   await click(page, 'Customize Columns');
   await page.locator('::-p-text(Reset Changes)').click();
   await page.locator('::-p-text(Save Settings failed. Not now)').wait();
-  expect(await firstColumns()).toBe('Expiry,Index,CE/PE');
+  expect(await firstColumns()).toBe('expiry,instrument,derivativeType');
   await page.locator('::-p-text(Reset Changes)').click();
-  await until(async () => (await firstColumns()) === 'Index,Expiry,Strike Price');
-  expect(saved()).toBeNull();
+  await until(async () => (await firstColumns()) === 'instrument,expiry,strikePrice');
+  expect(saved()).toBeUndefined();
 
   await page.locator('[aria-label=Notifications] .MuiBadge-colorError').click();
   await page.locator('td::-p-text(Save Settings failed. Not now)').wait();

@@ -1,35 +1,57 @@
 import type { Page } from 'puppeteer-core';
 
+/** Milliseconds. The mouse, the accessibility tree and a wait for frames each take many times as long. */
+const OFTEN = { polling: 20 };
+
+/** In the page: presses the last control of that name in a part of a form, or selects its text. */
+const workControl = (part: string, wanted: string): boolean => {
+  const controls = document.querySelectorAll<HTMLElement>(
+    `[aria-label="${part}"] :is(button, input:not([aria-hidden]), [role=combobox]):not(:disabled)`,
+  );
+  const control = [...controls].findLast(
+    (each) =>
+      wanted ===
+      (each.ariaLabel ??
+        each.closest('.MuiFormControl-root')?.querySelector('.MuiFormLabel-root')?.textContent ??
+        (each.closest('label') ?? each).textContent),
+  );
+  control?.focus();
+  if (control?.role === 'combobox') control.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  else if (control instanceof HTMLInputElement && control.type !== 'checkbox') control.select();
+  else control?.click();
+  return control !== undefined;
+};
+
+const pickOption = (value: string): boolean => {
+  const option = document.querySelector<HTMLElement>(`[role=option][data-value^="${value}"]`);
+  option?.click();
+  return option !== null;
+};
+
 /** A trader who sets one rule of each form that enters. All wait for a market somewhat dearer than the sandbox's first. */
 export const entryRuleHands = (page: Page) => {
-  const within = (scope: string) => {
-    const last = async (selector: string) => {
-      await page.waitForSelector(`${scope} ${selector}`);
-      return (await page.$$(`${scope} ${selector}`)).at(-1)!;
-    };
-    const press = async (name: string, role = 'button') =>
-      (await last(`::-p-aria([name="${name}"][role="${role}"])`)).click();
-    const fill = async (fields: Record<string, string>, role = 'textbox') => {
+  const section = (scope: string) => {
+    const press = (name: string) => page.waitForFunction(workControl, OFTEN, scope, name);
+    const fill = async (fields: Record<string, string>) => {
       for (const [name, text] of Object.entries(fields)) {
-        await (await last(`::-p-aria([name="${name}"][role="${role}"])`)).click({ count: 3 });
+        await press(name);
         await page.keyboard.sendCharacter(text);
       }
     };
-    const choose = async (name: string, option: string) => {
-      await press(name, 'combobox');
-      await page.locator(`[role=option]:not([aria-disabled])::-p-text("${option}")`).click();
-      await page.waitForSelector('[role="listbox"]', { hidden: true });
+    const choose = async (name: string, value: string) => {
+      await press(name);
+      await page.waitForFunction(pickOption, OFTEN, value);
+      await page.waitForFunction(() => !document.querySelector('[role=listbox]'), OFTEN);
     };
-    return { press, fill, choose, count: (fields: Record<string, string>) => fill(fields, 'spinbutton') };
+    return { press, fill, choose };
   };
-  const section = (name: string) => within(`[aria-label="${name}"]`);
   const openTab = (name: string) =>
     page.$eval(`[role=tab]::-p-text(${name})`, (tab) => (tab as HTMLElement).click());
   const shows = (scope: string, text: RegExp) =>
     page.waitForFunction(
       (name, source) =>
         new RegExp(source).test(document.querySelector(`[aria-label="${name}"]`)?.textContent ?? ''),
-      {},
+      OFTEN,
       scope,
       text.source,
     );
@@ -37,26 +59,26 @@ export const entryRuleHands = (page: Page) => {
   const setEntries = async () => {
     await openTab('Auto-Entry');
     const time = section('Time based entries');
-    await time.fill({ 'CE Premium': '0', 'PE Premium': '10' });
-    await time.count({ Qty: '130' });
+    await time.fill({ 'CE Premium': '0', 'PE Premium': '9' });
+    await time.fill({ Qty: '130' });
     await page.keyboard.press('Tab');
     await page.keyboard.type('100100');
     await time.press('Add Rule');
 
     const atm = section('ATM entry rules');
-    await atm.choose('Entry type', 'Spot Wise');
+    await atm.choose('Entry type', 'SPOT');
     await atm.choose('CE Strike', 'OTM+4');
     await atm.choose('PE Strike', 'None');
-    await atm.fill({ 'Spot Price': '24505' });
-    await atm.count({ Quantity: '260' });
-    await atm.press('Hedges', 'checkbox');
+    await atm.fill({ 'Spot Price': '24502' });
+    await atm.fill({ Quantity: '260' });
+    await atm.press('Hedges');
     await atm.press('Add Rule');
 
     const ladder = section('Multi-leg entry');
     await ladder.choose('Starting strike', 'OTM+2');
     await ladder.press('SELL');
     await ladder.fill({ 'No. of strikes': '2', 'Atm Price': '150' });
-    await ladder.count({ Quantity: '130' });
+    await ladder.fill({ Quantity: '130' });
     await ladder.press('Add Rule');
   };
 
@@ -64,7 +86,7 @@ export const entryRuleHands = (page: Page) => {
     await openTab('Pair');
     const legs = section('Positions');
     await legs.press('NIFTY');
-    await legs.count({ Quantity: '40' });
+    await legs.fill({ Quantity: '40' });
     const pair = section('Pair rule');
     await pair.fill({ 'Pred. Price': '136', 'Rule Name': 'spread', Entry: '780', SL: '1000' });
     await shows('Pair rule', /Diff\. \d/);
@@ -75,7 +97,7 @@ export const entryRuleHands = (page: Page) => {
   const setPremiumRule = async (
     kind: string,
     levels: Record<string, string>,
-    setLegs: (form: ReturnType<typeof within>) => Promise<void>,
+    setLegs: (form: ReturnType<typeof section>) => Promise<void>,
   ) => {
     await openTab(kind);
     const form = section(`New ${kind.toLowerCase()} rule`);
@@ -90,10 +112,10 @@ export const entryRuleHands = (page: Page) => {
     await setEntries();
     await setPair();
     await setPremiumRule('Calendar', { Entry: '190', SL: '260' }, async (form) => {
-      await form.choose('Select expiry date', '18 Aug');
-      await form.count({ Qty: '130' });
+      await form.choose('Select expiry date', '2026-08-18');
+      await form.fill({ Qty: '130' });
     });
-    await setPremiumRule('Ratio', { Entry: '75', SL: '110' }, async (form) => {
+    await setPremiumRule('Ratio', { Entry: '71', SL: '110' }, async (form) => {
       await form.fill({ 'Qty (lots)': '2', 'Ratio A': '2', 'Ratio B': '1' });
       await form.press('CE');
       await form.press('Add Row');

@@ -5,7 +5,7 @@ import { openDesktop } from './harness';
 import { signIn } from './signIn';
 
 const entries = {
-  time: ['SELL 130 NIFTY 11AUG2026 PE 24250'],
+  time: ['SELL 130 NIFTY 11AUG2026 PE 24200'],
   atm: ['SELL 260 NIFTY 11AUG2026 CE 24700', 'BUY 260 NIFTY 11AUG2026 CE 24950'],
   ladder: ['CE 24600', 'PE 24400', 'CE 24650', 'PE 24350'].map(
     (option) => `BUY 130 NIFTY 11AUG2026 ${option}`,
@@ -30,18 +30,12 @@ it.each([
   const { mainPage: page, sandbox } = desktop;
   const { market, clock } = sandbox;
   clock.stand();
-  // The indices tremble all the time: the engines look when a price has changed, and some rest after a look.
-  let spot = 24_500;
-  let frame = 0;
-  const trembling = setInterval(
-    () => market.step({ NIFTY: spot + (++frame % 2), SENSEX: 80_000 + (frame % 2) }),
-    150,
-  );
-  onTestFinished(() => {
-    clearInterval(trembling);
-    return desktop.stop();
-  });
-  await page.setViewport({ width: 1920, height: 1080 });
+  market.step({ NIFTY: 24_500, SENSEX: 80_000 });
+  onTestFinished(() => desktop.stop());
+  const { store } = sandbox.accountService;
+  const { id, accounts } = store.byEmail(demoUsers[user]!.email)!;
+  store.save({ id, accounts: accounts.filter(({ tag }) => tag === 'Primary' || tag === 'Double') });
+  await page.setViewport({ width: 1280, height: 720 });
   await signIn(desktop, user);
 
   const ordersAt = (code: string) =>
@@ -49,16 +43,20 @@ it.each([
       .account(code)
       .orders.map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.symbol}`);
   const paperOrders = () =>
-    sandbox.accountService.store
+    store
       .byEmail(demoUsers[0]!.email)!
       .paperOrders.map(
         (order) =>
           `${order.transaction_type} ${order.quantity} ${market.contract(order.tradingsymbol, 'PaperTrade')?.symbol}`,
       );
+  let frame = 0;
+  // The indices tremble meanwhile: the engines look when a price has changed, and some rest after a look.
+  const ordersAfterTick = () => {
+    market.step({ NIFTY: 24_503 + (++frame % 2), SENSEX: 80_000 + (frame % 2) });
+    return (user === 0 ? paperOrders() : ordersAt('XTS1')).toSorted();
+  };
   const expectOrders = async (expected: string[]) => {
-    await expect
-      .poll(() => (user === 0 ? paperOrders() : ordersAt('XTS1')).toSorted())
-      .toEqual(expected.toSorted());
+    await expect.poll(ordersAfterTick, { interval: 300 }).toEqual(expected.toSorted());
     if (user === 1)
       await expect.poll(() => ordersAt('XTS3').toSorted()).toEqual(expected.map(doubled).toSorted());
   };
@@ -67,11 +65,10 @@ it.each([
   await setAll();
   await openTab('Straddle');
   const text = () => page.evaluate(() => document.body.textContent);
-  for (const sentence of [/At 10:01:00 AM SELL/, /Spot Price.*24505/, /When the ATM.*150/]) {
+  for (const sentence of [/At 10:01:00 AM SELL/, /Spot Price.*24502/, /When the ATM.*150/]) {
     await expect.poll(text).toMatch(sentence);
   }
 
-  spot = 24_506;
   market.setVolatility({ NIFTY: 0.14, SENSEX: 0.14 });
   await expectOrders(opened.filter((order) => !entries.time.includes(order)));
   clock.jump('2026-08-10T10:01:00');

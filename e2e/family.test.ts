@@ -14,8 +14,12 @@ beforeAll(async () => {
   const { mainPage, sandbox } = desktop;
   double = sandbox.exchange.account('XTS3');
   const { store } = sandbox.accountService;
-  const { id, settings } = store.byEmail(demoUsers[1]!.email)!;
-  store.save({ id, settings: { ...settings, retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 } });
+  const { id, settings, accounts } = store.byEmail(demoUsers[1]!.email)!;
+  store.save({
+    id,
+    accounts: accounts.slice(0, 3),
+    settings: { ...settings, retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 },
+  });
   await mainPage.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
   await mainPage.locator('::-p-aria(Quantity)').click({ count: 3 });

@@ -4,7 +4,11 @@ import { signIn } from './signIn';
 
 it.each([
   { where: 'on paper', user: 0, copies: [] },
-  { where: 'live, with two accounts that copy', user: 1, copies: ['XTS2', 'XTS3'] },
+  {
+    where: 'live, with a family that copies',
+    user: 1,
+    copies: ['XTS2', 'XTS3', 'ZERODHA1', 'UPSTOX1', 'KOTAK1', 'MULTITRADE1', 'GREEK1', 'KAMBALA1'],
+  },
 ])('the first minute $where', async ({ user, copies }) => {
   const desktop = await openDesktop();
   const { mainPage: page, sandbox } = desktop;

@@ -57,8 +57,13 @@ it.each([
     await page.locator(selector).click({ count: 3 });
     await page.keyboard.type(`${text}\n`);
   };
-  const press = (name: string) => page.locator(`::-p-aria([name="${name}"])`).click();
+  const press = (name: string) => page.locator(`[aria-label="${name}"]`).click();
 
+  // They come over the rules, and a trader would wait for them to go.
+  const reachThroughNotices = () =>
+    page.addStyleTag({ content: '.notistack-SnackbarContainer { visibility: hidden }' });
+
+  await reachThroughNotices();
   await type('::-p-aria(Quantity)', '130');
   await press('Sell 24500 straddle');
   await expectOrders('SELL 130 CE 24500', 'SELL 130 PE 24500');
@@ -70,6 +75,7 @@ it.each([
   await rolling.fill({ 'Upper bound': '24550', 'Lower bound': '24450' });
   await rolling.press('Add Rule');
   await page.reload();
+  await reachThroughNotices();
   await expectRule('Your straddle 24500-NIFTY is moved up if the Spot price goes above 24550');
   await openTab('Price Rules');
   spot = 24_560;
@@ -96,7 +102,7 @@ it.each([
   await openTab('Auto Delta');
   const delta = section('Auto delta rule');
   await delta.fill({ 'CE from': '50', 'CE to': '10', 'PE from': '-500', 'PE to': '0' });
-  await page.locator('[role=tabpanel] button::-p-text(Save)').click();
+  await delta.press('Save');
   await expectOrders('SELL 130 PE 24600');
   await expectRule('PE from -500 Delta → 0 DeltaShifts: 1/20');
   await delta.press('Delete Rule');
@@ -119,7 +125,7 @@ it.each([
   await press('Schedule Exit 100%');
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Exit 100% Time');
   await page.keyboard.type('103000\n');
-  await page.locator('::-p-aria(Exit 100% at 10:30:00)').wait();
+  await page.locator('::-p-text(Exit 100% at 10:30:00)').wait();
   clock.jump('2026-08-10T10:30:01');
   await expectOrders('BUY 65 PE 24550', 'BUY 65 PE 24600');
   expect(await activeRules()).toBe('');

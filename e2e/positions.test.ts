@@ -142,6 +142,35 @@ it('goes to the row above when the last one is closed', async () => {
   expect(await page.evaluate(() => document.activeElement?.getAttribute('col-id'))).toBe('expiry');
 });
 
+it('keeps the keyboard and a half-typed stop loss with their position while rows come and go', async () => {
+  const rowAbove = async (lots: number) => {
+    hold('CE 25200', lots);
+    const rows = () =>
+      page.$$eval('.ag-cell[col-id=strikePrice]', (all) => all.map((each) => each.textContent));
+    await expect.poll(async () => (await rows()).includes('25200')).toBe(lots < 0);
+  };
+  const field = (await (await cell('Sell Positions', 'CE 24600', 'sl')).$('input'))!;
+  await field.click();
+  await press('9', '9');
+  await rowAbove(-1);
+  await press('9');
+  await rowAbove(1);
+  await press('9', 'Enter');
+  expect(await field.evaluate((input) => input.value)).toBe('9999');
+
+  await rowAbove(-1);
+  await press('F1');
+  await expect.poll(popover).toMatch(/^B 24600 CE/);
+  await press('Escape');
+  await expect.poll(popover).toBeNull();
+
+  // A position that goes from the middle leaves the keys to no other.
+  await (await cell('Sell Positions', 'CE 25200', 'expiry')).click();
+  await rowAbove(1);
+  await press('F1');
+  expect(await popover()).toBeNull();
+});
+
 it('opens a closed position again', async () => {
   await page.locator('::-p-text(Closed Positions)').click();
   await (await cell('Closed Positions', 'PE 24200', 'qty')).click();

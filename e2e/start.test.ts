@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
@@ -17,8 +17,8 @@ beforeAll(async () => {
 afterAll(() => rmSync(home, { recursive: true, maxRetries: 5 }));
 
 /** What "npm start" runs once everything is built. */
-const start = (screen: string) => {
-  const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/launch.js')], {
+const start = (screen: string, ...values: string[]) => {
+  const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/launch.js'), ...values], {
     env: {
       ...process.env,
       HOME: home,
@@ -50,4 +50,13 @@ it.each<{ moment: string; screen: string; isReached: (output: string) => boolean
   // Comes only after the last process that could write to the terminal.
   await closed;
   expect(output.join('')).not.toContain('could not start');
+});
+
+it.runIf(process.platform === 'linux')('names the market, and hides the link that started it', async () => {
+  const { program, output } = start('', 'pavona://login?token=secret');
+  const closed = once(program, 'close');
+  onTestFinished(async () => void (program.kill() && (await closed)));
+  await until(() => output.join('').includes('?key='));
+  expect(output.join('')).toMatch(/steered at http:\/\/127\.0\.0\.1:\d+/);
+  expect(readFileSync(`/proc/${program.pid}/cmdline`, 'utf8')).not.toContain('secret');
 });

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { utcDay } from '../src/model';
 
-/** Writes into the history database, which the main page has opened since the login. */
+/** Writes into the history database, which a page of the program must have opened before. */
 const store = (page: Page, name: string, records: object[]): Promise<unknown> =>
   page.evaluate(
     (name, records) =>
@@ -42,24 +42,26 @@ export const storeMtmDay = (page: Page, accountId: number, end: number, count: n
     })),
   );
 
-/** A sample a minute of each index. */
+/** A sample a minute of an index that ends the day at this level. */
+export const indexDay = (level: number, end: number, count: number) =>
+  momentsBefore(end, count, 60_000).map(({ share, date, timestamp }) => {
+    const spotPrice = Math.round(level * (1 + (wave(share) - wave(1)) / 200));
+    const leg = Math.round(level * (0.004 - share / 1000 + wave(share * 2) / 5000));
+    const atm = {
+      atmStraddle: 2 * leg,
+      atmStrike: Math.round(spotPrice / 100) * 100,
+      ceQuote: leg,
+      peQuote: leg,
+    };
+    return { date, timestamp, spotPrice, syntheticPrice: spotPrice + 12, vix: 0, ...atm };
+  });
+
 export const storeIndexDay = (page: Page, end: number, count: number) =>
   store(
     page,
     'index-metrics-history',
     Object.entries({ NIFTY: 24_500, BANKNIFTY: 55_000, SENSEX: 80_000 }).flatMap(([symbol, level]) =>
-      momentsBefore(end, count, 60_000).map(({ share, ...moment }) => {
-        const spotPrice = Math.round(level * (1 + (wave(share) - wave(1)) / 200));
-        const leg = Math.round(level * (0.004 - share / 1000 + wave(share * 2) / 5000));
-        const prices = { spotPrice, syntheticPrice: spotPrice + 12, ceQuote: leg, peQuote: leg, vix: 0 };
-        return {
-          ...moment,
-          ...prices,
-          symbol,
-          atmStraddle: 2 * leg,
-          atmStrike: Math.round(spotPrice / 100) * 100,
-        };
-      }),
+      indexDay(level, end, count).map((sample) => ({ ...sample, symbol })),
     ),
   );
 

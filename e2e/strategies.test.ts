@@ -4,11 +4,11 @@ import type { TradingAccount } from '../sandbox';
 import { openDesktop, until } from './harness';
 import { signIn } from './signIn';
 
-const press = (page: Page, name: string) => page.locator(`button::-p-text(${name})`).click();
+const press = (page: Page, name: string) => page.locator(`::-p-xpath(//button[.="${name}"])`).click();
 
 /** Tabs scroll and menus grow: the mouse would hit a neighbour. */
 const pick = async (page: Page, role: 'tab' | 'option', name: string) => {
-  const item = await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`);
+  const item = await page.waitForSelector(`::-p-xpath(//*[@role="${role}"][.="${name}"])`);
   await item!.evaluate((element) => (element as HTMLElement).click());
 };
 
@@ -79,7 +79,7 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
     await expect.poll(() => [described(primary!), described(double!)]).toEqual([ordersOf(1), ordersOf(2)]);
   };
 
-  await page.locator('::-p-aria(Quantity)').click({ count: 3 });
+  await page.locator('::-p-xpath(//input[@id=//label[.="Quantity"]/@for])').click({ count: 3 });
   await page.keyboard.type('65\n');
   await pick(page, 'tab', 'Prebuilt');
   await press(page, 'Bull Butterfly');
@@ -110,6 +110,23 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
 
   // Half a lot is none: alone, the sold legs of two lots would stand uncovered.
   expect(described(half!)).toEqual([]);
+
+  // The broker takes both legs, and rejects them afterwards.
+  await pick(page, 'tab', 'Prebuilt');
+  await press(page, 'Bull Call Spread');
+  await page.evaluate(() => {
+    const { body } = document;
+    new MutationObserver(() => {
+      for (const notice of body.querySelectorAll('[role=alert]')) body.dataset.heard += notice.textContent;
+    }).observe(body, { childList: true, subtree: true });
+  });
+  primary!.rejects = () => 'No margin';
+  await press(page, 'Place Order');
+  for (const strike of [24_500, 24_700]) {
+    await expect
+      .poll(() => page.evaluate(() => document.body.dataset.heard))
+      .toMatch(new RegExp(`Order rejected for [^,]*${strike}[^,]*, reason: No margin`));
+  }
   await desktop.stop();
 });
 
@@ -137,7 +154,7 @@ it('a custom order arrives on paper, and the toolbar shows its payoff', async ()
   });
   expect(await positions()).toEqual(['CE 24500 65', 'CE 25500 -130', 'PE 24000 65']);
 
-  await page.locator('::-p-aria(Payoff Graph)').click();
+  await page.locator('button[aria-label="Payoff Graph"]').click();
   const payoff = await desktop.window('secondWindow');
   await payoff.locator('::-p-text(Max-Loss : Unlimited)').wait();
   await desktop.stop();

@@ -19,7 +19,8 @@ const paperTrader = {
 const familyTrader = {
   email: 'family@pavona.test',
   password: 'Family@123',
-  purpose: 'an XTS primary with two more XTS accounts and one at every other broker; all but AngelOne copy it',
+  purpose:
+    'an XTS primary with two more XTS accounts and one at every other broker; all but AngelOne copy it',
 };
 
 export const demoUsers: DemoUser[] = [paperTrader, familyTrader];

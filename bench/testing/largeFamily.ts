@@ -1,7 +1,7 @@
 import type { Desktop } from '../../e2e/harness';
 import { demoUsers, type TradingAccount } from '../../sandbox';
 
-/** Gives the demo family that many copying XTS accounts, each with the same positions. The first is the primary. */
+/** Gives the demo family at least that many copying accounts, each with the same positions. The first is the primary. */
 export const enlargeFamily = (
   { sandbox }: Desktop,
   accounts: number,
@@ -9,7 +9,9 @@ export const enlargeFamily = (
 ): TradingAccount[] => {
   const { accountService, exchange, market } = sandbox;
   const user = accountService.store.byEmail(demoUsers[1]!.email)!;
-  const clients = ['XTS1', 'XTS2', 'XTS3'].map((code) => exchange.account(code));
+  const clients = user.accounts
+    .filter(({ copyTradeStatus }) => copyTradeStatus)
+    .map(({ client_code }) => exchange.account(client_code!));
   while (clients.length < accounts) {
     const client = exchange.open('xts');
     const { token, ...account } = sandbox.brokerAccount(client, 0);

@@ -1,4 +1,10 @@
-import { ExpiringInstrumentOptions, InstrumentFreezeQty, InstrumentLotSize, originalInstrumentIntervals, tradesAtBse } from '../../src/model';
+import {
+  ExpiringInstrumentOptions,
+  InstrumentFreezeQty,
+  InstrumentLotSize,
+  originalInstrumentIntervals,
+  tradesAtBse,
+} from '../../src/model';
 
 /** An index or a share with options. */
 export interface Underlying {

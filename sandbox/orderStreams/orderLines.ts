@@ -7,10 +7,10 @@ import type { Ground } from '../ground';
 /** What the order sockets stand on. */
 export type OrderGround = World & Pick<Ground, 'server' | 'faults'>;
 
-export type EventName = 'order' | 'trade';
+type EventName = 'order' | 'trade';
 
 /** How one broker tells of what happens in an account: the text of a frame, or nothing. */
-export interface Reporter {
+interface Reporter {
   /** The name of the fault switches of its sockets. */
   service: string;
   order(account: TradingAccount, order: Order, change: OrderChange): string | undefined;

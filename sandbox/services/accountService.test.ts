@@ -114,7 +114,7 @@ it('keeps paper orders under one number each', async () => {
 });
 
 describe('broker accounts', () => {
-  it('start with an XTS primary, two copying accounts and one at every other broker, all connected', async () => {
+  it('start with an XTS primary, two more XTS accounts and one at every other broker, all connected', async () => {
     const { brokercredentials = [] } = await signIn(familyTrader);
     expect(
       brokercredentials.map((each) => [each.brokerName, each.role, each.copyTradeStatus, each.multiplier]),
@@ -125,7 +125,7 @@ describe('broker accounts', () => {
       ...['Zerodha', 'Upstox', 'Kotak', 'AngleOne', 'multitrade', 'Greek', 'Kambala'].map((name) => [
         name,
         'secondary',
-        0,
+        name === 'AngleOne' ? 0 : 1,
         1,
       ]),
     ]);

@@ -113,7 +113,7 @@ export const InstrumentSelectionPanel = () => {
           ))}
         </Select>
       )}
-      <Box sx={{ minWidth: 170, fontSize: 12, lineHeight: 1.5 }}>
+      <Box sx={{ width: 236, fontSize: 12, lineHeight: 1.5 }}>
         <Box
           sx={{ display: 'flex', alignItems: 'center', gap: 0.5, borderBottom: 1, borderColor: 'divider' }}
         >
@@ -125,12 +125,13 @@ export const InstrumentSelectionPanel = () => {
         </Box>
         <DayRange />
       </Box>
-      {/* Two lines while the window has no room for one. */}
+      {/* Each figure has a place as wide as it can get; two lines while the window has no room for one. */}
       <Box
         sx={{
           display: 'grid',
           gridAutoFlow: 'column',
           gridTemplateRows: { xs: 'auto auto', xl: 'auto' },
+          gridTemplateColumns: { xs: '168px 132px', xl: '136px 168px 88px 132px' },
           alignItems: 'center',
           columnGap: 1.5,
         }}
@@ -144,7 +145,9 @@ export const InstrumentSelectionPanel = () => {
             </ButtonBase>
           </Tooltip>
         </Box>
-        <IepTicker />
+        <span>
+          <IepTicker />
+        </span>
         <VixTicker />
       </Box>
       <RulesRunner />

@@ -63,11 +63,7 @@ export const RulesArea = () => {
     <Stack spacing={1} sx={{ minWidth: 0 }}>
       <RenderRulesCard />
       <ActiveRulesPanel />
-      <Stack
-        ref={row}
-        direction="row"
-        sx={{ flexWrap: 'wrap', gap: 1, '& > *': { flex: '1 1 0', minWidth: 200 } }}
-      >
+      <Stack ref={row} direction="row" sx={{ flexWrap: 'wrap', gap: 1, '& > *': { flex: '1 1 0' } }}>
         <ATMStraddlePriceSLTarget />
         <MTMPrice />
         <PositionNetValue valueType={valueType} setValueType={setValueType} isWrapped={isWrapped} />

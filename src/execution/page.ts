@@ -25,6 +25,7 @@ export {
   primaryEntry,
   storedMargin,
 } from './accounts/multiplierEntries';
+export { positionFiguresOf } from './accounts/positionFigures';
 export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export {
   type ExitAllInput,

@@ -154,11 +154,26 @@ export interface BrokerMargins {
   utilized: string;
 }
 
+/** What the broker positions window reads of a position; `pnl` is 0 for a closed one. */
+export type PricedPosition = { ltp: number; pnl: number } & Pick<
+  PositionsStoryRow,
+  | 'tradingSymbol'
+  | 'instrument'
+  | 'expiry'
+  | 'derivativeType'
+  | 'strikePrice'
+  | 'netQuantity'
+  | 'avgBuyPrice'
+  | 'avgSellPrice'
+  | 'closedBuyQuantity'
+  | 'closedSellQuantity'
+>;
+
 /** One account as the broker positions window shows it. */
 export interface BrokerWisePositions {
   brokerDetails: BrokerAccount;
   brokerId: number;
-  positions: (PositionsStoryRow & { ltp: number; pnl: number })[];
+  positions: PricedPosition[];
   mtm: { data: number } | null;
   brokerName: BrokersAlias | '';
   multiplier: number;

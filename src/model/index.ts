@@ -55,7 +55,6 @@ export {
   generateAtmOptionsCallPut,
   generateStrikePriceList,
   type Hedging,
-  hedgeRoundOff,
   hedgeStrikeOf,
 } from './instruments/strikes';
 export {

@@ -1,6 +1,12 @@
 import type { InstrumentId } from '../model';
 import { cacheKey } from '../model/cache/cacheKey';
-import type { CachedPositions, NormalizedOrder, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
+import type {
+  CachedPositions,
+  NormalizedOrder,
+  SlTargetKind,
+  SlTargetRecord,
+  SpotWiseSlTargetEntry,
+} from './records';
 
 /** The broker's own answer, from which the story is built. */
 export const positionsKey = (accountId: number) =>
@@ -19,7 +25,7 @@ export const modifyOrderMutationKey = (flag: boolean) =>
 export const cancelOrderMutationKey = (flag: boolean) =>
   ['xts', 'interactive', 'cancelLimitOrder', flag] as const;
 
-export const slTargetKey = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+export const slTargetKey = (kind: SlTargetKind, instrumentId: InstrumentId) =>
   cacheKey<{ data: SlTargetRecord }>()(kind, instrumentId);
 
 export const spotWiseSlTargetKey = cacheKey<{ data: SpotWiseSlTargetEntry[] }>()('spotWiseSlTarget');

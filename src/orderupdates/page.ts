@@ -20,10 +20,10 @@ export {
   moveStopLoss,
   readSlTarget,
   removeSlTargets,
-  type SlTargetKind,
   writeSlTarget,
 } from './positions/slTargetRecords';
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';
+export type { SlTargetKind } from './records';
 export { placeStopLossOrder, type StopLossOrder } from './stopLossOrder';
 export { xtsFormat } from './streams/xtsFormat';

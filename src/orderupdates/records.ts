@@ -2,6 +2,8 @@ import type { InstrumentId } from '../marketdata/records';
 import type { PositionsStoryRow, TradingSymbol } from '../model';
 import type { BrokersAlias } from '../model/records';
 
+export type SlTargetKind = 'sl' | 'target';
+
 /** An account's positions as its broker answered them; only the broker's own code reads the body. */
 export interface CachedPositions {
   data: unknown;

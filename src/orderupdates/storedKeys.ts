@@ -1,8 +1,8 @@
 import type { InstrumentId } from '../model';
 import { encipheredEntry } from '../model/storage/storedKey';
-import type { MovedStrike, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
+import type { MovedStrike, SlTargetKind, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
-export const storedSlTarget = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+export const storedSlTarget = (kind: SlTargetKind, instrumentId: InstrumentId) =>
   encipheredEntry<{ data: SlTargetRecord }>(`${kind}_${instrumentId}`);
 
 export const storedSpotWiseSlTarget = encipheredEntry<{ data: SpotWiseSlTargetEntry[] }>('spotWiseSlTarget');

@@ -244,9 +244,7 @@ test.each<[primary: Kind, other: Kind, orders: number]>([
     const isTrue = async () => {
       // Compared with `expect` only in the end: describing a difference of thousands of lines takes it seconds.
       const isSame = () => isDeepStrictEqual(figures(), truth());
-      await vi
-        .waitUntil(isSame, { timeout: Number(process.env.T) || 200_000, interval: 200 })
-        .catch(() => {});
+      await vi.waitUntil(isSame, { timeout: 200_000, interval: 200 }).catch(() => {});
       expect(figures(), `SEED=${seed}`).toEqual(truth());
       expect(wronglyNamed, `SEED=${seed}`).toEqual([]);
     };

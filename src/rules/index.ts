@@ -25,7 +25,7 @@ export {
   timeBasedEntryRulesKey,
 } from './keys';
 export { readQtyCode } from './quantityCode';
-export { findCorrections, type LotSizeOf, lotSizes } from './reconcile/corrections';
+export { findCorrections, lotSizes } from './reconcile/corrections';
 export type { PremiumRule, StrikeChoice } from './records';
 export {
   type AtmEntryRule,

@@ -59,7 +59,6 @@ export { RulesRunner } from './RulesRunner';
 export { useCancelAllOrder } from './reconcile/cancelAll';
 export {
   addMtmMultiplierRule,
-  clearMtmMultiplierRules,
   percentOf,
   removeMtmMultiplierRule,
   signedPercent,
@@ -70,7 +69,7 @@ export {
 } from './reconcile/mtmMultiplierRules';
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
-export { clearPrimaryAccountRules, handleResetActiveRules, removeQueryData } from './resetRules';
+export { clearPrimaryAccountRules, handleResetActiveRules } from './resetRules';
 export {
   useAllRollingRules,
   useAllStraddleRules,

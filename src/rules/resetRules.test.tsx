@@ -13,6 +13,7 @@ import {
 import { storedAccessToken } from '../model/storedKeys';
 import { userSettingsKey } from '../model/user/keys';
 import { slTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
+import { moveStopLoss, writeSlTarget } from '../orderupdates/page';
 import {
   isResetRulesKey,
   mtmSlTargetKey,
@@ -22,7 +23,7 @@ import {
   storedTimeBasedEntryRules,
   timeBasedEntryRulesKey,
 } from '../rules';
-import { handleResetActiveRules } from './resetRules';
+import { clearPrimaryAccountRules, handleResetActiveRules } from './resetRules';
 import { useTimeRule } from './ruleEntries';
 
 const rule = { id: '1' } as never;
@@ -113,4 +114,16 @@ it('says on the console when it cannot finish', async () => {
   const failure = new Error('offline');
   await handleResetActiveRules(cache, false, vi.fn().mockRejectedValue(failure), false);
   expect(log).toHaveBeenCalledWith('Error resetting active rules:', failure);
+});
+
+it('leaves the next primary account nothing of what trails or acts while the page goes', () => {
+  moveStopLoss(cache, 42, { value: '140.00', trailing: true });
+  clearPrimaryAccountRules(cache);
+  moveStopLoss(cache, 42, { value: '130.00', trailing: true });
+  writeSlTarget(cache, 'sl', 43, slRecord.data);
+  setLocalStorageData(storedRollingRules(26000), [rule]);
+  dispatchEvent(new Event('pagehide'));
+
+  for (const id of [42, 43]) expect(getStoredValue(storedSlTarget('sl', id))).toBeNull();
+  expect(getStoredValue(storedRollingRules(26000))).toBeNull();
 });

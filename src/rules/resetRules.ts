@@ -59,10 +59,12 @@ export const removeQueryData = (withSlTarget: boolean): void => {
   storedPerIndex.forEach(removeLocalStorageKeysContaining);
 };
 
-/** Another primary account has other positions and instrument ids. The page starts anew after this. */
+/** For a page that starts anew after this, on another account with other positions and instrument ids. */
 export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   cache.setQueryData(mtmMultiplierRulesKey, []);
   removeQueryData(true);
+  // The rules run until the next page has come, and one that acts meanwhile stores itself again.
+  addEventListener('pagehide', () => removeQueryData(true), { once: true });
 };
 
 /**

@@ -2,6 +2,7 @@ import { type DataTag, useQueries } from '@tanstack/react-query';
 import { InstrumentIDs, type InstrumentId, mtmHistoryKey, noop, type StoredKey } from '../model';
 import { getStoredValue, useCacheEntry } from '../model/page';
 import { slTargetKey, spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
+import type { SlTargetKind } from '../orderupdates/page';
 import { storedDescriptions } from './descriptions';
 import {
   atmEntryRulesKey,
@@ -79,7 +80,7 @@ export const usePriceActionRule = (instrumentId: InstrumentId) =>
   useCacheEntry(priceActionRuleKey(instrumentId));
 
 /** Stop loss or target of one position. */
-export const useSLTargetPositionData = (kind: 'sl' | 'target', instrumentId: InstrumentId) =>
+export const useSLTargetPositionData = (kind: SlTargetKind, instrumentId: InstrumentId) =>
   useCacheEntry(
     slTargetKey(kind, instrumentId),
     () => getStoredValue(storedSlTarget(kind, instrumentId)) ?? undefined,

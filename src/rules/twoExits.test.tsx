@@ -7,6 +7,7 @@ import { Refusal } from '../../sandbox/refusal';
 import { quantityOnItsWay, useExitAddSelectedPosition } from '../execution/page';
 import { type BrokerAccount, pause, positionsStoryKey, type UserSettings } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
+import { positionsKey } from '../orderupdates/keys';
 import { writeSlTarget } from '../orderupdates/page';
 import { InteractiveTestWorker } from '../orderupdates/testing/port';
 import { buildPositionGridRows } from '../trading/positions/positionRows';
@@ -208,6 +209,21 @@ test('an exit that gives way to an order that rests is not sent later, and every
   await nothingIsOnItsWay([call(0)]);
   await pause(300);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+});
+
+test('an exit that opens a position at an account which never held the option names that account', async () => {
+  await open([call(0)]);
+  const [primary, holder, other] = clients as [TradingAccount, TradingAccount, TradingAccount];
+  // Neither story has the row, but one account holds the option all the same.
+  for (const client of [primary, holder]) client.carry(sandbox.market.contract(call(1))!, -130, 1);
+  await page.cache.refetchQueries({ queryKey: positionsKey(1) });
+  await vi.waitUntil(() => rowOf(call(1)));
+  exits['row button']([call(1)]);
+  const user = other.credentials.interactiveUserId;
+  const notice = `${user}: ${user} : ${call(1)} may still be open. Please check the order book.`;
+  await vi.waitFor(() => expect(errors()).toContain(notice), { timeout: 30_000 });
+  expect(clients.map((client) => client.holdings()[call(1)])).toEqual([undefined, undefined, 130]);
+  expect(errors()).toEqual([notice]);
 });
 
 test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {

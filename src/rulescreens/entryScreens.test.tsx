@@ -15,6 +15,7 @@ import { ActiveCalendar } from './premium/PremiumList';
 
 const send = vi.hoisted(() => vi.fn(async (_: { legs: never[] }) => 'successful'));
 vi.mock('../execution/flows/exitMultiplePositions', () => ({ exitMultiplePositions: send }));
+vi.mock('../model/history/noticeHistory');
 vi.mock('../model/instruments/instrumentFiles', () => ({ getInstrumentData: () => new Promise(() => {}) }));
 
 const open = async (content: ReactNode) => {

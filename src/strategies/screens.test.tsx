@@ -96,6 +96,22 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
   expect(button('Place Order').disabled).toBe(false);
 });
 
+it.each([
+  ['24600', 'Tab', 24_600],
+  ['246', 'Tab', 24_500],
+  ['250', 'Enter', 25_000],
+])('"%s" and %s in a strike field show and send %i', async (text, key, strike) => {
+  await open(<PrebuiltStrategies />);
+  const field = screen.getByPlaceholderText('Select Strike');
+  act(() => field.focus());
+  fireEvent.change(field, { target: { value: text } });
+  fireEvent.keyDown(field, { key });
+  act(() => field.blur());
+  await press('Place Order');
+  expect(strikes()).toEqual([String(strike)]);
+  expect(place.mock.calls.map(([{ strikePrice }]) => strikePrice)).toEqual([strike]);
+});
+
 it('asks for its prices again when they have been forgotten, and weighs them by lots', async () => {
   const { stores, cache } = await open(<PrebuiltStrategies />);
   await press('Call Ratio Back Spread');

@@ -17,6 +17,7 @@ export {
   gridSwitchConfig,
   StyledAppBar,
   selectMenuProps,
+  TOP_BAR_HEIGHT,
 } from './pieces/layout';
 export { MaterialUISwitch } from './pieces/MaterialUISwitch';
 export { NoDataFound } from './pieces/NoDataFound';

@@ -46,7 +46,9 @@ it('seeds settings, profile, limits and accounts, the copying ones with new sess
   const accounts = cache.getQueryData(brokerAccountsKey)!.data;
   const isNew = ({ token }: BrokerAccount, place: number) =>
     token!.interactive_token !== before[place]!.token!.interactive_token;
-  expect(accounts.filter(isNew).map(({ tag }) => tag)).toEqual(['Primary', 'Half', 'Double']);
+  // The other copying accounts log in on their brokers' own pages.
+  const renewed = accounts.filter(isNew).map(({ tag, brokerName }) => tag ?? brokerName);
+  expect(renewed).toEqual(['Primary', 'Half', 'Double', 'Kotak', 'multitrade', 'Greek']);
   expect(cache.getQueryData(accountSlTargetKey(accounts[1]!.id))).toBeDefined();
   const [primary] = accounts;
   expect(cache.getQueryData(xtsMarketSessionKey)).toMatchObject({

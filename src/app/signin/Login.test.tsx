@@ -3,7 +3,7 @@ import { cleanup, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
-import { storedKambalaLogin, storedPendingLogin } from '../../brokers';
+import { storedKambalaLogin, storedPendingLogin } from '../../brokers/storedKeys';
 import { fetchInteractiveLogin } from '../../gateway';
 import {
   type BrokerAccount,

@@ -1,6 +1,9 @@
+import { useIsMutating } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { BrokerAccount } from '../../model';
+import { useAction } from '../../shell/account/page';
 import { OtpDialog, TOTP_LENGTH, totpServers, useBusy } from '../../ui/page';
+import { brokerLoginKey } from '../keys';
 import type { BrokerForm, FormPlace, SaveAccount } from '../records';
 import { type FormErrors, validateBrokerForm } from './brokerFields';
 import { useBrokerSave } from './useBrokerSave';
@@ -14,8 +17,10 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
   const [errors, setErrors] = useState<FormErrors>({});
   const [awaitingCode, setAwaitingCode] = useState<{ form: BrokerForm; afterSave: AfterSave }>();
   const [otp, setOtp] = useState('');
-  const [isBusy, run] = useBusy();
-  const logInAndSave = useBrokerSave(place, saveAccount);
+  const [isSaving, run] = useBusy();
+  const { mutateAsync: logInAndSave } = useAction(brokerLoginKey, useBrokerSave(place, saveAccount));
+  // A login window outlasts the drawer from which it was opened.
+  const isBusy = useIsMutating({ mutationKey: brokerLoginKey }) > 0 || isSaving;
 
   const resetBrokerForm = (next: BrokerForm = {}) => {
     setForm(next);
@@ -26,7 +31,7 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
 
   const save = (checked: BrokerForm, afterSave: AfterSave, totp?: string) =>
     run(async () => {
-      const accounts = await logInAndSave(checked, totp);
+      const accounts = await logInAndSave({ ...checked, ...(totp && { totp }) });
       if (!accounts) return;
       setOtp('');
       setAwaitingCode(undefined);

@@ -53,12 +53,12 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
     return savedAccountsIn(inList ? await withList(reply) : reply, NO_TOKEN);
   };
 
-  return async (form: BrokerForm, totp?: string): Promise<BrokerAccount[] | undefined> => {
+  return async (form: BrokerForm): Promise<BrokerAccount[] | undefined> => {
     const { brokerServer } = form;
     try {
       const accounts = isWebServer(brokerServer)
         ? await openWebSession(form, brokerServer)
-        : savedAccountsIn(await saveAccount({ ...draftNow(form), ...(totp && { totp }) }), NO_TOKEN);
+        : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
       if (accounts) logFormSubmit(brokerServer);
       return accounts;
     } catch (failure) {

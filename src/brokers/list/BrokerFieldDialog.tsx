@@ -4,7 +4,7 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import type { BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -33,6 +33,12 @@ interface FieldProps {
 
 const Field = ({ account, action, value, onChange, onEnter }: FieldProps) => {
   const labelId = useId();
+  const numberField = useRef<HTMLInputElement>(null);
+  // The dialog has given the focus to its button.
+  useEffect(() => {
+    numberField.current?.focus();
+    numberField.current?.select();
+  }, []);
   const select = { labelId, fullWidth: true, MenuProps: selectMenuProps };
   if (action === 'CopyTo') {
     return (
@@ -91,6 +97,7 @@ const Field = ({ account, action, value, onChange, onEnter }: FieldProps) => {
       <DialogContentText sx={{ mb: 2 }}>Enter the {action} value:</DialogContentText>
       <TextField
         fullWidth
+        inputRef={numberField}
         label={action}
         value={value}
         error={Boolean(refusal)}

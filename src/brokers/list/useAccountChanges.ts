@@ -63,15 +63,16 @@ export const useAccountChanges = (watched: Watched) => {
   /** Answers whether the account is gone. */
   const confirmDeleteBroker = async (account: BrokerAccount): Promise<boolean> => {
     markBrokerEnableTriggered(cache);
-    const remaining = listIn(await deleteOne(account.id).catch(() => undefined));
-    if (!remaining) {
+    // An answer can be lost after the account has gone; the page would go on sending it orders.
+    const remaining = listIn(await deleteOne(account.id).catch(() => undefined)) ?? (await readAgain());
+    if (!remaining || remaining.some(({ id }) => id === account.id)) {
       notifyOperationFailed();
       return false;
     }
-    if (isTradedOn(account)) clearPrimaryAccountRules(cache);
-    if (refreshPrimaryBroker(remaining))
-      enqueueSnackbar('Operation Executed Successfully.', { variant: 'success' });
-    else location.reload();
+    const wasTradedOn = isTradedOn(account);
+    if (wasTradedOn) clearPrimaryAccountRules(cache);
+    if (wasTradedOn || !refreshPrimaryBroker(remaining)) location.reload();
+    else enqueueSnackbar('Operation Executed Successfully.', { variant: 'success' });
     return true;
   };
 

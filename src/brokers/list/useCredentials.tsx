@@ -32,9 +32,12 @@ export const useCredentials = (watched: Watched) => {
   const close = () => setMode(undefined);
 
   const takeOver = (accounts: BrokerAccount[], { brokerServer }: BrokerForm) => {
-    if (refreshPrimaryBroker(accounts)?.brokerName === BrokersAlias.XTS) void logInForPrices();
-    notifySaved(isWebServer(brokerServer) ? 'Saved' : 'Edited');
-    if (accounts.length === 1) location.reload();
+    const isOnlyAccount = accounts.length === 1;
+    if (!isOnlyAccount || brokerServer === 'Upstox' || brokerServer === 'Zerodha') {
+      if (refreshPrimaryBroker(accounts)?.brokerName === BrokersAlias.XTS) void logInForPrices();
+      notifySaved(isWebServer(brokerServer) ? 'Saved' : 'Edited');
+    }
+    if (isOnlyAccount) location.reload();
   };
 
   const save = (event: SubmitEvent) => {

@@ -2,7 +2,7 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { deployment } from '../../model';
 import { useUpstoxAuthToken, useUpstoxToken, useZerodhaToken } from '../../shell/account/page';
-import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState } from '../records';
+import type { AccountDraft, SaveAccount, SaveReply, UpstoxLoginState, ZerodhaUserParams } from '../records';
 
 /** A login that begins on the broker's own page. */
 export interface WebLogin {
@@ -39,7 +39,7 @@ const returnState = ({ interactiveUserId = '', InteractiveApiKey = '', id, proxy
     api_key: InteractiveApiKey,
     id,
     ...(proxyConfig?.host && { host: proxyConfig.host, port: proxyConfig.port }),
-  } satisfies UpstoxLoginState);
+  } satisfies UpstoxLoginState | ZerodhaUserParams);
 
 const sessionOwner = (account: AccountDraft) => ({
   InteractiveApiKey: account.InteractiveApiKey ?? '',

@@ -14,6 +14,16 @@ const percentOf = ({ width }: BrokerColumnSetting): number => Number.parseFloat(
 const sumOfWidths = (columns: readonly BrokerColumnSetting[]): number =>
   columns.reduce((sum, column) => sum + percentOf(column), 0);
 
+/** Three multipliers on one line need twice the room of one. */
+const shownColumns = (columns: readonly BrokerColumnSetting[], hasIndexMultipliers: boolean) =>
+  columns
+    .filter(({ hide }) => !hide)
+    .map((column) =>
+      hasIndexMultipliers && column.field === 'multiplier'
+        ? { ...column, width: `${2 * percentOf(column)}%` }
+        : column,
+    );
+
 /** The widths add up to more than the whole, and share it out. */
 const BrokerTableHead = memo(({ columns }: { columns: readonly BrokerColumnSetting[] }) => (
   <thead>
@@ -37,7 +47,10 @@ interface AccountsTableProps {
 
 export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: AccountsTableProps) => {
   const { accounts, expanded, indexContractExpirations, userSettings } = state;
-  const shown = useMemo(() => columns.filter(({ hide }) => !hide), [columns]);
+  const hasIndexMultipliers = accounts.some(
+    (account) => (account.nifty_multiplier ?? account.sensex_multiplier ?? null) !== null,
+  );
+  const shown = useMemo(() => shownColumns(columns, hasIndexMultipliers), [columns, hasIndexMultipliers]);
   const results = useMemo(
     () => findReconcileMismatches({ accounts, indexContractExpirations, userSettings }),
     [accounts, indexContractExpirations, userSettings],

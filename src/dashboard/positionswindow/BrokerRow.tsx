@@ -121,16 +121,20 @@ const withPercent = (value: number, account: BrokerWisePositions) => {
 
 const cells: Record<string, (figures: AccountFigures, row: BrokerRowProps) => ReactNode> = {
   sr: (_, { place, isExpanded }) => <Expander place={place} isExpanded={isExpanded} />,
-  brokerId: (_, { account }) => (
-    <>
-      <RoleBadge isOfPrimary={isPrimary(account)} />
-      {account.brokerDetails.tag || account.interactiveUserId || account.brokerDetails.marketUserId}
-    </>
-  ),
+  brokerId: (_, { account }) => {
+    const label =
+      account.brokerDetails.tag || account.interactiveUserId || account.brokerDetails.marketUserId;
+    return (
+      <span title={label}>
+        <RoleBadge isOfPrimary={isPrimary(account)} />
+        {label}
+      </span>
+    );
+  },
   mtm: ({ mtm }, { account, hidesPnl }) => (hidesPnl ? '₹Hide' : withPercent(mtm, account)),
   avgPosValue: ({ avgPosValue }, { account }) => withPercent(avgPosValue, account),
   turnOver: ({ turnOverValue }) => rupees(turnOverValue),
-  multiplier: (_, { account }) => <span title={multiplierText(account)}>{multiplierText(account)}</span>,
+  multiplier: (_, { account }) => multiplierText(account),
   netQty: ({ bought, sold }) => toned(bought - sold, getPnlColor(bought - sold)),
   sellQty: ({ sold }) => toned(sold, getPnlColor(-sold)),
   buyQty: ({ bought }) => toned(bought, getPnlColor(bought)),

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { inShownOrder, type PositionRow, twoDecimals } from './figures';
 import type { ReconcileResult } from './mismatches';
 import { getColor, getPnlColor } from './tones';
@@ -38,9 +38,13 @@ const columnSecondaryWidths = [12, 14, 11, 8, 12, 12, 14, 17];
 const SideHead = memo(({ word }: { word: string }) => (
   <thead>
     <tr>
-      {['Instrument', 'Expiry', 'Strike', 'Type', `${word} Qty`, 'LTP', `${word} Avg`, 'P&L'].map((title, place) => (
-        <th key={title} style={{ width: `${columnSecondaryWidths[place]}%` }}>{title}</th>
-      ))}
+      {['Instrument', 'Expiry', 'Strike', 'Type', `${word} Qty`, 'LTP', `${word} Avg`, 'P&L'].map(
+        (title, place) => (
+          <th key={title} style={{ width: `${columnSecondaryWidths[place]}%` }}>
+            {title}
+          </th>
+        ),
+      )}
     </tr>
   </thead>
 ));
@@ -51,8 +55,7 @@ interface CollapsiblePositionsProps {
   hidesPnl: boolean;
 }
 
-/** The open positions of one account: the sold ones on the left, the bought ones on the right. */
-export const CollapsiblePositions = memo(({ positions, mismatches, hidesPnl }: CollapsiblePositionsProps) => {
+const SideTables = ({ positions, mismatches, hidesPnl }: CollapsiblePositionsProps) => {
   const outOfLine = new Set(Array.isArray(mismatches) ? mismatches.map((leg) => leg.tradingSymbol) : []);
   const table = (side: keyof typeof sides, sign: number) => {
     const rows = inShownOrder(positions.filter((row) => Math.sign(row?.netQuantity) === sign));
@@ -80,9 +83,34 @@ export const CollapsiblePositions = memo(({ positions, mismatches, hidesPnl }: C
     );
   };
   return (
-    <div className="positions">
+    <>
       {table('sold', -1)}
       {table('bought', 1)}
+    </>
+  );
+};
+
+/** Scrolled far out of sight the tables follow no prices. */
+const SideTablesInSight = memo<CollapsiblePositionsProps & { isOutOfSight: boolean }>(
+  SideTables,
+  (before, after) =>
+    after.isOutOfSight &&
+    before.hidesPnl === after.hidesPnl &&
+    before.positions.length === after.positions.length,
+);
+
+/** The open positions of one account: the sold ones on the left, the bought ones on the right. */
+export const CollapsiblePositions = memo((props: CollapsiblePositionsProps) => {
+  const frame = useRef<HTMLDivElement>(null);
+  const [isOutOfSight, setIsOutOfSight] = useState(false);
+  useEffect(() => {
+    const follow = (event: Event) =>
+      setIsOutOfSight((event as ContentVisibilityAutoStateChangeEvent).skipped);
+    frame.current?.addEventListener('contentvisibilityautostatechange', follow);
+  }, []);
+  return (
+    <div className="positions" ref={frame}>
+      <SideTablesInSight {...props} isOutOfSight={isOutOfSight} />
     </div>
   );
 });

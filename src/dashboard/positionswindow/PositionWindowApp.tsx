@@ -1,6 +1,6 @@
 import CssBaseline from '@mui/material/CssBaseline';
 import { createTheme, ThemeProvider } from '@mui/material/styles';
-import { useEffect, useMemo, useReducer } from 'react';
+import { startTransition, useEffect, useMemo, useReducer } from 'react';
 import { followUserIntervals } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
@@ -14,7 +14,8 @@ const useWindowState = () => {
   const take = (is: 'start' | 'live', record: Partial<PositionWindowData> | null) => {
     // Copies are shifted by the user's own strike intervals, and the marker must expect them there.
     if (record?.userSettings) followUserIntervals(record.userSettings);
-    dispatch({ is, record });
+    // Drawn in slices, between which the window scrolls and takes clicks.
+    startTransition(() => dispatch({ is, record }));
   };
   usePush('positionWindow', (record) => take('start', record));
   usePush('receive-in-position-window', (record) => take('live', record));

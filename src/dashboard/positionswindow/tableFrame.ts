@@ -49,7 +49,7 @@ export const TableFrame = styled('div')(({ theme: { palette, typography, shape }
       // What is scrolled out of sight is neither laid out nor painted.
       contentVisibility: 'auto',
       containIntrinsicHeight: 'auto 300px',
-      '& th, & td': { height: 24 },
+      '& th, & td': { height: 24, overflow: 'visible' },
       '& td:is(:nth-of-type(3), :nth-of-type(4))': { fontWeight: 700 },
       '& :is(th, td):nth-of-type(n + 5)': { textAlign: 'right' },
       '& .sold th': { backgroundColor: alpha(loss, 0.15) },

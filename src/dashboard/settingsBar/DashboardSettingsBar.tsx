@@ -78,7 +78,7 @@ export const DashboardSettingsBar = () => {
 
   const uses = strategies.find(({ value }) => value === strategyGroup)?.uses ?? [];
   return (
-    <Stack direction="row" sx={{ flexWrap: 'wrap', alignItems: 'center', columnGap: 1.5, rowGap: 1 }}>
+    <Stack direction="row" sx={{ flexWrap: 'wrap', alignItems: 'center', columnGap: 0.75, rowGap: 1 }}>
       <Tabs
         value={strategyGroup}
         variant="scrollable"

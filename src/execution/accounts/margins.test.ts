@@ -70,7 +70,7 @@ it('values the open positions of each account and leaves flat ones at 0', () => 
   });
   expect(account?.multiplier).toBe(2);
   expect(account?.positions).toEqual([
-    { ...open, ltp: 112.5, pnl: -650 },
-    { ...flat, ltp: 0, pnl: 0 },
+    { ...open, marketFeedId: undefined, ltp: 112.5, pnl: -650 },
+    { ...flat, marketFeedId: undefined, ltp: 0, pnl: 0 },
   ]);
 });

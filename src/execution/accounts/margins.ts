@@ -1,8 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { quoteKey } from '../../marketdata';
+import { readQuote } from '../../marketdata';
 import { type BrokerAccount, BrokersAlias, positionsStoryKey } from '../../model';
-import { balanceKey, mtmKey, unrealizedMtmKey } from '../keys';
-import type { BrokerMargins, BrokerWisePositions } from '../records';
+import { balanceKey, mtmKey } from '../keys';
+import type { BrokerMargins, BrokerWisePositions, PricedPosition } from '../records';
+import { positionFiguresOf } from './positionFigures';
 
 type Funds = Record<string, unknown>;
 
@@ -105,6 +106,25 @@ export const getMargins = (
   return { total: total.toFixed(1), available: available.toFixed(1), utilized: utilized.toFixed(1) };
 };
 
+/** The whole rows would be four times as much to send, several times a second, on the way that the orders take. */
+const pricedPositions = (cache: QueryClient, accountId: number): PricedPosition[] => {
+  const figures = positionFiguresOf(accountId);
+  return (cache.getQueryData(positionsStoryKey(accountId))?.data ?? []).map((row) => ({
+    tradingSymbol: row.tradingSymbol,
+    instrument: row.instrument,
+    expiry: row.expiry,
+    derivativeType: row.derivativeType,
+    strikePrice: row.strikePrice,
+    netQuantity: row.netQuantity,
+    avgBuyPrice: row.avgBuyPrice,
+    avgSellPrice: row.avgSellPrice,
+    closedBuyQuantity: row.closedBuyQuantity,
+    closedSellQuantity: row.closedSellQuantity,
+    ltp: (row.marketFeedId && readQuote(cache, row.marketFeedId)) || 0,
+    pnl: (row.netQuantity && figures.read(cache, row.tradingSymbol)) || 0,
+  }));
+};
+
 /** The accounts as the broker positions window shows them. */
 export const getBrokerWisePositions = (
   accounts: readonly BrokerAccount[],
@@ -113,11 +133,7 @@ export const getBrokerWisePositions = (
   accounts.map((account) => ({
     brokerDetails: account,
     brokerId: account.id,
-    positions: (cache.getQueryData(positionsStoryKey(account.id))?.data ?? []).map((row) => ({
-      ...row,
-      ltp: (row.marketFeedId && cache.getQueryData(quoteKey(row.marketFeedId))) || 0,
-      pnl: (row.netQuantity && cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id))) || 0,
-    })),
+    positions: pricedPositions(cache, account.id),
     mtm: cache.getQueryData(mtmKey(account.id)) ?? null,
     brokerName: account.brokerName ?? '',
     multiplier: account.multiplier ?? 0,

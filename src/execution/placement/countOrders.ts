@@ -31,8 +31,11 @@ export const announceOrders = (ticket: OrderTicket): (() => void) => {
 
 let warnings = 0;
 
-/** An exit was cut in favour of an order that may fail or rest, or by a story that may be stale. */
-export const checkCut = (ticket: OrderTicket, account: BrokerAccount): void => {
+/**
+ * An exit was cut in favour of an order that may fail or rest, or by a story that may be stale. Or it went to an
+ * account that may never have held the option, and opens a position there.
+ */
+export const checkClosed = (ticket: OrderTicket, account: BrokerAccount): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${copiedSymbol(ticket, account)} may still be open. Please check the order book.`;
   sumFor(ticket, account).expectClosed(() =>

@@ -79,6 +79,16 @@ describe('live orders', () => {
     expect(notices()).toEqual([`user3 : BUY Order Failed for ${CALL}, message : No margin`]);
   });
 
+  it('every refused leg of a strategy is named, once for all its slices', async () => {
+    const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);
+    invoke.mockRejectedValue(failure({ statusCode: 400, errorData: { description: 'No margin' } }));
+    const legs = [CALL, CALL.replace('CE', 'PE')];
+    await Promise.all(
+      legs.map((tradingSymbol) => place(cache, { tradingSymbol, orderQuantity: 3510, smallestLegLots: 54 })),
+    );
+    expect(notices()).toEqual(legs.map((leg) => `me : BUY Order Failed for ${leg}, message : No margin`));
+  });
+
   it.each([
     ['a cut connection', () => Promise.reject(failure({ message: 'socket hang up' })), 'socket hang up'],
     [

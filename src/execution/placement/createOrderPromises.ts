@@ -6,7 +6,7 @@ import { logError, logInfo } from '../../shell/logging/page';
 import { refreshOrderBook, verifyOrder } from '../orderBook';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
-import { checkCut, countOrder } from './countOrders';
+import { checkClosed, countOrder } from './countOrders';
 import { decideOrders, type OrderDecision, type OrderSlice, orderLabel, type Remark } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
@@ -117,7 +117,9 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
-    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, account.id, options);
+    // The trader has to know every leg that his strategy lacks.
+    const key = ticket.smallestLegLots ? (`leg ${account.id} ${tradingSymbol}` as const) : account.id;
+    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, key, options);
   }
 };
 
@@ -183,6 +185,6 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
       isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, slice.account.id),
     }),
   );
-  for (const account of decision.cut) checkCut(ticket, account);
+  for (const account of decision.inDoubt) checkClosed(ticket, account);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
 }

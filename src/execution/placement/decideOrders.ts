@@ -32,8 +32,8 @@ export type Remark =
     }
   | { log: string; context: Record<string, unknown> };
 
-/** An account's placements and its order stream have notices of their own. */
-export type ThrottleKey = number | 'paper' | 'no account' | `stream ${number}`;
+/** An account's placements have notices of their own; so has each option of its order stream and of a strategy. */
+export type ThrottleKey = number | 'paper' | 'no account' | `${'stream' | 'leg'} ${number} ${string}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {
@@ -49,11 +49,11 @@ export interface OrderDecision {
   /** By account and, within an account, in the order in which they go out. */
   slices: OrderSlice[];
   remarks: Remark[];
-  /** The accounts that get less of an exit than it asks for. */
-  cut: BrokerAccount[];
+  /** The accounts that an exit may not leave closed: they get less than it asks for, or have no row to size it by. */
+  inDoubt: BrokerAccount[];
 }
 
-type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'cut'>;
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'inDoubt'>;
 
 /** Stands for the paper account until an order goes out. */
 const paperAccount: BrokerAccount = {
@@ -98,15 +98,22 @@ const priceOf = (
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
 };
 
-/** An account's orders for a quantity, or for what is left to close of it. */
+/** The most that an account gets of an exit, and whether a row of its own story says so. */
+interface ExitRoom {
+  most: number;
+  hasRow: boolean;
+}
+
+/** An account's orders for a quantity, or for what an exit finds to close of it. */
 const cutTo = (
   account: BrokerAccount,
   quantity: number,
-  left: number | undefined,
+  room: ExitRoom | undefined,
   sliceSize: number,
 ): Omit<Share, 'remarks'> => {
-  const kept = Math.min(quantity, left ?? quantity);
-  return { slices: slicesOf(account, kept, sliceSize), cut: kept < quantity ? [account] : [] };
+  const kept = Math.min(quantity, room?.most ?? quantity);
+  const isInDoubt = kept < quantity || room?.hasRow === false;
+  return { slices: slicesOf(account, kept, sliceSize), inDoubt: isInDoubt ? [account] : [] };
 };
 
 const decidePaper = (
@@ -114,21 +121,20 @@ const decidePaper = (
   market: OrderSnapshot,
   { underlying, lotSize, cap }: Sizes,
 ): Share => {
-  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], cut: [] };
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], inDoubt: [] };
   const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
   const net = netQuantity(market, PAPER_ACCOUNT_ID, ticket.tradingSymbol);
   const quantity = underCap(ticket, wanted, cap, net, lotSize);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
-    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], cut: [] };
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], inDoubt: [] };
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
-  const left = ticket.isExit
-    ? leftToClose(ticket, market, PAPER_ACCOUNT_ID, ticket.tradingSymbol, lotSize)
-    : undefined;
+  const left = leftToClose(ticket, market, PAPER_ACCOUNT_ID, ticket.tradingSymbol, lotSize);
+  const room = ticket.isExit ? { most: left ?? quantity, hasRow: left !== undefined } : undefined;
   return {
-    ...cutTo(paperAccount, quantity, left, 0),
+    ...cutTo(paperAccount, quantity, room, 0),
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
   };
 };
@@ -191,18 +197,19 @@ const isTooSmall = (
   return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
 };
 
-/** The most that an account gets of an exit: by its own row, else by what the primary's cut leaves. */
-const mostOfExit = (
+/** By the account's own row, else by what the primary's cut leaves. */
+const roomOfExit = (
   ticket: OrderTicket,
   account: BrokerAccount,
   market: OrderSnapshot,
   factor: number,
   lotSize: number,
-): number => {
+): ExitRoom => {
   const own = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize);
-  if (own !== undefined) return own;
+  if (own !== undefined) return { most: own, hasRow: true };
   const share = leftOfTicket(ticket, market, lotSize) * factor;
-  return share === 0 || isTooSmall(ticket, account, share, lotSize) ? 0 : market.toWholeLots(share, lotSize);
+  const isNothing = share === 0 || isTooSmall(ticket, account, share, lotSize);
+  return { most: isNothing ? 0 : market.toWholeLots(share, lotSize), hasRow: false };
 };
 
 /** What one account gets, and what there is to say about it. */
@@ -213,7 +220,7 @@ const decideAccount = (
   { underlying, lotSize, sliceSize, cap }: Sizes,
 ): Share & { losesLegs?: boolean } => {
   const remarks: Remark[] = [];
-  const nothing = { slices: [], remarks, cut: [] };
+  const nothing = { slices: [], remarks, inDoubt: [] };
   const factor = factorOf(ticket, account, market, underlying);
   const wanted = ticket.orderQuantity * factor;
   if (!takesOrder(ticket, account, market) || !(wanted > 0)) return nothing;
@@ -253,8 +260,8 @@ const decideAccount = (
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
-  const left = ticket.isExit ? mostOfExit(ticket, account, market, factor, lotSize) : undefined;
-  return { ...cutTo(account, market.toWholeLots(quantity, lotSize), left, sliceSize), remarks };
+  const room = ticket.isExit ? roomOfExit(ticket, account, market, factor, lotSize) : undefined;
+  return { ...cutTo(account, market.toWholeLots(quantity, lotSize), room, sliceSize), remarks };
 };
 
 /**
@@ -282,17 +289,17 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
   const carriedOut =
-    isCopied && (ofPrimary?.slices.length || ofPrimary?.cut.length) ? [ofPrimary] : decisions;
+    isCopied && (ofPrimary?.slices.length || ofPrimary?.inDoubt.length) ? [ofPrimary] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
   for (const decision of decisions) {
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
   }
-  const cut = carriedOut.flatMap((decision) => decision.cut);
+  const inDoubt = carriedOut.flatMap((decision) => decision.inDoubt);
   return {
     slices,
-    cut,
-    remarks: slices.length || remarks.length || cut.length ? remarks : noteNoAccount(ticket),
+    inDoubt,
+    remarks: slices.length || remarks.length || inDoubt.length ? remarks : noteNoAccount(ticket),
   };
 };
 
@@ -314,11 +321,17 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
   const sizes = sizesOf(ticket, market);
   const refused = refusal(ticket, market, sizes);
   if (refused) {
-    return { request, contractQuote, slices: [], cut: [], remarks: [{ notice: refused, variant: 'error' }] };
+    return {
+      request,
+      contractQuote,
+      slices: [],
+      inDoubt: [],
+      remarks: [{ notice: refused, variant: 'error' }],
+    };
   }
   const decide = market.isPaperMode ? decidePaper : decideLive;
-  const { slices, remarks, cut } = decide(ticket, market, sizes);
-  if (slices.length === 0 && cut.length > 0)
+  const { slices, remarks, inDoubt } = decide(ticket, market, sizes);
+  if (slices.length === 0 && inDoubt.length > 0)
     remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
-  return { request, contractQuote, slices, remarks, cut };
+  return { request, contractQuote, slices, remarks, inDoubt };
 };

@@ -11,7 +11,7 @@ interface Case extends MarketState {
   held: Record<number, number>;
   /** Account and quantity of each order. */
   orders: string;
-  cut: number[];
+  inDoubt: number[];
 }
 
 const both = { 1: -130, 2: -260 };
@@ -19,68 +19,75 @@ const direct = [primaryAccount({ isDirectCopy: 1 }), accountOf(2, { multiplier: 
 
 /** A buy of 130 that is marked as an exit, on a primary and on an account that copies it twice. */
 it.each<Case>([
-  { name: 'all of it goes where nothing is on its way', held: both, orders: '1:130 2:260', cut: [] },
+  { name: 'all of it goes where nothing is on its way', held: both, orders: '1:130 2:260', inDoubt: [] },
   {
     name: 'each account by its own orders',
     held: both,
     onTheirWay: { 1: 65, 2: 260 },
     orders: '1:65',
-    cut: [1, 2],
+    inDoubt: [1, 2],
   },
   {
     name: 'a sale on its way is closed too',
     held: { 1: -65, 2: -260 },
     onTheirWay: { 1: -65 },
     orders: '1:130 2:260',
-    cut: [],
+    inDoubt: [],
   },
   {
     name: 'whole lots, before slicing',
     held: { 1: -130, 2: -230 },
     freezeQuantity: 140,
     orders: '1:130 2:130 2:65',
-    cut: [2],
+    inDoubt: [2],
   },
-  { name: 'a closed row and a turned one', held: { 1: 0, 2: 65 }, orders: '', cut: [1, 2] },
+  { name: 'a closed row and a turned one', held: { 1: 0, 2: 65 }, orders: '', inDoubt: [1, 2] },
   {
     name: 'a sell of a bought position',
     ticket: { orderSide: 'SELL' },
     held: { 1: 130, 2: 260 },
     onTheirWay: { 2: -195 },
     orders: '1:130 2:65',
-    cut: [2],
+    inDoubt: [2],
   },
   {
     name: 'no row: as much as the primary has left',
     held: { 1: -130 },
     onTheirWay: { 1: 65 },
     orders: '1:65 2:130',
-    cut: [1, 2],
+    inDoubt: [1, 2],
   },
-  { name: 'no row, and the primary has nothing left', held: { 1: 0 }, orders: '', cut: [1, 2] },
+  { name: 'no row, and the primary has nothing left', held: { 1: 0 }, orders: '', inDoubt: [1, 2] },
   {
     name: 'no row, for the copy of a filled stop order',
     ticket: { isThirdPartyOrder: true },
     held: { 1: 0 },
     orders: '2:260',
-    cut: [],
+    inDoubt: [2],
   },
-  { name: 'direct copy passes nothing on', accounts: direct, held: { 1: 0, 2: -260 }, orders: '', cut: [1] },
+  { name: 'no row: in doubt though nothing is cut', held: { 1: -130 }, orders: '1:130 2:260', inDoubt: [2] },
+  {
+    name: 'direct copy passes nothing on',
+    accounts: direct,
+    held: { 1: 0, 2: -260 },
+    orders: '',
+    inDoubt: [1],
+  },
   {
     name: 'on paper',
     settings: { isPaperMode: 1 },
     held: { [PAPER_ACCOUNT_ID]: -65 },
     orders: '-1:65',
-    cut: [PAPER_ACCOUNT_ID],
+    inDoubt: [PAPER_ACCOUNT_ID],
   },
   {
     name: 'without the mark nothing is cut',
     ticket: { isExit: false },
     held: { 1: 0, 2: 0 },
     orders: '1:130 2:260',
-    cut: [],
+    inDoubt: [],
   },
-])('$name', ({ ticket, held, orders, cut, ...state }) => {
+])('$name', ({ ticket, held, orders, inDoubt, ...state }) => {
   const positions = Object.fromEntries(Object.entries(held).map(([id, net]) => [id, { [CALL]: net }]));
   const market = marketOf({
     accounts: [primaryAccount(), accountOf(2, { multiplier: 2 })],
@@ -89,7 +96,7 @@ it.each<Case>([
   });
   const decision = decideOrders(ticketOf({ orderQuantity: 130, isExit: true, ...ticket }), market);
   expect(decision.slices.map(({ account, quantity }) => `${account.id}:${quantity}`).join(' ')).toBe(orders);
-  expect(decision.cut.map(({ id }) => id)).toEqual(cut);
+  expect(decision.inDoubt.map(({ id }) => id)).toEqual(inDoubt);
   expect(decision.remarks).toMatchObject(orders ? [] : [{ notice: `${CALL} is being closed already` }]);
 });
 

@@ -100,7 +100,7 @@ export class OrderSum {
     return entry?.isExit === true;
   }
 
-  /** An exit has been cut: `warn` runs unless the next reading of the books shows the position closed. */
+  /** After an exit that is in doubt: `warn` runs unless the next reading of the books shows the position closed. */
   expectClosed(warn: () => void): void {
     this.#warnIfOpen = warn;
     this.#awaitBooks();

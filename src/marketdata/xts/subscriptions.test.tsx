@@ -76,7 +76,7 @@ test('a subscription that is lost on its way is sent again', async () => {
     ({ instrumentId }) => !subscribed().includes(Number(instrumentId)),
   );
   const before = subscriptionRequests;
-  const mend = sandbox.faults.set('xts', { kind: 'dropRequest', on: '/instruments/subscription' });
+  const mend = sandbox.faults.set('xtsmarket', { kind: 'dropRequest', on: '/instruments/subscription' });
   page.cache.setQueryData(positionsStoryKey(1), { data: [position!] });
   await vi.waitUntil(() => subscriptionRequests > before);
   await new Promise((resolve) => setTimeout(resolve, 1000));

@@ -76,7 +76,7 @@ export interface KnownOfOrder {
 }
 
 /** How a broker tells of fills, and what they do to its positions and its trade book. */
-export interface FillFormat {
+interface FillFormat {
   /** Of a trade message or a row of the trade book; absent where fills have no id of their own. */
   read?(row: BrokerRow): Fill;
   /** Of the same; empty when the row has none. */

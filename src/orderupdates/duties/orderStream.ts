@@ -191,8 +191,9 @@ export class OrderStream {
   #answerEnd(order: ReportedOrder, isExit: boolean): void {
     const { duties } = this.format;
     const { retry, notice } = decideAftermath(order, duties, this.page.cache.getQueryData(userSettingsKey));
+    const key = `stream ${this.mounted.id} ${order.shownSymbol}` as const;
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
-    else if (notice) notifyThrottled(notice.text, `stream ${this.mounted.id}`, errorNoticeOf(this.#desk));
+    else if (notice) notifyThrottled(notice.text, key, errorNoticeOf(this.#desk));
     if (!retry) return;
 
     const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit };

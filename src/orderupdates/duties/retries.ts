@@ -4,7 +4,7 @@ import type { ReportedOrder, StreamDuties, Telling } from './format';
 const REJECTION_PAUSE_MS = 1000;
 
 /** What follows when a broker ends an order that nobody took back. */
-export interface Aftermath {
+interface Aftermath {
   /** Place what is left of the order again. */
   retry?: { tag: string; afterMs: number };
   notice?: { text: string; telling: Telling };

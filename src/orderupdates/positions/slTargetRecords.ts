@@ -3,10 +3,8 @@ import type { InstrumentId } from '../../model';
 import { cacheFamily, getStoredValue, removeLocalStorageData } from '../../model/page';
 import { keepStored } from '../keepStored';
 import { slTargetKey } from '../keys';
-import type { SlTargetRecord } from '../records';
+import type { SlTargetKind, SlTargetRecord } from '../records';
 import { storedSlTarget } from '../storedKeys';
-
-export type SlTargetKind = 'sl' | 'target';
 
 const records = {
   sl: cacheFamily((instrumentId: InstrumentId) => slTargetKey('sl', instrumentId)),

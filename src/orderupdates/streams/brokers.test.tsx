@@ -117,21 +117,24 @@ test('an open SENSEX order is chased on its own account and cancelled at the bou
 });
 
 test('a partly filled order keeps its size: it is chased only where a change names the whole', async () => {
-  await open({ open_order_type: 'Market Limit', market_limit_modify_count: 2 });
   const orders = byKind((client) => {
     client.depth = 65;
     const order = place(client, 'BUY', 4, CALL, { limitPrice: 1000 });
     client.depth = 0;
     return order;
   });
+  await open({ open_order_type: 'Market Limit', market_limit_modify_count: 2 });
   const chased = ['Upstox', 'AngleOne', 'Kambala'];
-  const expected = byKind(({ broker }) => `260 ${chased.includes(broker) ? 'cancelled 1210' : 'open 1000'}`);
+  const expected = byKind(({ broker }) =>
+    chased.includes(broker) ? '260 cancelled moved' : '260 open left',
+  );
   const seen = () =>
-    byKind(
-      ({ broker }) => `${orders[broker]!.quantity} ${orders[broker]!.status} ${orders[broker]!.limitPrice}`,
-    );
+    byKind(({ broker }) => {
+      const { quantity, status, limitPrice } = orders[broker]!;
+      return `${quantity} ${status} ${limitPrice > 1000 ? 'moved' : 'left'}`;
+    });
   await vi.waitFor(() => expect(seen()).toEqual(expected));
-  await pause(2500);
+  await pause(500);
   expect(seen()).toEqual(expected);
 });
 

@@ -34,8 +34,10 @@ export const selectionOf = (cache: QueryClient): Selection => {
 
 export const isShort = ({ netQuantity }: PositionsStoryRow): boolean => netQuantity < 0;
 
-export const isSelected = (row: PositionsStoryRow, { underlying, expiry }: Selection): boolean =>
-  row.instrument === underlying && row.expiry === expiry;
+export const isSelected = (
+  row: PositionsStoryRow,
+  { underlying, expiry }: Omit<Selection, 'atmStrike'>,
+): boolean => row.instrument === underlying && row.expiry === expiry;
 
 export const selectedShorts = (rows: readonly PositionsStoryRow[], selection: Selection) =>
   rows.filter((row) => isShort(row) && isSelected(row, selection));

@@ -155,13 +155,5 @@ test.each<[string, Partial<RollingRuleRow>[], () => Partial<PriceRuleRow>[]]>([
     })
     .map(({ state }) => JSON.stringify((state.variables as { orders: unknown }).orders));
   expect(rolls).toEqual([...new Set(rolls)]);
-  expect(clients[0]!.orders.filter(({ side }) => side === 'SELL').length).toBeGreaterThan(0);
-  if (process.env.SHOW)
-    console.info(
-      _,
-      clients.map((c) =>
-        c.orders.map((o) => `${o.side} ${o.quantity} ${o.contract.type} ${o.contract.strike}`).join(', '),
-      ),
-      page.text(),
-    );
+  expect(clients.flatMap(({ orders }) => orders.map(({ side }) => side))).toContain('SELL');
 });

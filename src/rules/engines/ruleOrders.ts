@@ -30,7 +30,7 @@ export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): P
 };
 
 /** Whether a rule's last orders are unanswered, or not yet in the positions from which it would size the next. */
-export const hasOrdersOut = ({ cache, primary }: TickPage, rule: string): boolean => {
+const hasOrdersOut = ({ cache, primary }: TickPage, rule: string): boolean => {
   const last = lastOrders.get(cache)?.get(rule);
   if (!last) return false;
   const isOnItsWay = (leg: OrderLeg) =>

@@ -22,10 +22,10 @@ import { useMarketPass } from './useMarketPass';
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
 
 /** The type tells on which side of the price the level was set, whatever the position is. */
-export const isSpotLevelCrossed = ({ type, value }: SpotWiseSlTargetEntry, price: number | undefined) =>
+const isSpotLevelCrossed = ({ type, value }: SpotWiseSlTargetEntry, price: number | undefined) =>
   Boolean(price) && (type === 'SL' ? price! > Number(value) : price! < Number(value));
 
-export const spotWiseOrders = (code: string, row: PositionsStoryRow, sizes: QuantitySizes): OrderLeg[] => {
+const spotWiseOrders = (code: string, row: PositionsStoryRow, sizes: QuantitySizes): OrderLeg[] => {
   const { fraction, action } = readQtyCode(code);
   // A move takes the whole position, as does every word that is no quantity.
   const quantity = quantityOf(code, Math.abs(row.netQuantity), sizes);

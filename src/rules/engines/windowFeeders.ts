@@ -53,7 +53,7 @@ const positionWindowData = (cache: QueryClient): PositionWindowLiveData => {
   };
 };
 
-export const feedPositionWindow = async (cache: QueryClient, bridge: IpcBridge): Promise<void> => {
+const feedPositionWindow = async (cache: QueryClient, bridge: IpcBridge): Promise<void> => {
   if (await bridge.invoke('is-position-window-open'))
     bridge.send('position-window-data', positionWindowData(cache));
 };

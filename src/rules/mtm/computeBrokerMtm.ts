@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { mtmKey, unrealizedMtmKey } from '../../execution';
+import { mtmKey } from '../../execution';
+import { positionFiguresOf } from '../../execution/page';
 import { readQuote } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -12,22 +13,14 @@ import {
   primaryBrokerKey,
   utcDay,
 } from '../../model';
-import { cacheFamily } from '../../model/page';
 
 /** What an open position has brought at this price, with what was closed of it before. */
 export const unrealizedMtm = (row: PositionsStoryRow, price: number): number =>
   (price - row.avgBuyPrice) * row.closedBuyQuantity + (row.avgSellPrice - price) * row.closedSellQuantity;
 
-/** By account; each holds the figures of its positions by their symbols. */
-const figures = new Map<number, ReturnType<typeof figuresOf>>();
-
-const figuresOf = (accountId: number) =>
-  cacheFamily((tradingSymbol: string) => unrealizedMtmKey(tradingSymbol, accountId));
-
 /** The account's MTM in rupees: 0 while an open position has no price. Keeps the figure of each position, too. */
 export const computeBrokerMtm = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): { data: number } => {
-  const ofAccount = figures.get(id) ?? figuresOf(id);
-  figures.set(id, ofAccount);
+  const ofAccount = positionFiguresOf(id);
   let mtm = 0;
   let isPriced = true;
   for (const row of cache.getQueryData(positionsStoryKey(id))?.data ?? []) {

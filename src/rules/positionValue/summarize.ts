@@ -8,6 +8,9 @@ interface HeldOption {
   derivativeType: OptionType;
 }
 
+type TradedOption = HeldOption &
+  Pick<PositionsStoryRow, 'avgBuyPrice' | 'avgSellPrice' | 'closedBuyQuantity' | 'closedSellQuantity'>;
+
 /** One figure for all rows, and the parts of its calls and its puts. */
 const sumByType = <Row extends { derivativeType: OptionType }>(
   rows: readonly Row[],
@@ -35,16 +38,16 @@ export const sumNetValues = <Row extends HeldOption>(
   return { netValue: all, netValueCE: calls, netValuePE: puts };
 };
 
-const boughtValue = ({ avgBuyPrice, closedBuyQuantity }: PositionsStoryRow): number =>
+const boughtValue = ({ avgBuyPrice, closedBuyQuantity }: TradedOption): number =>
   avgBuyPrice * closedBuyQuantity || 0;
 
-const soldValue = ({ avgSellPrice, closedSellQuantity }: PositionsStoryRow): number =>
+const soldValue = ({ avgSellPrice, closedSellQuantity }: TradedOption): number =>
   avgSellPrice * closedSellQuantity || 0;
 
 /** Net values and turnover. */
-export const summarizeInstruments = (
-  rows: readonly PositionsStoryRow[],
-  priceOf: (row: PositionsStoryRow) => number | undefined,
+export const summarizeInstruments = <Row extends TradedOption>(
+  rows: readonly Row[],
+  priceOf: (row: Row) => number | undefined,
 ): InstrumentsValueSummary => {
   const turnOverValueSell = rows.reduce((sum, row) => sum + soldValue(row), 0);
   const turnOverValueBuy = rows.reduce((sum, row) => sum + boughtValue(row), 0);
@@ -57,15 +60,15 @@ export const summarizeInstruments = (
 };
 
 /** What was taken in less what was paid; of a closed position its profit. */
-const bookedValue = (row: PositionsStoryRow): number =>
+const bookedValue = (row: TradedOption): number =>
   row.netQuantity === 0
     ? (row.avgSellPrice - row.avgBuyPrice) * Math.min(row.closedSellQuantity, row.closedBuyQuantity)
     : soldValue(row) - boughtValue(row);
 
 /** Net values, turnover and booked value. */
-export const summarizePositions = (
-  rows: readonly PositionsStoryRow[],
-  priceOf: (row: PositionsStoryRow) => number | undefined,
+export const summarizePositions = <Row extends TradedOption>(
+  rows: readonly Row[],
+  priceOf: (row: Row) => number | undefined,
 ): PositionValueSummary => {
   const booked = sumByType(rows, bookedValue);
   return {

@@ -5,10 +5,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
 import { isStopped, resumeOrders, stopOrders } from '../../execution/page';
-import { atmValuesKey } from '../../marketdata';
+import { atmValuesKey, quoteKey } from '../../marketdata';
 import { type BrokerAccount, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
-import { checkAccountLimits } from '../engines/accountLimits';
+import { checkAccountLimits, useBrokerMtmSlTargetExit } from '../engines/accountLimits';
 import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
 import type { MtmMultiplierRule } from '../records';
 import {
@@ -188,6 +188,8 @@ describe('a pass', () => {
   });
 });
 
+const Limits = () => void useBrokerMtmSlTargetExit();
+
 describe('a safe exit', () => {
   const hasEnded = () => vi.waitUntil(() => !isStopped(page.cache, 2));
   const failed = () => page.cache.getQueryData(failedBrokersKey)!;
@@ -235,6 +237,24 @@ describe('a safe exit', () => {
     page.hands.handleManualRetry(account());
     await hasEnded();
     expect([failed(), member.orders.length]).toEqual([[], 2]);
+  });
+
+  it('does not wait long for the order book', async () => {
+    trade(member, CALL, -2);
+    await open();
+    sandbox.faults.set('kambala', { kind: 'late', on: 'OrderBook', delay: 120_000, times: 1 });
+    page.hands.executeSafeExit(account());
+    await hasEnded();
+    expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
+  });
+
+  it('begins at a new limit, though the MTM stands still', async () => {
+    trade(member, CALL, -2);
+    await open({}, {}, <Limits />);
+    page.cache.setQueryData(quoteKey(sandbox.market.contract(CALL)!.ids.xts), 1000);
+    await vi.waitUntil(() => page.cache.getQueryData(mtmKey(2))?.data);
+    page.cache.setQueryData(accountSlTargetKey(2), { sl: -5000 });
+    await expect.poll(notices).toEqual(['SL Triggered for SON', CLEARED]);
   });
 
   it('outlasts a failed reading', async () => {

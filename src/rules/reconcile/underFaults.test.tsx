@@ -101,10 +101,10 @@ const beginFaults = () => {
   for (const { client } of family) client.rejects = () => (random() < 0.15 ? 'Margin exceeds' : undefined);
 };
 
-/** Each account now fills nothing, a part or all of what is open. */
-const moveMarket = () => {
-  for (const { client } of family) {
-    client.depth = [0, LOT, 2 * LOT, Number.POSITIVE_INFINITY][upTo(3)]!;
+/** With that chance an account fills nothing, a part or all of what is open, and of what comes next. */
+const moveMarket = (chance = 1) => {
+  for (const { client } of family.filter(() => random() < chance)) {
+    client.depth = [0, 0, LOT, Number.POSITIVE_INFINITY][upTo(3)]!;
     client.matchAll();
   }
 };
@@ -171,13 +171,14 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
   );
 
   beginFaults();
+  moveMarket();
   const running: Promise<unknown>[] = [];
   const placedCount = () => notices().filter((text) => text.startsWith('Placed ')).length;
-  for (let round = 0; round < 40 || placedCount() < 4; round++) {
-    moveMarket();
+  for (let round = 0; round < 60 || placedCount() < 4; round++) {
+    moveMarket(0.05);
     running.push(pass(true), ...(random() < 0.3 ? [pass(true)] : []));
     await pause(upTo(150));
-    if (round % 10 !== 3) continue;
+    if (round % 20 !== 13) continue;
     furtherLots -= 2;
     running.push(copyToAll(option('CE', FURTHER), -2));
   }
@@ -254,7 +255,7 @@ it(`a safe exit opens nothing, turns nothing round, and ends flat or in the dial
 
   beginFaults();
   moveMarket();
-  const market = setInterval(moveMarket, 130);
+  const market = setInterval(() => moveMarket(), 130);
   const copies = [-2, 2, -2, -2, 2, -2, -2, -2, -2, -2].map((lots) =>
     copyToAll(option('CE', STRIKES.CE), lots),
   );

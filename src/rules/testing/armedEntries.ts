@@ -52,7 +52,6 @@ export const armEntries = (cache: QueryClient): (() => void) => {
   const legsPage: LegsPage = {
     cache,
     brokerKind: 'xts',
-    strikes: new Map(),
     priceLegs: () => {},
     send: fail,
   };

@@ -1,8 +1,16 @@
 import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type MarketTick, writeQuote } from '../../marketdata';
-import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  InstrumentIDs,
+  positionsStoryKey,
+  primaryBrokerKey,
+} from '../../model';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { followPrices, refreshFigures } from '../ticks/followPrices';
+import { armEntries } from './armedEntries';
+import { armPositionRules } from './armedPositionRules';
 import { positionOf } from './positions';
 
 export { applyDeploymentSettings } from '../../model';
@@ -36,7 +44,8 @@ const moments = (): Prices[] => {
   return Array.from({ length: BATCHES }, () =>
     prices.map((price, place) => {
       prices[place] = Number((price + (Math.random() < 0.5 ? 0.05 : -0.05)).toFixed(2));
-      return [place + 1, prices[place]!];
+      // The last one stands for the index, on whose ticks straddles and strangles are tested.
+      return [place + 1 === INSTRUMENTS ? InstrumentIDs.NIFTY! : place + 1, prices[place]!];
     }),
   );
 };
@@ -54,13 +63,17 @@ export const compareTicks = (): number => {
     placeLegs: fail,
     fetchQuote: fail,
   };
+  const passPositionRules = armPositionRules(page);
+  const runEntryEngines = armEntries(watched);
   const ours = (prices: Prices) => {
     const ticks: MarketTick[] = [];
     for (const [id, price] of prices) {
       if (writeQuote(watched, id, price)) ticks.push({ ExchangeInstrumentID: id, LastTradedPrice: price });
     }
     followPrices(ticks, page);
+    passPositionRules();
     refreshFigures(watched);
+    runEntryEngines();
   };
   const unwatched = openCache();
   const bare = (prices: Prices) => {

@@ -9,7 +9,7 @@ import { mustWait, placeForRule } from '../engines/ruleOrders';
 import type { TickPage } from './followPositions';
 
 /** The orders that roll the legs of a straddle or strangle, those of the selected contract only. */
-export const decideBandRoll = (
+const decideBandRoll = (
   rule: BandRule,
   direction: Direction,
   rows: readonly PositionsStoryRow[],

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -7,12 +8,15 @@ import {
   applyDeploymentSettings,
   type BrokersAlias,
   type DeploymentSettings,
+  type IndexMetricsSample,
   InstrumentIDs,
   type InstrumentId,
   indexContractExpirationsKey,
+  indexMetricsHistoryKey,
   positionsStoryKey,
   type UserSettings,
   userSettingsKey,
+  utcDay,
 } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
@@ -142,6 +146,8 @@ test('the day of an index widens, and the satellite windows hear of it', async (
   const isOpen = vi.fn(async () => true);
   globalThis.ipcBridge = { send, invoke: isOpen } as unknown as IpcBridge;
   cache.setQueryData(ohlcKey(NIFTY), { data: { HIGH: '24600', LOW: '', LP: '24400' } });
+  const samples = [{ timestamp: 0, spotPrice: 24_500 }] as IndexMetricsSample[];
+  cache.setQueryData(indexMetricsHistoryKey(utcDay(), 'NIFTY'), samples);
   tick(24_650.5, NIFTY);
   tick(100);
   tick(24_300, NIFTY);
@@ -163,5 +169,6 @@ test('the day of an index widens, and the satellite windows hear of it', async (
   isOpen.mockResolvedValue(false);
   tick(24_301, NIFTY);
   await Promise.resolve();
-  expect(send.mock.calls.filter(([name]) => name === 'spot-window-data')).toHaveLength(2);
+  const toSpotWindow = send.mock.calls.filter(([name]) => name === 'spot-window-data');
+  expect(toSpotWindow.map(([, { indexMetrics }]) => indexMetrics)).toEqual([{ NIFTY: samples }, {}]);
 });

@@ -8,7 +8,7 @@ const REACH = 40;
 const PATIENCE = 5000;
 
 /** The first strike outwards whose price is below the target, or missing. */
-export const walkToStrike = (
+const walkToStrike = (
   row: PositionsStoryRow,
   target: number,
   priceAt: (strike: number) => number | undefined,

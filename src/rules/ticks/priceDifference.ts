@@ -17,7 +17,7 @@ import type { TickPage } from './followPositions';
 const APPLIED_FOR = 15_000;
 
 /** The cheaper leg, once the prices lie too far apart. */
-export const legToMove = (rule: PriceDiffRule, call = 0, put = 0): InstrumentId | undefined => {
+const legToMove = (rule: PriceDiffRule, call = 0, put = 0): InstrumentId | undefined => {
   const difference = differenceOf(rule.type, call, put) ?? 0;
   if (rule.isApplied || !rule.isApplicable || !(difference > rule.target)) return undefined;
   return call < put ? rule.ceInstrumentId : rule.peInstrumentId;

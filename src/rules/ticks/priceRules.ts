@@ -21,11 +21,11 @@ import { reentryStrike } from './priceCheckStrike';
  * stream sells that when the exit fills. On paper there is no stream, so it is sold here.
  */
 
-export const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: BrokersAlias): boolean =>
+const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: BrokersAlias): boolean =>
   brokerKind === BrokersAlias.XTS ? price > Number(rule.target) : price >= Number(rule.target);
 
 /** The strike that a price action moves to; nothing while the price is inside its band. */
-export const priceActionStrike = (rule: PriceActionRule, row: PositionsStoryRow, price: number) => {
+const priceActionStrike = (rule: PriceActionRule, row: PositionsStoryRow, price: number) => {
   if (!(price > rule.upperBound || price < rule.lowerBound)) return undefined;
   const symbol = price > rule.upperBound ? row.moveAwayTradingSymbol : row.closeAwayTradingSymbol;
   return Number(symbol.split(' ')[3]) || 0;

@@ -1,6 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
-import { findNearestMultiple } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { type AtmEntryRule, generateId } from '../../rules';
 import {
@@ -19,6 +18,7 @@ import { NumberField } from '../fields/NumberField';
 import { hasErrors, withoutErrorsOf } from '../fields/numberChecks';
 import { FormError, RuleRow, RuleRows } from '../fields/RuleRow';
 import { type AtmErrors, priceLabelOf, validateAtmRule } from './entryChecks';
+import { inWholeLots } from './inWholeLots';
 import { StrikeFields, StrikeTypeField } from './StrikeFields';
 
 const entryTypes = [
@@ -59,10 +59,7 @@ export const AtmRule = () => {
     setRows(loadRows());
     setErrors({});
   });
-  useLotRounding([rows, lotSize], () => {
-    if (lotSize)
-      setRows(rows.map((row) => ({ ...row, quantity: findNearestMultiple(cache, row.quantity, lotSize) })));
-  });
+  useLotRounding([rows, lotSize], () => setRows(rows.map((row) => inWholeLots(contract, row))));
 
   const updateAtmRuleField = (id: string, change: Partial<AtmEntryRule>) => {
     setRows((all) => all.map((row) => (row.id === id ? { ...row, ...change } : row)));
@@ -76,7 +73,7 @@ export const AtmRule = () => {
     if (hasErrors(found)) return;
     const atmAmount = watchedPrice(page, row.entryType);
     if (!atmAmount) return tellPriceMissing(row.entryType);
-    const rule = { ...row, atmAmount, isActive: true };
+    const rule = { ...inWholeLots(contract, row), atmAmount, isActive: true };
     const isSame = ({ id }: AtmEntryRule) => id === row.id;
     if (atmEntryRules.read(cache).some(isSame)) atmEntryRules.change(cache, isSame, () => rule);
     // A saved row whose rule is gone has fired a moment ago.

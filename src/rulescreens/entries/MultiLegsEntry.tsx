@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { findNearestMultiple } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { generateId, type MultilegRule } from '../../rules';
 import {
@@ -19,6 +18,7 @@ import { hasErrors, withoutErrorsOf } from '../fields/numberChecks';
 import { RuleRow, RuleRows } from '../fields/RuleRow';
 import { OFFSET_LABELS } from '../fields/strikeChoices';
 import { type MultilegErrors, validateMultilegRule } from './entryChecks';
+import { inWholeLots } from './inWholeLots';
 
 const blankRow = (quantity: number): MultilegRule => ({
   id: generateId(),
@@ -46,9 +46,7 @@ const useMultilegForm = () => {
     setErrors({});
   };
   useWhenChanged([stored, underlying, expiry], load);
-  useLotRounding([row, lotSize], () => {
-    if (lotSize) setRow({ ...row, quantity: findNearestMultiple(cache, row.quantity, lotSize) });
-  });
+  useLotRounding([row, lotSize], () => setRow(inWholeLots(page.contract, row)));
 
   const isValid = (needs: { needsPrice: boolean }) => {
     const found = validateMultilegRule(row, needs);
@@ -64,14 +62,14 @@ const useMultilegForm = () => {
       setErrors(withoutErrorsOf(errors, change));
     },
     placeNow: () => {
-      if (isValid({ needsPrice: false })) void placeMultilegNow(page, row);
+      if (isValid({ needsPrice: false })) void placeMultilegNow(page, inWholeLots(page.contract, row));
     },
     saveMultilegRule: () => {
       if (!isValid({ needsPrice: true })) return;
       const atmAmount = watchedPrice(page, 'ATM');
       if (!atmAmount) return tellPriceMissing('ATM');
       const rule = {
-        ...row,
+        ...inWholeLots(page.contract, row),
         strikeNumber: Number(row.strikeNumber),
         atmEntryPrice: Number(row.atmEntryPrice),
         atmAmount,

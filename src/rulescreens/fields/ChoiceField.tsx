@@ -18,7 +18,8 @@ interface ChoiceFieldProps<Value> {
   /** What is wrong with it, or true where that is said elsewhere. */
   error?: string | boolean;
   disabled?: boolean;
-  width?: number;
+  /** In pixels, or by the width of the window. */
+  width?: number | { xs: number; xl: number };
 }
 
 const atTheMoney = ({ palette }: Theme) => ({ fontWeight: 'bold', color: readable.success(palette.mode) });

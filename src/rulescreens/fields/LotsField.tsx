@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffectEvent } from 'react';
+import { useWhenChanged } from '../../model/page';
 import { QuantityField, useQuantityLimit } from '../../trading/page';
 
 const ROUNDING_PAUSE_MS = 1200;
@@ -35,11 +36,9 @@ export const LotsField = ({ value, lotSize, onEdit, error, ...field }: LotsField
 
 /** Rounds as soon as what is watched, the rows of a form and their lot sizes, has not changed for a moment. */
 export const useLotRounding = (watched: unknown, round: () => void): void => {
-  const contents = JSON.stringify(watched);
   const roundNow = useEffectEvent(round);
-  useEffect(() => {
-    if (!contents) return;
+  useWhenChanged([JSON.stringify(watched)], () => {
     const timer = setTimeout(() => roundNow(), ROUNDING_PAUSE_MS);
     return () => clearTimeout(timer);
-  }, [contents]);
+  });
 };

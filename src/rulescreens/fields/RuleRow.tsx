@@ -15,7 +15,8 @@ export const RuleRow = styled('div')(({ theme }) => ({
   '& .MuiInputBase-root .MuiInputBase-input': { paddingLeft: 8, paddingRight: 4 },
   '& .MuiInputBase-root .MuiInputBase-input.MuiSelect-select': { paddingRight: 22 },
   '& .MuiSelect-icon': { right: 3 },
-  '& .MuiInputLabel-shrink': { maxWidth: 'none', transform: 'translate(9px, -7px) scale(0.75)' },
+  '& .MuiInputLabel-root': { maxWidth: 'none' },
+  '& .MuiInputLabel-shrink': { transform: 'translate(9px, -7px) scale(0.75)' },
   '& fieldset': { padding: '0 3px' },
   '& .MuiFormHelperText-root': { marginRight: 0, lineHeight: 1.25 },
 }));

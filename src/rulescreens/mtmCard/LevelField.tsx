@@ -19,8 +19,10 @@ export const LevelCard = styled(Card)({
   justifyContent: 'space-between',
   gap: 8,
   height: 89,
-  padding: '8px 12px',
-  minWidth: 0,
+  padding: 8,
+  minWidth: 'min-content',
+  // Two fields with a level of seven digits each; longer levels and actions widen the card.
+  '& > :last-child': { minWidth: 286 },
 });
 
 type Outcome = 'saved' | 'failed' | 'refused';
@@ -121,7 +123,7 @@ export const LevelField = (props: LevelFieldProps) => {
         htmlInput: { 'aria-label': name, inputMode: 'decimal', onKeyDown },
         input: {
           endAdornment: (
-            <InputAdornment position="end" sx={{ ml: 0, gap: 0.25 }}>
+            <InputAdornment position="end" sx={{ ml: 0 }}>
               {text && (
                 <IconButton
                   aria-label={`Clear ${name}`}
@@ -143,9 +145,13 @@ export const LevelField = (props: LevelFieldProps) => {
         },
       }}
       sx={{
+        minWidth: 'min-content',
         '& .MuiInputBase-root': { px: 0.5, fontSize: 12 },
         '& .MuiInputBase-root > input': {
-          px: 0.5,
+          flex: '1 0 auto',
+          width: `${Math.max(text.length, 7) + 0.5}ch`,
+          pl: 0.5,
+          pr: 0,
           fontWeight: 'bold',
           color: ({ palette }) =>
             isAccented && level && draft === undefined ? readable.primary(palette.mode) : 'inherit',

@@ -36,7 +36,14 @@ export const MTMPrice = () => {
   return (
     <LevelCard>
       <Stack direction="row" sx={{ alignItems: 'center', gap: 0.5 }}>
-        <Typography variant="body2">MTM :</Typography>
+        <Stack sx={{ minWidth: 52, flexShrink: 0, whiteSpace: 'nowrap', '& > p': { lineHeight: 1.1 } }}>
+          <Typography variant="body2">MTM :</Typography>
+          {isShown && (
+            <Typography sx={{ fontSize: 11, color: gainColour(mtm) }}>
+              ( {percentageOfMargin(mtm, margin)} )
+            </Typography>
+          )}
+        </Stack>
         <IconButton
           aria-label={isMTMShow ? 'Hide MTM' : 'Show MTM'}
           edge="end"
@@ -48,16 +55,17 @@ export const MTMPrice = () => {
         <Typography
           variant="body2"
           noWrap
-          sx={{ fontWeight: 'bold', color: isShown ? gainColour(mtm) : 'text.secondary' }}
+          sx={{
+            flexShrink: 0,
+            fontWeight: 'bold',
+            ...(isShown
+              ? { fontSize: 22, lineHeight: 1, color: gainColour(mtm) }
+              : { color: 'text.secondary' }),
+          }}
         >
           {isShown ? indianCurrencyFormatter(mtm) : '(Hidden)'}
         </Typography>
         <Box sx={{ flex: 1 }} />
-        {isShown && (
-          <Typography variant="body2" noWrap sx={{ color: gainColour(mtm) }}>
-            ( {percentageOfMargin(mtm, margin)} )
-          </Typography>
-        )}
         {canShare() && <ShareMtmButton accountId={primaryBroker.id} />}
       </Stack>
       <Stack direction="row" sx={{ gap: 1 }}>

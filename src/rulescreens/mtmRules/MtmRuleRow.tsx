@@ -3,7 +3,7 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { type BrokerAccount, isOn } from '../../model';
 import type { MtmMultiplierRule, SecondaryBrokerRuleAction } from '../../rules';
 import { selectMenuProps } from '../../ui/page';
@@ -22,12 +22,21 @@ const NO_ACCOUNT = 'Select Acc.';
 const choicesOf = <Value extends string>(labels: Record<Value, string>) =>
   Object.entries(labels) as [Value, string][];
 
-/** Shown on hovering alone: on focus it would lie over the list that a field has opened. */
-const Hint = ({ title, children }: { title: string; children: ReactNode }) => (
-  <Tooltip title={title} placement="top" describeChild disableInteractive disableFocusListener>
-    <Box sx={{ display: 'flex' }}>{children}</Box>
-  </Tooltip>
-);
+/** Shown while the mouse is on the field itself. React would count the list that a select has opened to it. */
+const Hint = ({ title, children }: { title: string; children: ReactNode }) => {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <Tooltip title={title} open={isOpen} placement="top" describeChild disableInteractive>
+      <Box
+        onMouseOver={({ currentTarget, target }) => setIsOpen(currentTarget.contains(target as Node))}
+        onMouseLeave={() => setIsOpen(false)}
+        sx={{ display: 'flex' }}
+      >
+        {children}
+      </Box>
+    </Tooltip>
+  );
+};
 
 const AccountName = ({ account }: { account: BrokerAccount }) => (
   <Typography component="span" variant="inherit" color={isOn(account.copyTradeStatus) ? 'success' : 'error'}>

@@ -31,6 +31,17 @@ const Dot = styled('span')(({ theme }) => ({
 const marked = (isActive: boolean) =>
   isActive ? ({ icon: <Dot role="img" aria-label="active" />, iconPosition: 'end' } as const) : {};
 
+/** Many rows scroll, but why one was refused stays in view. */
+const formArea = {
+  minHeight: 92,
+  maxHeight: 236,
+  overflowY: 'auto',
+  px: 0.5,
+  pt: 0.25,
+  backgroundColor: 'inherit',
+  '& > [role=alert]': { position: 'sticky', bottom: 0, zIndex: 1, backgroundColor: 'inherit' },
+};
+
 /** A rule has up to ten controls, which should fit into one line. */
 const compactFields = {
   '& .MuiInputBase-root, & .MuiInputLabel-root': { fontSize: 13 },
@@ -68,10 +79,7 @@ export const RenderRulesCard = () => {
           <Tab value="mtmMultiplier" label="MTM Rule" {...marked(mtmRules.length > 0)} />
         )}
       </Tabs>
-      <Box
-        role="tabpanel"
-        sx={{ minHeight: 92, maxHeight: 200, overflowY: 'auto', px: 0.5, pt: 0.25, ...compactFields }}
-      >
+      <Box role="tabpanel" sx={[formArea, compactFields]}>
         {tab === 'rolling' && <RollingRules isAnyPriceRuleActive={descriptions.some(isPriceRuleLine)} />}
         {tab === 'price' && <PriceRules />}
         {tab === 'autoDelta' && <AutoDelta />}

@@ -48,7 +48,7 @@ export const PremiumLegRow = ({ screen: { sizedBy }, form, row }: PremiumLegRowP
             choices={ExpiringInstrumentOptions}
             disabled={disabled}
             onChoose={(instrumentName) => edit({ instrumentName })}
-            width={100}
+            width={{ xs: 84, xl: 112 }}
           />
         </>
       )}
@@ -96,7 +96,7 @@ export const PremiumLegRow = ({ screen: { sizedBy }, form, row }: PremiumLegRowP
       )}
       {sizedBy === 'ratio' && (
         <WordButton
-          sx={{ minWidth: 40, px: 0 }}
+          sx={{ minWidth: 36, px: 0 }}
           onClick={() => edit({ ratio: row.ratio === ratioA ? ratioB : ratioA })}
         >
           {row.ratio || 'Ratio'}

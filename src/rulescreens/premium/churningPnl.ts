@@ -1,4 +1,4 @@
-export interface ChurningPosition {
+interface ChurningPosition {
   entryPrice: number;
   /** The net premium at which the position is valued. */
   price: number;

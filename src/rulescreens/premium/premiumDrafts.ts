@@ -47,7 +47,7 @@ export const renumbered = (rows: LegRow[]): LegRow[] =>
 const offsetOf = ({ strike, instrumentName, derivativeType }: LegRow): number =>
   strikeFromOffsetLabel(strike, 0, InstrumentIntervals[instrumentName] ?? 0, derivativeType);
 
-export const strikeOffsetLabel = (offset: number, type: OptionType, interval: number): string => {
+const strikeOffsetLabel = (offset: number, type: OptionType, interval: number): string => {
   const steps = (type === 'CE' ? offset : -offset) / interval;
   if (!steps) return 'ATM';
   return steps > 0 ? `OTM+${steps}` : `ITM${steps}`;

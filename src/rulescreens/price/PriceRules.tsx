@@ -18,7 +18,7 @@ import {
   useRulesDesc,
   validatePriceRule,
 } from '../../rules/page';
-import { FormError } from '../fields/RuleRow';
+import { FormError, RuleRows } from '../fields/RuleRow';
 import { PriceRow } from './PriceRow';
 import { handlePriceRuleChange, type RowShorts, strikeRefusal } from './priceRows';
 
@@ -68,17 +68,19 @@ export const PriceRules = () => {
 
   return (
     <>
-      {rows.map((row) => (
-        <PriceRow
-          key={row.id}
-          row={row}
-          shorts={shortsOf(row)}
-          isDifferenceOnly={rows.some((each) => each !== row && !isDifferenceRow(each))}
-          onChange={(values) => change(row, values)}
-          onAdd={() => submitPriceRule(row)}
-          onDelete={() => remove(row)}
-        />
-      ))}
+      <RuleRows>
+        {rows.map((row) => (
+          <PriceRow
+            key={row.id}
+            row={row}
+            shorts={shortsOf(row)}
+            isDifferenceOnly={rows.some((each) => each !== row && !isDifferenceRow(each))}
+            onChange={(values) => change(row, values)}
+            onAdd={() => submitPriceRule(row)}
+            onDelete={() => remove(row)}
+          />
+        ))}
+      </RuleRows>
       <FormError>{error}</FormError>
     </>
   );

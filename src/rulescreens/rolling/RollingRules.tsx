@@ -16,7 +16,7 @@ import {
   useRulesDesc,
   validateForm,
 } from '../../rules/page';
-import { FormError } from '../fields/RuleRow';
+import { FormError, RuleRows } from '../fields/RuleRow';
 import { RollingRow } from './RollingRow';
 import {
   followRules,
@@ -98,20 +98,22 @@ export const RollingRules = ({ isAnyPriceRuleActive }: { isAnyPriceRuleActive: b
 
   return (
     <>
-      {rows.map((row) => {
-        const place = { row, others: rows.filter((each) => each !== row), selected };
-        return (
-          <RollingRow
-            key={row.id}
-            place={place}
-            straddles={straddles}
-            isLocked={isAnyPriceRuleActive}
-            onChange={(values) => change(place, values)}
-            onAdd={() => submitRollingRuleRow(row)}
-            onDelete={() => remove(row)}
-          />
-        );
-      })}
+      <RuleRows>
+        {rows.map((row) => {
+          const place = { row, others: rows.filter((each) => each !== row), selected };
+          return (
+            <RollingRow
+              key={row.id}
+              place={place}
+              straddles={straddles}
+              isLocked={isAnyPriceRuleActive}
+              onChange={(values) => change(place, values)}
+              onAdd={() => submitRollingRuleRow(row)}
+              onDelete={() => remove(row)}
+            />
+          );
+        })}
+      </RuleRows>
       <FormError>{error}</FormError>
     </>
   );

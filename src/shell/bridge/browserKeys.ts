@@ -65,5 +65,9 @@ export const silenceBrowser = (): void => {
   };
   addEventListener('keydown', onKey, true);
   addEventListener('contextmenu', (event) => event.preventDefault(), true);
-  addEventListener('mouseup', (event) => BACK_AND_FORWARD.includes(event.button) && event.preventDefault(), true);
+  addEventListener(
+    'mouseup',
+    (event) => BACK_AND_FORWARD.includes(event.button) && event.preventDefault(),
+    true,
+  );
 };

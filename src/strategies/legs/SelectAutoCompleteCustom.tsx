@@ -1,7 +1,7 @@
 import Autocomplete from '@mui/material/Autocomplete';
 import Box from '@mui/material/Box';
 import TextField from '@mui/material/TextField';
-import { useCallback } from 'react';
+import { useCallback, useRef } from 'react';
 import { green } from '../../ui/page';
 
 interface SelectAutoCompleteCustomProps {
@@ -16,6 +16,12 @@ interface SelectAutoCompleteCustomProps {
   width?: number | string;
   minWidth?: number;
 }
+
+/** Strikes that begin with the digits come first: "250" and Enter is meant for 25000, not for 22500. */
+const matchesOf = (strikes: number[], digits: string): number[] => {
+  const placeIn = (strike: number) => String(strike).indexOf(digits);
+  return strikes.filter((strike) => placeIn(strike) >= 0).sort((one, other) => placeIn(one) - placeIn(other));
+};
 
 /** The strike picker: typing narrows its list, and a choice cannot be taken back to none. */
 export const SelectAutoCompleteCustom = ({
@@ -39,12 +45,21 @@ export const SelectAutoCompleteCustom = ({
     return () => cancelAnimationFrame(frame);
   }, []);
 
+  // A whole strike that is typed and left is chosen: the press on "Place Order" would send the former one.
+  const typed = useRef<number>(undefined);
+  const followText = (text: string, reason: string) => {
+    if (reason === 'blur' && typed.current && options.includes(typed.current)) onChange(typed.current);
+    typed.current = reason === 'input' ? Number(text) : undefined;
+  };
+
   return (
     <Autocomplete
       options={options}
       // Null stands for no choice yet; the types allow it only where a choice can be cleared.
       value={value as number}
       onChange={(_, strike) => onChange(strike)}
+      onInputChange={(_, text, reason) => followText(text, reason)}
+      filterOptions={(strikes, { inputValue }) => matchesOf(strikes, inputValue.trim())}
       getOptionLabel={String}
       disabled={disabled}
       disableClearable

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { formatDate, type InstrumentData } from '../../model';
+import { byExpiry, formatDate, type InstrumentData } from '../../model';
 import { getInstrumentData, instrumentsOf, useInstrumentStoreContext } from '../../model/page';
 import type { LegContract } from '../records';
 
@@ -21,9 +21,7 @@ export const useLegContract = (): LegContract => {
   const contracts = indexContractExpirations[underlying];
 
   return useMemo(() => {
-    const expiries = (contracts ?? [])
-      .map(({ expiry }) => expiry)
-      .sort((one, other) => Date.parse(one) - Date.parse(other));
+    const expiries = byExpiry(contracts).map(({ expiry }) => expiry);
     const expiry = instrumentExpiry || expiries[0] || '';
     // The XTS list names the strikes, whichever broker sends the prices.
     const strikesOf = (day: string) => {

@@ -4,7 +4,7 @@ import { useId } from 'react';
 import { Area, AreaChart, Legend, ReferenceLine, Tooltip, XAxis, YAxis } from 'recharts';
 import type { ThemeMode } from '../../model';
 import type { PayoffPoint, PayoffResult } from '../records';
-import { distanceFromSpot, priceAxisOf, SERIES_COLOURS, seriesOf } from './chartFigures';
+import { distanceFromSpot, priceTicksOf, SERIES_COLOURS, seriesOf } from './chartFigures';
 
 /** On white, pure yellow cannot be seen. */
 const YELLOW = { dark: '#FFEB3B', light: '#EAB308' };
@@ -62,7 +62,6 @@ export const LineGraph = ({ payOffGraphData, niftyPrices, theme, instrumentQuote
   const id = useId();
   const [lowest, highest] = [niftyPrices[0], niftyPrices.at(-1)];
   if (lowest === undefined || highest === undefined) return null;
-  const { ticks, labelOf } = priceAxisOf(lowest, highest);
   const text = { fill: TEXT[theme] };
   const series = Object.entries(SERIES_COLOURS);
 
@@ -86,8 +85,8 @@ export const LineGraph = ({ payOffGraphData, niftyPrices, theme, instrumentQuote
           type="number"
           dataKey="price"
           domain={[lowest, highest]}
-          ticks={ticks}
-          tickFormatter={labelOf}
+          ticks={priceTicksOf(lowest, highest)}
+          tickFormatter={(price: number) => price.toLocaleString('en-IN')}
           tick={text}
           height={42}
           label={{ value: 'Spot', position: 'insideBottom', fontWeight: 700, ...text }}

@@ -10,15 +10,15 @@ export const seriesOf = (payoffs: readonly PayoffPoint[]) =>
     Loss: point.profit < 0 ? point.profit : null,
   }));
 
-/** The ticks of the price axis, at even distances, and their rounded labels. */
-export const priceAxisOf = (lowest: number, highest: number) => {
+/** The round prices that the price axis names. The more steps a span has, the further apart they stand. */
+export const priceTicksOf = (lowest: number, highest: number): number[] => {
   const span = highest - lowest;
-  const tickCount = Math.floor(span / (span > 12_000 ? 2000 : 500));
+  const step = span > 12_000 ? 2000 : 500;
+  const tickCount = Math.floor(span / step);
   const unit = tickCount > 14 ? 2000 : tickCount > 10 ? 1000 : 500;
-  return {
-    ticks: Array.from({ length: tickCount + 1 }, (_, place) => lowest + (span * place) / tickCount),
-    labelOf: (tick: number) => (Math.round(tick / unit) * unit).toLocaleString('en-IN'),
-  };
+  const gap = Math.max(step, unit);
+  const first = Math.ceil(lowest / gap);
+  return Array.from({ length: Math.floor(highest / gap) - first + 1 }, (_, place) => (first + place) * gap);
 };
 
 /** " (-0.82%)", to stand behind a price; nothing while the spot is unknown. */

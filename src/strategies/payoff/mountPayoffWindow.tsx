@@ -1,9 +1,7 @@
 import Box from '@mui/material/Box';
-import CssBaseline from '@mui/material/CssBaseline';
-import { createTheme, ThemeProvider } from '@mui/material/styles';
 import { createRoot } from 'react-dom/client';
 import { ipcBridge } from '../../shell/bridge/page';
-import { getAppTheme } from '../../ui/page';
+import { WindowTheme } from '../../ui/page';
 import { PayoffWindow } from './PayoffWindow';
 
 const GROUND = { dark: 'rgb(11 14 20)', light: '#fff' };
@@ -13,12 +11,11 @@ export const mountPayoffWindow = (): void => {
   const root = createRoot(document.getElementById('win2root')!);
   ipcBridge()?.on('winB_theme', (_event, { theme, instrument, ...data }) =>
     root.render(
-      <ThemeProvider theme={createTheme(getAppTheme(theme))}>
-        <CssBaseline />
+      <WindowTheme mode={theme}>
         <Box sx={{ height: '100vh', px: '5vw', py: '5vh', bgcolor: GROUND[theme] }}>
           <PayoffWindow instrumentName={instrument} {...data} />
         </Box>
-      </ThemeProvider>,
+      </WindowTheme>,
     ),
   );
 };

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { PayoffLeg } from '../../shell/records';
 import { caculateLossAndProfit } from './caculateLossAndProfit';
-import { priceAxisOf, seriesOf } from './chartFigures';
+import { priceTicksOf, seriesOf } from './chartFigures';
 
 /** "-65 CE 24500 120" is 65 calls sold for 120. */
 const payoffOf = (...legs: string[]) =>
@@ -83,12 +83,13 @@ describe('the chart', () => {
   });
 
   it.each([
-    [5000, 10, '1,01,500'],
-    [7000, 14, '1,01,000'],
-    [12_000, 24, '1,02,000'],
-    [12_001, 6, '1,01,500'],
-  ])('divides a span of %i into %i', (span, count, label) => {
-    const { ticks, labelOf } = priceAxisOf(100_000, 100_000 + span);
-    expect([ticks.length - 1, labelOf(101_300)]).toEqual([count, label]);
+    [1100, [24_000, 24_500], 24_500],
+    [5000, [24_000, 24_500], 28_500],
+    [7000, [24_000, 25_000], 30_000],
+    [12_000, [24_000, 26_000], 34_000],
+    [12_430, [24_000, 26_000], 36_000],
+  ])('has its ticks at round prices within a span of %i', (span, firstTwo, last) => {
+    const ticks = priceTicksOf(23_570, 23_570 + span);
+    expect([ticks.slice(0, 2), ticks.at(-1)]).toEqual([firstTwo, last]);
   });
 });

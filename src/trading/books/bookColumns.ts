@@ -5,6 +5,12 @@ const textFilter = 'agTextColumnFilter';
 /** A column as a broker's texts need it. */
 export const textColumn = { filter: textFilter, minWidth: 110, flex: 1 } satisfies ColDef;
 
+/** Wide enough for "MIDCPNIFTY 25AUG2026 CE 13000". */
+export const symbolColumn = { ...textColumn, minWidth: 260 } satisfies ColDef;
+
+/** Some brokers' ids have nineteen digits. */
+export const idColumn = { ...textColumn, minWidth: 180 } satisfies ColDef;
+
 /** Wide enough for a date with the time to the millisecond, as XTS writes it. */
 export const timeColumn = { ...textColumn, minWidth: 210 } satisfies ColDef;
 

@@ -2,7 +2,7 @@ import type { ColDef } from 'ag-grid-community';
 import { BrokersAlias, type ThemeMode } from '../../model';
 import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
 import { readable } from '../../ui/page';
-import { numberColumn, textColumn, timeColumn } from './bookColumns';
+import { idColumn, numberColumn, symbolColumn, textColumn, timeColumn } from './bookColumns';
 import { withExport } from './ExportHeader';
 import { exportOrders } from './exportRows';
 import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
@@ -36,7 +36,7 @@ export const buildOrderBookColumns = (
   mode: ThemeMode,
   actions: OrderActions,
 ): ColDef<NormalizedOrder>[] => [
-  { ...textColumn, headerName: 'Symbol', field: 'symbol', minWidth: 230 },
+  { ...symbolColumn, headerName: 'Symbol', field: 'symbol' },
   { ...textColumn, headerName: 'Type', field: 'OrderType' },
   { ...textColumn, headerName: 'Order Side', field: 'OrderSide' },
   { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity' },
@@ -53,6 +53,7 @@ export const buildOrderBookColumns = (
     ...textColumn,
     headerName: 'Status',
     field: 'OrderStatus',
+    minWidth: 130,
     cellStyle: ({ value }) => ({ color: statusColour(value, mode) ?? 'inherit' }),
   },
   {
@@ -63,8 +64,9 @@ export const buildOrderBookColumns = (
     valueFormatter: ({ data }) => (data ? String(shownOrderTime(data)) : ''),
     filterValueGetter: ({ data }) => data && shownOrderTime(data),
   },
-  { ...textColumn, headerName: 'OrderId', field: 'AppOrderID' },
-  { ...textColumn, headerName: 'Unique Id', field: 'orderUniqueIdentifier' },
+  // XTS has short ids, and needs the room for one more column.
+  { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'AppOrderID' },
+  { ...idColumn, headerName: 'Unique Id', field: 'orderUniqueIdentifier' },
   {
     ...textColumn,
     headerName: 'Error Msg',

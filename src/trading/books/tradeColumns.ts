@@ -1,11 +1,11 @@
 import type { ColDef } from 'ag-grid-community';
 import type { NormalizedTrade } from '../records';
-import { numberColumn, textColumn, timeColumn } from './bookColumns';
+import { idColumn, numberColumn, symbolColumn, textColumn, timeColumn } from './bookColumns';
 import { withExport } from './ExportHeader';
 import { exportTrades } from './exportRows';
 
 export const tradeBookColumns: ColDef<NormalizedTrade>[] = [
-  { ...textColumn, headerName: 'Symbol', field: 'symbol', minWidth: 230 },
+  { ...symbolColumn, headerName: 'Symbol', field: 'symbol' },
   { ...textColumn, headerName: 'Product Type', field: 'ProductType', minWidth: 125 },
   { ...textColumn, headerName: 'Order Side', field: 'OrderSide', minWidth: 105 },
   {
@@ -18,5 +18,5 @@ export const tradeBookColumns: ColDef<NormalizedTrade>[] = [
   { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity', minWidth: 100 },
   { ...textColumn, headerName: 'Order Status', field: 'orderStatus', minWidth: 120 },
   { ...timeColumn, headerName: 'Date', field: 'LastExecutionTransactTime', initialSort: 'desc' },
-  { ...textColumn, headerName: 'OrderId', field: 'AppOrderID', filter: false, ...withExport(exportTrades) },
+  { ...idColumn, headerName: 'OrderId', field: 'AppOrderID', filter: false, ...withExport(exportTrades) },
 ];

@@ -6,14 +6,20 @@ export const ROW_HEIGHT = 29;
 
 /** Each fits its widest content, so that no price can move a column, and takes a share of what is left. */
 const columns: Record<ChainKind | 'oi' | 'end', string> = {
-  oi: '46px',
-  Straddle: 'minmax(127px, 3fr) minmax(104px, 2fr) minmax(127px, 3fr)',
-  Strangle: 'minmax(127px, 3fr) minmax(76px, 2fr) minmax(70px, 1fr) minmax(76px, 2fr) minmax(127px, 3fr)',
-  end: 'minmax(64px, 2fr) minmax(78px, 2fr)',
+  oi: '42px',
+  Straddle: 'minmax(132px, 3fr) minmax(118px, 2fr) minmax(132px, 3fr)',
+  Strangle: 'minmax(132px, 3fr) minmax(80px, 2fr) minmax(70px, 1fr) minmax(80px, 2fr) minmax(132px, 3fr)',
+  end: 'minmax(62px, 2fr) minmax(70px, 2fr)',
 };
 
 const templateOf = (kind: ChainKind, hasOi: boolean): string =>
   (hasOi ? [columns.oi, columns[kind], columns.oi, columns.end] : [columns[kind], columns.end]).join(' ');
+
+/** Tinted, so that the prices are read first; solid in the row under the pointer. */
+const orderButton = (side: 'buy' | 'sell', colour: string) => ({
+  [`& .${side}`]: { color: colour, backgroundColor: alpha(colour, 0.12) },
+  [`& tr:hover .${side}`]: { color: '#fff', backgroundColor: colour },
+});
 
 interface ChainAreaProps {
   kind: ChainKind;
@@ -104,35 +110,36 @@ export const ChainArea = styled('div', {
       outlineOffset: -2,
       backgroundColor: isDark ? 'hsl(210, 70%, 24%)' : brand[100],
     },
-    '& .price': { width: 52, paddingRight: 1, overflow: 'hidden', textAlign: 'right' },
-    '& .total': { width: 62, fontWeight: 500 },
+    '& td > *': { flexShrink: 0 },
+    '& .price': { width: 60, paddingRight: 2, textAlign: 'right', fontWeight: 600 },
+    '& .total': { width: 60 },
     '& [data-missing="1"]': { paddingRight: '1ch' },
     // Two digits and the point.
     '& [data-missing="2"]': { paddingRight: 'calc(2ch + 0.28em)' },
-    '& .oi': { width: 42, overflow: 'hidden', textAlign: 'center' },
-    '& .held': { width: 24, overflow: 'hidden', textAlign: 'right' },
+    '& .oi': { width: 42, textAlign: 'center' },
+    '& .held': { width: 30, textAlign: 'right' },
     '& .held:last-child': { textAlign: 'left' },
 
     '& .buy, & .sell': {
       height: 24,
-      minWidth: 32,
+      minWidth: 28,
       padding: '0 2px',
       border: 0,
       borderRadius: 4,
       font: 'inherit',
       fontSize: 12,
       fontWeight: 700,
-      color: '#fff',
       cursor: 'pointer',
     },
-    '& .buy': { backgroundColor: green.E1(mode) },
-    '& .sell': { backgroundColor: red.E1(mode) },
+    ...orderButton('buy', green.E1(mode)),
+    ...orderButton('sell', red.E1(mode)),
     '& .buy:hover, & .sell:hover': { filter: 'brightness(0.85)' },
     '& .buy:active, & .sell:active': { filter: 'brightness(0.7)' },
 
-    [theme.breakpoints.up('xl')]: {
-      '& td': { gap: 6 },
-      '& .buy, & .sell': { padding: '0 6px' },
+    // Only here every column has room to spare.
+    [theme.breakpoints.up(1800)]: {
+      '& td': { gap: 4 },
+      '& .buy, & .sell': { minWidth: 32 },
     },
   };
 });

@@ -53,11 +53,14 @@ export const PositionNetValue = ({ valueType, setValueType, isWrapped }: Positio
         flexDirection: isWrapped ? 'row' : 'column',
         alignItems: isWrapped ? 'center' : 'stretch',
         justifyContent: 'space-between',
-        gap: isWrapped ? 2 : 0.5,
-        height: isWrapped ? 50 : 89,
+        flexWrap: isWrapped ? 'wrap' : 'nowrap',
+        columnGap: 2,
+        rowGap: 0.5,
+        minHeight: isWrapped ? 50 : 89,
         px: 1.5,
         py: 1,
-        minWidth: 0,
+        // Three figures in crores, and a fourth beside some.
+        minWidth: isMargin ? 240 : 380,
       }}
     >
       <Stack direction="row" sx={{ alignItems: 'center', gap: 0.5 }}>

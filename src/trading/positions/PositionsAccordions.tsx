@@ -6,7 +6,6 @@ import Accordion from '@mui/material/Accordion';
 import AccordionDetails from '@mui/material/AccordionDetails';
 import AccordionSummary from '@mui/material/AccordionSummary';
 import Box from '@mui/material/Box';
-import Card from '@mui/material/Card';
 import Divider from '@mui/material/Divider';
 import IconButton from '@mui/material/IconButton';
 import MenuItem from '@mui/material/MenuItem';
@@ -16,7 +15,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { lazy, type ReactNode, Suspense, useMemo, useState } from 'react';
+import { lazy, Suspense, useMemo, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
@@ -30,6 +29,7 @@ import { FilterSection } from './FilterSection';
 import { FilterMTMSection, InsturmnetPositionValue, PositionMtm, PositionQtySummary } from './headFigures';
 import { MatchPositions } from './MatchPositions';
 import { BoughtPositionsTable, SoldPositionsTable } from './OpenPositionsTable';
+import { Panel } from './Panel';
 import { accordionStyle } from './positionsLayout';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
 
@@ -130,28 +130,6 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
     </Box>
   );
 };
-
-const Panel = ({ title, head, children }: { title: string; head: ReactNode; children: ReactNode }) => (
-  <Card component="section" aria-label={title} variant="outlined" sx={{ p: 0, gap: 0 }}>
-    <Box
-      sx={{
-        display: 'flex',
-        flexWrap: 'wrap',
-        alignItems: 'center',
-        gap: 0.75,
-        minHeight: 38,
-        px: 1,
-        py: 0.5,
-        '& .MuiInputBase-root': { height: 26, fontSize: 12 },
-        '& .MuiButton-root': { minWidth: 0 },
-      }}
-    >
-      <Typography variant="subtitle2">{title}</Typography>
-      {head}
-    </Box>
-    {children}
-  </Card>
-);
 
 const FilterButton = ({ onOpen }: { onOpen: (anchor: HTMLElement) => void }) => {
   const { instrumentFilters, expiryFilters } = useOrderStoreContext();

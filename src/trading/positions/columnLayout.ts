@@ -23,21 +23,26 @@ export const loadSavedColumns = (
 };
 
 /**
- * What some columns need in place of their own least width: a profit may have six digits, and the buttons take less
- * room than they were given. So a screen of 1920 pixels has everything in view.
+ * What the columns need for their longest content, in place of their own least width: MIDCPNIFTY, a price of five
+ * digits, a loss of seven. A screen of 1920 pixels just has everything in view.
  */
 const neededWidths: Record<string, number> = {
-  ltp: 74,
-  avgPrice: 74,
-  pnl: 100,
-  posValue: 100,
-  sl: 150,
-  target: 140,
-  moveTo: 268,
-  addActions: 148,
+  instrument: 102,
+  expiry: 64,
+  strikePrice: 64,
+  netQuantity: 82,
+  ltp: 80,
+  avgPrice: 76,
+  pnl: 104,
+  posValue: 110,
+  sl: 154,
+  target: 138,
+  spotWiseSlTarget: 146,
+  moveTo: 266,
+  addActions: 140,
   moveAway: 200,
   moveClose: 200,
-  actions: 148,
+  actions: 140,
 };
 
 const widthOf = ({ field, minWidth }: PositionColumn): number => neededWidths[field] ?? minWidth;

@@ -5,6 +5,7 @@ import { unrealizedMtmKey } from '../../execution';
 import { quoteKey } from '../../marketdata';
 import { parseExpiryDate, setting, type ThemeMode, userSettingsKey } from '../../model';
 import { slTargetKey, spotWiseSlTargetKey } from '../../orderupdates';
+import type { SlTargetKind } from '../../orderupdates/page';
 import { derivativeType } from '../../ui/page';
 import type { PositionGridRow, SavedColumnEntry } from '../records';
 import { AddActions } from './cells/AddActions';
@@ -54,7 +55,7 @@ const marketValueOf: Figure = ({ posValue }, { cache, isPrimary }) => {
 };
 
 const levelOf =
-  (kind: 'sl' | 'target'): Figure =>
+  (kind: SlTargetKind): Figure =>
   ({ instrumentId }, { cache }) =>
     Number(cache.getQueryData(slTargetKey(kind, instrumentId))?.data.value) || 0;
 

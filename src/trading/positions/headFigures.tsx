@@ -28,6 +28,13 @@ const Figure = ({ label, children, gain }: FigureProps) => (
   </Typography>
 );
 
+/** Keeps room for the paise that it leaves out: a head that broke into two lines at a tick would move every row. */
+const Rupees = ({ amount }: { amount: number }) => {
+  const text = indianCurrencyFormatter(amount);
+  const digits = text.split('.')[1]?.length ?? 0;
+  return <span style={{ paddingRight: ['calc(2ch + 0.28em)', '1ch'][digits] }}>{text}</span>;
+};
+
 const Figures = ({ children }: { children: ReactNode }) => (
   <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>{children}</Box>
 );
@@ -49,7 +56,13 @@ export const FilterMTMSection = () => {
   // It moves every second while prices do, and so does the sum.
   useMtmData(positionBroker.id);
   const mtm = sumMtm(cache, rows);
-  return mtm === 0 ? <Figure>-</Figure> : <Figure gain={mtm}>{indianCurrencyFormatter(mtm)}</Figure>;
+  return mtm === 0 ? (
+    <Figure>-</Figure>
+  ) : (
+    <Figure gain={mtm}>
+      <Rupees amount={mtm} />
+    </Figure>
+  );
 };
 
 /** The whole MTM of the shown account. */
@@ -60,7 +73,7 @@ export const PositionMtm = () => {
   const amount = mtm?.data ?? 0;
   return (
     <Figure label="MTM :" gain={amount}>
-      {indianCurrencyFormatter(amount)}
+      <Rupees amount={amount} />
     </Figure>
   );
 };
@@ -80,15 +93,17 @@ export const InsturmnetPositionValue = () => {
   const difference = percentApart(netValueCE, netValuePE);
   return (
     <Figures>
-      <Figure label="Pos. Value Total">{indianCurrencyFormatter(netValue)}</Figure>
+      <Figure label="Pos. Value Total">
+        <Rupees amount={netValue} />
+      </Figure>
       {netValueCE !== 0 && (
         <Figure label="CE" gain={1}>
-          {indianCurrencyFormatter(netValueCE)}
+          <Rupees amount={netValueCE} />
         </Figure>
       )}
       {netValuePE !== 0 && (
         <Figure label="PE" gain={-1}>
-          {indianCurrencyFormatter(netValuePE)}
+          <Rupees amount={netValuePE} />
         </Figure>
       )}
       <Figure label="Diff" gain={difference}>

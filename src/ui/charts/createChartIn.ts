@@ -1,24 +1,18 @@
 import type { Theme } from '@mui/material/styles';
-import {
-  type ChartOptions,
-  CrosshairMode,
-  createChart,
-  type DeepPartial,
-  type IChartApi,
-} from 'lightweight-charts';
+import { type ChartOptions, CrosshairMode, createChart, type DeepPartial } from 'lightweight-charts';
 
-const SIZE_WHEN_UNKNOWN = { width: 900, height: 500 };
+const sizeOf = (box: HTMLElement) => ({ width: box.clientWidth || 900, height: box.clientHeight || 500 });
 
 /** A chart in the theme's colours that fills the box and follows its size. `onResize` comes a frame after a change. */
 export const createChartIn = (
   box: HTMLElement,
   { palette, typography }: Theme,
   options: DeepPartial<ChartOptions>,
-  onResize?: (width: number) => void,
-): { chart: IChartApi; remove: () => void } => {
+  onResize?: (size: { width: number; height: number }) => void,
+) => {
+  let size = sizeOf(box);
   const chart = createChart(box, {
-    width: box.clientWidth || SIZE_WHEN_UNKNOWN.width,
-    height: box.clientHeight || SIZE_WHEN_UNKNOWN.height,
+    ...size,
     layout: {
       background: { color: palette.background.paper },
       textColor: palette.text.primary,
@@ -28,17 +22,25 @@ export const createChartIn = (
     ...options,
   });
 
+  /** The library paints at once only for another size than its own. That is always even, so an odd one does. */
+  const paintNow = () => chart.resize(size.width, size.height | 1, true);
+
+  /** Its screenshot never returns while a change of the time scale waits to be painted. */
+  const picture = (): HTMLCanvasElement => {
+    paintNow();
+    return chart.takeScreenshot();
+  };
+
   // The box may lie in a child window, which has frames of its own.
   const view = box.ownerDocument.defaultView ?? window;
   let frame = 0;
-  const observer = new view.ResizeObserver(([entry]) => {
-    const width = Math.floor(entry!.contentRect.width);
-    const height = Math.floor(entry!.contentRect.height) || SIZE_WHEN_UNKNOWN.height;
-    if (width === 0) return;
+  const observer = new view.ResizeObserver(() => {
+    if (box.clientWidth === 0) return;
     view.cancelAnimationFrame(frame);
     frame = view.requestAnimationFrame(() => {
-      chart.resize(width, height, true);
-      onResize?.(width);
+      size = sizeOf(box);
+      paintNow();
+      onResize?.(size);
     });
   });
   observer.observe(box);
@@ -48,5 +50,5 @@ export const createChartIn = (
     view.cancelAnimationFrame(frame);
     chart.remove();
   };
-  return { chart, remove };
+  return { chart, paintNow, picture, remove };
 };

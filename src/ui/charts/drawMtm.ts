@@ -48,7 +48,7 @@ const extremeLine = (curve: ISeriesApi<'Baseline'>, name: string, color: string)
 /** Draws an MTM into the box: profit above the zero line, loss below it, and lines at the high and the low. */
 export const drawMtm = (box: HTMLElement, theme: Theme): MtmDrawing => {
   const [profit, loss] = [green.E1(theme.palette.mode), red.E1(theme.palette.mode)];
-  const { chart, remove } = createChartIn(box, theme, {
+  const { chart, paintNow, picture, remove } = createChartIn(box, theme, {
     grid: { vertLines: { visible: false }, horzLines: { visible: false } },
     timeScale: {
       timeVisible: true,
@@ -78,7 +78,7 @@ export const drawMtm = (box: HTMLElement, theme: Theme): MtmDrawing => {
     markHigh(shown?.high);
     markLow(shown?.low);
     // The library paints in the page's frames, which stop while the page is hidden behind its child window.
-    if (document.hidden && box.ownerDocument !== document) chart.takeScreenshot();
+    if (document.hidden && box.ownerDocument !== document) paintNow();
   };
   return {
     show: (series) => {
@@ -91,7 +91,7 @@ export const drawMtm = (box: HTMLElement, theme: Theme): MtmDrawing => {
       for (const point of points) curve.update(shown.add(point) as SingleValueData);
       finish();
     },
-    picture: () => chart.takeScreenshot(),
+    picture,
     remove,
   };
 };

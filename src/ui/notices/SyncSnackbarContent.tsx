@@ -83,12 +83,11 @@ export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
   return (
     <div
       ref={ref}
-      style={notice.style}
       data-waiting={isShown ? undefined : ''}
       onPointerMove={() => setIsUnderPointer(true)}
       onPointerLeave={() => setIsUnderPointer(false)}
     >
-      {isShown && <NoticeBody {...notice} style={undefined} />}
+      {isShown && <NoticeBody {...notice} />}
     </div>
   );
 };

@@ -17,9 +17,11 @@ export const selectMenuProps: Partial<MenuProps> = {
   slotProps: { paper: { sx: { maxHeight: 280 } } },
 };
 
+export const TOP_BAR_HEIGHT = 50;
+
 /** The top bar. The settings drawer opens beneath it. */
 export const StyledAppBar = styled(AppBar)(({ theme }) => ({
-  height: 50,
+  height: TOP_BAR_HEIGHT,
   zIndex: theme.zIndex.drawer + 1,
   overflowX: 'auto',
   overflowY: 'hidden',

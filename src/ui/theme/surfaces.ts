@@ -17,7 +17,7 @@ export const surfacesOverrides: ThemeOptions['components'] = {
       // Prices change many times a second: digits of one width keep them in place. Buttons do not inherit that.
       'body, button, input, select, textarea': { fontVariantNumeric: 'tabular-nums' },
       '*::-webkit-scrollbar': { width: 6, height: 6 },
-      '*::-webkit-scrollbar-track': { backgroundColor: 'transparent' },
+      '*::-webkit-scrollbar-track, *::-webkit-scrollbar-corner': { backgroundColor: 'transparent' },
       '*::-webkit-scrollbar-thumb': {
         borderRadius: 10,
         backgroundColor: theme.palette.mode === 'dark' ? gray[600] : gray[400],

@@ -29,7 +29,7 @@ export const InstrumentPanel = () => {
       <Box
         ref={homeRef}
         inert={isNarrow}
-        sx={{ flex: 1, minWidth: 0, display: 'flex', justifyContent: 'center', opacity: isNarrow ? 0 : 1 }}
+        sx={{ flex: 1, minWidth: 0, display: 'flex', opacity: isNarrow ? 0 : 1 }}
       />
       {portal}
       {isNarrow && (

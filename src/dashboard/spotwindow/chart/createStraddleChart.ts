@@ -9,7 +9,7 @@ import { StraddleLines } from './StraddleLines';
 export type Crosshair = Omit<MeasurePoint, 'price'>;
 
 interface Listeners {
-  onResize: (width: number, height: number) => void;
+  onResize: (size: { width: number; height: number }) => void;
   onCrosshair: (crosshair: Crosshair | undefined) => void;
 }
 
@@ -27,7 +27,7 @@ export const createStraddleChart = (box: HTMLElement, theme: Theme, { onResize, 
     autoScale: true,
     scaleMargins: { top: 0.1, bottom: 0.1 },
   };
-  const { chart, remove } = createChartIn(
+  const { chart, picture, remove } = createChartIn(
     box,
     theme,
     {
@@ -43,9 +43,9 @@ export const createStraddleChart = (box: HTMLElement, theme: Theme, { onResize, 
       localization: { timeFormatter: formatTime },
       grid: { vertLines: { visible: false }, horzLines: { color: alpha(text.primary, 0.07) } },
     },
-    (width) => {
+    (size) => {
       resetView();
-      onResize(width, box.clientHeight);
+      onResize(size);
     },
   );
   const lines = new StraddleLines(chart, mode);
@@ -79,7 +79,7 @@ export const createStraddleChart = (box: HTMLElement, theme: Theme, { onResize, 
       time: (timeScale.coordinateToTime(x - leftScaleWidth()) as number | null) ?? undefined,
       price: lines.first?.coordinateToPrice(y) ?? undefined,
     }),
-    picture: (): HTMLCanvasElement => chart.takeScreenshot(),
+    picture,
     remove,
   };
 };

@@ -38,7 +38,7 @@ export const useStraddleDrawing = (symbol: string, timeframe: string, visible: S
 
   useWhenChanged([theme], () => {
     drawing.current = createStraddleChart(box.current!, theme, {
-      onResize: (width, height) => setSize({ width, height }),
+      onResize: setSize,
       onCrosshair: (crosshair) => {
         const point = crosshair && points.current.map.get(crosshair.time);
         setHover(point && { ...crosshair, point });

@@ -26,7 +26,7 @@ export interface DeltaBook extends Selection, NetValues {
 
 export type Strikes = Record<OptionType, number>;
 
-export interface Adjustment {
+interface Adjustment {
   orders: OrderLeg[];
   logContext: LogContext;
   /** The delta that the orders are expected to leave. */

@@ -54,12 +54,13 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   const positions = storyOf(cache, primary.id)?.filter(
     (row) => row.instrument === underlying && row.netQuantity,
   );
-  if (!positions?.every(({ instrumentId }) => readQuote(cache, instrumentId))) return undefined;
+  if (!positions) return undefined;
   const values = sumNetValues(positions, ({ instrumentId }) => readQuote(cache, instrumentId));
   const isDue =
     page.isRequested || rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
   if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
     return undefined;
+  if (!positions.every(({ instrumentId }) => readQuote(cache, instrumentId))) return undefined;
   const lotSize = getInstrumentDetails(cache.getQueryData(indexContractExpirationsKey), underlying).LotSize;
   return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
 };

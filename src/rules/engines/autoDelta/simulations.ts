@@ -22,7 +22,7 @@ interface Goal extends NetValues {
   toDelta: number;
 }
 
-export interface PricedGoal extends Goal {
+interface PricedGoal extends Goal {
   ceLtp: number;
   peLtp: number;
 }

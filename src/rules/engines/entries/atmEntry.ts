@@ -6,11 +6,11 @@ import { useWhenChanged } from '../../../model/page';
 import type { AtmEntryRule } from '../../records';
 import { useAtmRules } from '../../ruleEntries';
 import { atmEntryRules } from '../../ruleLists';
+import { useAtmPremium } from '../atmLimits/useAtmLimits';
 import { isKnown } from '../selectedContract';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
 import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
 import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
-import { useStraddleValue } from './useStraddleValue';
 
 const REST_AFTER_FAILURE_MS = 5000;
 
@@ -83,7 +83,7 @@ export const useAtmRuleExecution = (): void => {
   const { contract } = page;
   const [searching] = useState<Searching>(() => new Set());
   const { data: rules } = useAtmRules();
-  const straddle = useStraddleValue(page);
+  const straddle = useAtmPremium().premium;
   const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(contract.brokerKind, contract.underlying);
   const { data: synthetic } = useSyntheticFuturesPrice();
 

@@ -5,12 +5,12 @@ import { useWhenChanged } from '../../../model/page';
 import type { MultilegRule } from '../../records';
 import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
+import { useAtmPremium } from '../atmLimits/useAtmLimits';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
 import { type EntryPage, entryMarketOf, useEntryPage, watchedPrice } from './entryPage';
 import { tellMissingLegs } from './entryStrikes';
-import { useStraddleValue } from './useStraddleValue';
 
 const sendAndTell = async (page: EntryPage, batch: Parameters<SendLegs>[0], notice: string) => {
   if ((await page.send(batch)) === 'successful') enqueueSnackbar(notice, { variant: 'success' });
@@ -41,7 +41,7 @@ export const runMultilegPass = (page: EntryPage): void => {
 export const useMultilegRuleExecution = (): void => {
   const page = useEntryPage();
   useMultilegRules();
-  useWhenChanged([useStraddleValue(page), isKnown(page.contract)], () => runMultilegPass(page));
+  useWhenChanged([useAtmPremium().premium, isKnown(page.contract)], () => runMultilegPass(page));
 };
 
 /** Places the ladder at once. A stored rule stays as it is. */

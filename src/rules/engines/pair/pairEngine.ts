@@ -8,6 +8,7 @@ import type { StepName } from '../../ruleMark';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { type RuleStep, refuseIfWaiting, type SteppingKind, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
+import { watchMissingPrice } from '../steps/watchMissingPrice';
 import { computePairDiffValue, decidePairStep, pairEntry } from './pairSteps';
 
 const pair: SteppingKind<PairRule> = {
@@ -34,7 +35,9 @@ const takeStep = (page: LegsPage, rule: PairRule, step: RuleStep<PairRule>) => {
 
 export const runPairPass = (page: LegsPage): void => {
   const market = readStepMarket(page.cache);
+  const unpriced = ['NIFTY', 'SENSEX'].find((index) => !market.atmValues[index]?.atmValue);
   for (const rule of pairRules.read(page.cache)) {
+    watchMissingPrice(pair, rule, unpriced && `the ATM straddle of ${unpriced}`);
     const step = decidePairStep(rule, market);
     if (!step) continue;
     void takeStep(page, rule, step);

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
@@ -20,12 +20,12 @@ import type { LegsPage } from '../steps/legsPage';
 import { placePremiumRuleNow, runPremiumPass } from './premiumEngine';
 import { premiumKinds } from './premiumKinds';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn(() => 'key'), closeSnackbar: vi.fn() }));
 vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]),
 }));
 
-const { calendar } = premiumKinds;
+const { calendar, churning } = premiumKinds;
 const CALL = 'NIFTY 11AUG2026 CE 24500';
 const averaged = { isEntryDone: true, lastAvaragePoint: 120, avarageCount: 2 };
 
@@ -37,10 +37,10 @@ const add = (fields?: Partial<PremiumRule>) => calendar.list.add(cache, premiumR
 const rules = () => calendar.list.read(cache);
 const stored = () => JSON.parse(localStorage.getItem('calendarRules') ?? '[]');
 const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
-const passAt = (price: number, atmPrice = 24_500) => {
+const passAt = (price: number, atmPrice = 24_500, kind = calendar) => {
   cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
   writeQuote(cache, atmPrice, price);
-  return runPremiumPass(page, calendar);
+  return runPremiumPass(page, kind);
 };
 const answer = async (place: number, result: FlowResult) => {
   sent[place]!.answer(result);
@@ -56,7 +56,6 @@ beforeEach(() => {
   page = {
     cache,
     brokerKind: 'xts',
-    strikes: new Map(),
     priceLegs: vi.fn(),
     send: ({ orders }) =>
       new Promise((resolve) => sent.push({ orders: described(orders).join(), answer: resolve })),
@@ -80,9 +79,45 @@ test('a premium alone stays in the cache; a leg that has moved is stored, once i
   expect(stored()[0]).not.toHaveProperty('mark');
 });
 
+test.each([
+  { leg: 'has moved', stored: { tradingSymbol: 'NIFTY 11AUG2026 CE 24000', instrumentId: 24_000 } },
+  { leg: 'was stored without its id', stored: { strikeType: '2' as const, instrumentId: 0 } },
+])('a churning leg that $leg is found by its symbol, priced and entered', async ({ stored }) => {
+  const formData = [premiumLegOf(stored)];
+  churning.list.add(cache, premiumRuleOf({ formData, multiplier: 1, lotSize: 65 }));
+  await passAt(105, 24_500, churning);
+  expect(page.priceLegs).toHaveBeenCalledWith([{ tradingSymbol: CALL, instrumentId: 24_500 }]);
+  expect(sent.map(({ orders }) => orders)).toEqual([`SELL 195 ${CALL}`]);
+});
+
+test('without the price of a leg nothing is entered by hand, and a rule that holds it says so until it comes', async () => {
+  const time = vi.spyOn(performance, 'now');
+  onTestFinished(() => time.mockRestore());
+  add({
+    formData: [premiumLegOf({ strike: 100, tradingSymbol: 'NIFTY 11AUG2026 CE 24600', instrumentId: 7 })],
+  });
+  add({ isEntryDone: true });
+  placePremiumRuleNow(page, calendar, rules()[0]!);
+  for (const [moment, told] of [
+    [0, 1],
+    [9000, 1],
+    [10_000, 2],
+    [30_000, 2],
+  ] as const) {
+    time.mockReturnValue(moment);
+    await passAt(95, 24_550);
+    expect(notices()).toHaveLength(told);
+  }
+  expect(notices()[1]).toContain(`${CALL} has no price, its stop loss`);
+  expect(sent).toEqual([]);
+  await passAt(95);
+  expect(closeSnackbar).toHaveBeenCalledExactlyOnceWith('key');
+});
+
 test('what the screen does during the look-ups is neither dropped, revived nor entered twice', async () => {
   add({ entryPrice: 101 });
   add({ entryPrice: 102 });
+  writeQuote(cache, 24_500, 90);
   const pass = passAt(105, 24_550);
   calendar.list.change(
     cache,

@@ -1,3 +1,4 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { type AtmValues, readQuote } from '../../../marketdata';
 import { useAtmValues } from '../../../marketdata/page';
@@ -5,14 +6,16 @@ import { type InstrumentId, pause, type TradingSymbol } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
 import type { PremiumRule, PremiumRuleLeg } from '../../records';
 import { useCalendar, useChurning, useRatio } from '../../ruleEntries';
+import { tellPriceMissing } from '../optionPrices';
 import { readSymbol } from '../orderLegs';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
+import { watchMissingPrice } from '../steps/watchMissingPrice';
 import { type PremiumKind, premiumKinds } from './premiumKinds';
 import { decidePremiumSteps, netPremium, premiumEntry } from './premiumSteps';
 
-type IdOf = (symbol: TradingSymbol) => InstrumentId | undefined;
+type Ids = ReadonlyMap<TradingSymbol, InstrumentId> | undefined;
 
 /** Until the entry a leg that is named by its distance follows the ATM strike. */
 const symbolNow = (
@@ -25,37 +28,45 @@ const symbolNow = (
   return `${underlying} ${expiry} ${type} ${(atmValues[underlying]?.atmPrice ?? 0) + leg.strike}`;
 };
 
+/** A leg may have been stored before its id was found. */
+const isFound = (leg: PremiumRuleLeg, symbol: TradingSymbol): boolean =>
+  symbol === leg.tradingSymbol && Boolean(leg.instrumentId);
+
+const priceOf = (cache: QueryClient, { instrumentId }: PremiumRuleLeg) =>
+  instrumentId ? readQuote(cache, instrumentId) : undefined;
+
 /** The rule with the legs and the premium of this moment; nothing while a leg has no price. */
 const bringUpToDate = (
   page: LegsPage,
   kind: PremiumKind,
   rule: PremiumRule,
   atmValues: AtmValues,
-  idOf: IdOf,
+  ids: Ids,
 ) => {
   const legs = rule.formData.map((leg) => {
     const tradingSymbol = symbolNow(rule, leg, atmValues);
-    return tradingSymbol === leg.tradingSymbol
+    return isFound(leg, tradingSymbol)
       ? leg
-      : { ...leg, tradingSymbol, instrumentId: idOf(tradingSymbol) ?? 0 };
+      : { ...leg, tradingSymbol, instrumentId: ids?.get(tradingSymbol) ?? 0 };
   });
-  const priceOf = ({ instrumentId }: PremiumRuleLeg) =>
-    instrumentId ? readQuote(page.cache, instrumentId) : 0;
   // A price may be there from a single request, and never move: the feed is asked for all legs.
-  if (!kind.tradesTheChain) page.priceLegs(legs);
-  if (!legs.every(priceOf)) return undefined;
+  page.priceLegs(legs);
+  const unpriced = legs.find((leg) => !priceOf(page.cache, leg));
+  watchMissingPrice(kind, rule, unpriced?.tradingSymbol);
+  if (unpriced) return undefined;
   const hasMoved = legs.some((leg, place) => leg !== rule.formData[place]);
   const formData = hasMoved ? legs : rule.formData;
-  return { rule: { ...rule, formData, currentPremium: netPremium(legs, priceOf) }, hasMoved };
+  const currentPremium = netPremium(legs, (leg) => priceOf(page.cache, leg));
+  return { rule: { ...rule, formData, currentPremium }, hasMoved };
 };
 
 /** Reads, decides, writes and hands over without a wait in between, so that no change of a screen gets lost. */
-const followPremiums = (page: LegsPage, kind: PremiumKind, idOf: IdOf): void => {
+const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
   const { cache } = page;
   const market = readStepMarket(cache);
   const priced = kind.list
     .read(cache)
-    .flatMap((rule) => bringUpToDate(page, kind, rule, market.atmValues, idOf) ?? []);
+    .flatMap((rule) => bringUpToDate(page, kind, rule, market.atmValues, ids) ?? []);
   const byMark = new Map(priced.map(({ rule }) => [rule.mark, rule]));
   kind.list.changeInCache(
     cache,
@@ -68,23 +79,19 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, idOf: IdOf): void => 
   }
 };
 
-/** It waits for the ids of legs that have moved, never for orders. */
+/**
+ * It waits for the ids of legs that have moved, never for orders. They are looked up by symbol: the option chain may
+ * show another contract, or end before the leg.
+ */
 export const runPremiumPass = async (page: LegsPage, kind: PremiumKind): Promise<void> => {
-  if (kind.tradesTheChain) {
-    return followPremiums(page, kind, (symbol) => {
-      const { strike, type } = readSymbol(symbol);
-      return page.strikes.get(`${strike}${type}`);
-    });
-  }
   const { atmValues } = readStepMarket(page.cache);
-  const moved = kind.list
-    .read(page.cache)
-    .flatMap((rule) =>
-      rule.formData.map((leg) => [symbolNow(rule, leg, atmValues), leg.tradingSymbol] as const),
-    )
-    .flatMap(([symbol, before]) => (symbol === before ? [] : symbol));
-  const ids = moved.length > 0 ? await findAndPrice(page, moved) : undefined;
-  followPremiums(page, kind, (symbol) => ids?.get(symbol));
+  const wanted = kind.list.read(page.cache).flatMap((rule) =>
+    rule.formData.flatMap((leg) => {
+      const symbol = symbolNow(rule, leg, atmValues);
+      return isFound(leg, symbol) ? [] : symbol;
+    }),
+  );
+  followPremiums(page, kind, wanted.length > 0 ? await findAndPrice(page, wanted) : undefined);
 };
 
 const usePremiumRuleExecution = (kind: PremiumKind, useRules: () => unknown): void => {
@@ -115,6 +122,11 @@ export const useRatioRuleExecution = () => usePremiumRuleExecution(premiumKinds.
 /** Enters a waiting rule at its present premium, whatever its entry price. */
 export const placePremiumRuleNow = (page: StepPage, kind: PremiumKind, waiting: PremiumRule): void => {
   if (refuseIfWaiting(kind, waiting)) return;
+  // Without a price the premium is the one that was stored, which may be hours old.
+  if (!waiting.formData.every((leg) => priceOf(page.cache, leg))) {
+    tellPriceMissing('option');
+    return;
+  }
   const { average, stopLoss, target, currentPremium, entryPrice } = waiting;
   const rule = { ...waiting, average: average ?? 0, stopLoss: stopLoss ?? 0, target: target ?? 0 };
   const { name, orders, change } = premiumEntry({ kind, rule, market: readStepMarket(page.cache) });

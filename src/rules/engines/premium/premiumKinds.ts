@@ -11,8 +11,6 @@ type Quantity = (rule: PremiumRule, leg: PremiumRuleLeg, market: StepMarket) => 
 /** All in which the three kinds differ. */
 export interface PremiumKind extends SteppingKind<PremiumRule> {
   name: 'churning' | 'calendar' | 'ratio';
-  /** Its legs are options of the chain, which the feed prices unasked. */
-  tradesTheChain: boolean;
   /** Of an entry at the rule's `currentPremium`. */
   entryQuantity: Quantity;
   /** What that was, for a rule that has entered. */
@@ -44,7 +42,6 @@ const titled =
 const ownQuantity: Quantity = (_, leg) => Number(leg.qty);
 
 const legsOfTheirOwn = {
-  tradesTheChain: false,
   entryQuantity: ownQuantity,
   enteredQuantity: ownQuantity,
   bookingBase: (rule) =>
@@ -91,7 +88,6 @@ const churning: PremiumKind = {
   name: 'churning',
   list: churningRules,
   titleOf: titled('Churning'),
-  tradesTheChain: true,
   entryQuantity: (rule, _, market) => churningQuantity(rule, rule.currentPremium, market),
   enteredQuantity: (rule, _, market) => churningEntered(rule, market),
   stepQuantity: (rule, _, market) => churningStep(rule, market),

@@ -10,7 +10,7 @@ import { type PremiumKind, ratioOf } from './premiumKinds';
 type PremiumStep = RuleStep<PremiumRule>;
 
 /** A rule whose `currentPremium` is that of this moment, with all that its steps are worked out from. */
-export interface Look {
+interface Look {
   kind: PremiumKind;
   rule: PremiumRule;
   market: StepMarket;

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { PriceRuleRow } from '../../../model';
+import { formatDate, type PriceRuleRow } from '../../../model';
 import {
   initialPriceRule,
   useInstrumentStoreContext,
@@ -57,7 +57,7 @@ export const endPriceRules = (rows: readonly PriceRuleRow[], book: PriceBook): v
 export const usePriceRuleKeeping = (): void => {
   const pageNow = useTickPage();
   const { cache } = pageNow();
-  const { primaryBroker } = useInstrumentStoreContext();
+  const { primaryBroker, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
   const { priceRules: rows, setPriceRules: setRows } = useOrderStoreContext();
   const { data: story } = usePositionStories(primaryBroker.id);
   const { data: isReset } = useIsResetRules();
@@ -73,7 +73,7 @@ export const usePriceRuleKeeping = (): void => {
     for (const row of book.positions) if (row.netQuantity === 0) finishPriceRules(row, pageNow());
     followShorts(rows, book);
   });
-  const selection = selectionOf(cache);
+  const selection = { underlying: instrumentName, expiry: formatDate(instrumentExpiry) };
   useWhenFlat(
     (row) => isShort(row) && isSelected(row, selection),
     () => story && endPriceRules(rows, bookNow()),

@@ -53,12 +53,15 @@ export class RangeCheck {
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
     const rows = storyOf(cache, primary.id);
-    if (this.#isBusy || !rows || !rangeOf(cache)) return;
+    const range = rangeOf(cache);
+    const selection = selectionOf(cache);
+    if (this.#isBusy || !rows || !range || !selection.atmStrike || !selection.expiry) return;
     this.#settle(cache, rows);
     this.#isBusy = true;
     try {
-      for (const { instrumentId } of selectedShorts(rows, selectionOf(cache))) {
-        const roll = this.#dueRoll(page, instrumentId);
+      for (const row of selectedShorts(rows, selection)) {
+        const roll =
+          rangeCheckStrike(row, range, selection.atmStrike) && this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
       }
     } finally {

@@ -14,7 +14,7 @@ import type { RollingMarket } from './validateForm';
 /** Between the rows of the rolling form and the rules that they stand for. */
 
 /** Whose lists a row belongs to. */
-export interface RollingPlace {
+interface RollingPlace {
   cache: QueryClient;
   underlying: string;
   indexId: InstrumentId;

@@ -8,16 +8,14 @@ import type { StepPage } from './ruleSteps';
 /** What the rules with legs of their own ask of the page. */
 export interface LegsPage extends StepPage {
   brokerKind: BrokersAlias;
-  /** The option chain, by strike and type. */
-  strikes: ReadonlyMap<string, InstrumentId>;
   priceLegs: PriceLegs;
 }
 
 export const useLegsPage = (): LegsPage => {
   const cache = useQueryClient();
   const { mutateAsync: send } = useExitMultiplePositions();
-  const { thirdPartyBroker: brokerKind, strikePriceMapper: strikes } = useInstrumentStoreContext();
-  return { cache, send, brokerKind, strikes, priceLegs: usePriceLegs() };
+  const { thirdPartyBroker: brokerKind } = useInstrumentStoreContext();
+  return { cache, send, brokerKind, priceLegs: usePriceLegs() };
 };
 
 /** Looks the options up at the primary broker and has them priced. The id of one that it does not list is 0. */

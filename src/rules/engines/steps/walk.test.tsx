@@ -105,13 +105,11 @@ const allAnswered = () =>
 
 const runFrame = async (level: number, atmPrice: number) => {
   const { cache } = page;
-  const strikes = new Map<string, number>();
-  for (const { symbol, strike, ids } of sandbox.market.contracts.filter(
+  for (const { symbol, ids } of sandbox.market.contracts.filter(
     (each) => Math.abs(each.strike - 24_500) <= 50,
   )) {
     const option = symbol.replace(/ \d+$/, '');
     writeQuote(cache, Number(ids.xts), Object.values(sold).includes(option) ? level + 20 : 20);
-    if (option === sold.churning) strikes.set(`${strike}CE`, Number(ids.xts));
   }
   cache.setQueryData(atmValuesKey, {
     NIFTY: { atmValue: 300, atmPrice, expiryDate: '11AUG2026' },
@@ -123,7 +121,7 @@ const runFrame = async (level: number, atmPrice: number) => {
       batches.push({ kind, answer, orders: batch.orders, message: String(batch.logContext.message) });
       return answer;
     };
-    const own = { ...legsPage, strikes, send, priceLegs: () => {} };
+    const own = { ...legsPage, send, priceLegs: () => {} };
     if (kind === 'pair') runPairPass(own);
     else await runPremiumPass(own, premiumKinds[kind]);
   }

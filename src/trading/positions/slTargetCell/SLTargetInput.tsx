@@ -61,20 +61,22 @@ export const SLTargetInput = ({ data, colDef }: SLTargetInputProps) => {
   return (
     <Frame data-set={level !== 0}>
       <input aria-label={name} {...input} />
-      <SelectAutocomplete
-        label={`${name} quantity`}
-        value={fraction}
-        text={fraction}
-        groups={() => [fractions, { heading: 'Net Qty', options: wholeLots() }]}
-        onChange={(word) => slTarget.changeSlTargetQtyCode({ fraction: word })}
-      />
-      <SelectAutocomplete
-        label={`${name} action`}
-        value={action}
-        text={nameOf(action)}
-        groups={() => actions}
-        onChange={(word) => slTarget.changeSlTargetQtyCode({ action: word })}
-      />
+      <span className="choices">
+        <SelectAutocomplete
+          label={`${name} quantity`}
+          value={fraction}
+          text={fraction}
+          groups={() => [fractions, { heading: 'Net Qty', options: wholeLots() }]}
+          onChange={(word) => slTarget.changeSlTargetQtyCode({ fraction: word })}
+        />
+        <SelectAutocomplete
+          label={`${name} action`}
+          value={action}
+          text={nameOf(action)}
+          groups={() => actions}
+          onChange={(word) => slTarget.changeSlTargetQtyCode({ action: word })}
+        />
+      </span>
       {kind === 'sl' && level !== 0 && (
         <button
           type="button"

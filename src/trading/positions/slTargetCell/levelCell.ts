@@ -20,20 +20,25 @@ export const Frame = styled('div')(({ theme: { palette } }) => ({
   alignItems: 'center',
   width: '100%',
   height: 26,
+  paddingRight: 1,
   border: `1px solid ${palette.divider}`,
   borderRadius: 4,
   '&:focus-within': { borderColor: palette.primary.main },
   '& input': {
-    flex: 1,
+    flex: '1 0 7.7ch',
     width: 0,
-    minWidth: 0,
-    padding: '0 4px',
+    padding: '0 0 0 4px',
     border: 0,
     outline: 0,
     font: 'inherit',
     color: 'inherit',
     backgroundColor: 'transparent',
   },
+  // What is not set steps back, so that the armed levels stand out.
+  '&[data-set=false]:not(:focus-within, :hover)': { '& input, & button': { color: palette.text.disabled } },
+  '&[data-set=true]': { borderColor: readable.primary(palette.mode) },
+  // Long choices go on two lines before they take the level's room.
+  '& .choices': { display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', lineHeight: 1 },
   '&[data-set=true] input': { fontWeight: 700, color: readable.primary(palette.mode) },
   '& button': {
     display: 'flex',
@@ -73,11 +78,11 @@ export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: Positio
  * level, and answers whether the level holds.
  */
 export const useLevelInput = (level: number, commit: (level: number) => boolean) => {
-  /** A change that is not committed yet, with what has been typed, if anything. */
-  const [pending, setPending] = useState<{ draft?: string }>();
+  /** What is not committed yet: a typed text, a choice beside the field, or both. */
+  const [pending, setPending] = useState<{ draft?: string; isChosen?: boolean }>();
   const text = pending?.draft ?? String(level);
   // At once: a field that loses the keyboard with a change in it commits that.
-  const end = () => flushSync(() => setPending(undefined));
+  const end = (rest?: typeof pending) => flushSync(() => setPending(rest));
   const commitText = (): boolean => {
     end();
     return commit(Number(text));
@@ -93,12 +98,12 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
     inputMode: 'decimal',
     placeholder: 'Type a number…',
     value: text,
-    onChange: ({ target }) => isPriceText(target.value) && setPending({ draft: target.value }),
+    onChange: ({ target }) => isPriceText(target.value) && setPending({ ...pending, draft: target.value }),
     onFocus: ({ target }) => target.select(),
     onBlur: () => pending && commitText(),
     onKeyDown: ({ key, currentTarget }) => {
       if (key === 'Escape') {
-        end();
+        end(pending?.isChosen ? { isChosen: true } : undefined);
         currentTarget.select();
       }
       if (key === 'Enter' && commitText()) {
@@ -107,5 +112,5 @@ export const useLevelInput = (level: number, commit: (level: number) => boolean)
       }
     },
   };
-  return { input, commitLater: () => setPending((change) => ({ ...change })) };
+  return { input, commitLater: () => setPending((change) => ({ ...change, isChosen: true })) };
 };

@@ -1,0 +1,129 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { findClipped } from './clipped';
+import { type Desktop, openDesktop } from './harness';
+import { signIn } from './signIn';
+
+let desktop: Desktop;
+let page: Page;
+
+/** The longest names, prices and quantities, and enough rows to scroll. Lots below 0 are sold. */
+const held: [symbol: string, lots: number][] = [
+  ['SENSEX 29OCT2026 CE 76000', -40],
+  ['BANKNIFTY 25AUG2026 CE 54000', -20],
+  ['MIDCPNIFTY 25AUG2026 CE 13000', -10],
+  ['ADANIPORTS 25AUG2026 CE 1360', -30],
+  ...Array.from({ length: 26 }, (_, place): [string, number] => [
+    `NIFTY 11AUG2026 ${place % 2 ? 'PE' : 'CE'} ${24_000 + 50 * place}`,
+    -20,
+  ]),
+];
+
+const enter = async (field: string, text: string) => {
+  await page.locator(field).click({ count: 3 });
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+};
+
+beforeAll(async () => {
+  desktop = await openDesktop();
+  page = desktop.mainPage;
+  await page.setViewport({ width: 1920, height: 1080 });
+  const { exchange, market } = desktop.sandbox;
+  const client = exchange.account('XTS1');
+  client.funds *= 10;
+  for (const [symbol, lots] of held) {
+    const contract = market.contract(symbol)!;
+    const quantity = -lots * contract.underlying.lotSize;
+    client.place({ contract, side: 'SELL', quantity, limitPrice: 0, triggerPrice: 0, tag: '' });
+  }
+  market.step({ NIFTY: 24_512.35, SENSEX: 81_500 });
+  await signIn(desktop, 1);
+  await page.waitForFunction(() =>
+    /^-\d{6}/.test(document.querySelector('.ag-cell[col-id=pnl]')?.textContent ?? ''),
+  );
+});
+afterAll(() => desktop.stop());
+
+const clippedAt = async (width: number, parts: string) => {
+  await page.setViewport({ width, height: 2000 });
+  await expect.poll(() => page.evaluate(findClipped, parts), { message: `at ${width}` }).toEqual([]);
+};
+
+it('keeps the bar, the column heads and the scroll bar in sight', async () => {
+  await page.setViewport({ width: 1366, height: 768 });
+  await page.evaluate(() => scrollTo(0, 800));
+  const hidden = () =>
+    page.$eval('[aria-label="Sell Positions"]', (panel) =>
+      [
+        '[aria-label="Filter positions"]',
+        '.ag-header-cell[col-id=actions]',
+        '.ag-body-horizontal-scroll',
+      ].filter((name) => {
+        const part = panel.querySelector(name)!;
+        const { x, y, width, height } = part.getBoundingClientRect();
+        return !part.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+      }),
+    );
+  await expect.poll(hidden).toEqual([]);
+});
+
+it('cuts no figure at any width', async () => {
+  await page.setViewport({ width: 1920, height: 2000 });
+  await enter('.ag-row input[aria-label=SL]', '12080.45');
+  await enter('.MuiTextField-root input[aria-label=SL]', '-15000000');
+  await enter('input[aria-label="ATM SL"]', '1208.45');
+  await enter('::-p-aria([name="Quantity"][role="spinbutton"])', '1300');
+  await page.locator('button[aria-label="Exit 1300"]').wait();
+  await page.locator('::-p-aria([name="OI"][role="checkbox"])').click();
+  const cards = '.MuiCard-root:has(input[aria-label="ATM SL"], .MuiTextField-root input[aria-label=SL])';
+  for (const width of [1920, 1536, 1366, 1280, 960])
+    await clippedAt(width, `header, tbody, .ag-row, ${cards}`);
+
+  // The chain's last column would cover the totals if the chain had to scroll sideways.
+  await page.setViewport({ width: 1280, height: 2000 });
+  const hiddenWidth = () =>
+    page.$eval('div:has(> table[aria-label=Straddle])', (area) => area.scrollWidth - area.clientWidth);
+  await expect.poll(hiddenWidth).toBe(0);
+
+  for (const book of ['Order Book', 'Trade Book']) {
+    await page.locator(`[role=tab]::-p-text(${book})`).click();
+    await page.locator('.ag-row ::-p-text(MIDCPNIFTY 25AUG2026)').wait();
+    for (const width of [1920, 1280]) await clippedAt(width, '.ag-row');
+  }
+});
+
+it('is no browser: it has no way back to the blank page, and takes neither its keys nor its menu', async () => {
+  const session = await page.createCDPSession();
+  const { entries } = await session.send('Page.getNavigationHistory');
+  expect(entries.filter(({ url }) => url.includes('blank'))).toEqual([]);
+
+  const reachBrowser = await page.evaluate(() => {
+    const common = { bubbles: true, cancelable: true };
+    return [
+      new KeyboardEvent('keydown', { ...common, key: 'w', ctrlKey: true }),
+      new MouseEvent('contextmenu', common),
+      new MouseEvent('mouseup', { ...common, button: 3 }),
+      new KeyboardEvent('keydown', { ...common, key: 'r', ctrlKey: true }),
+    ].map((event) => document.body.dispatchEvent(event));
+  });
+  expect(reachBrowser).toEqual([false, false, false, true]);
+});
+
+it('names the file that a download has saved', async () => {
+  await page.locator('[role=tab]::-p-text(Positions)').click();
+  await page.locator('[aria-label^="Download Positions"]').click();
+  const notice = await page
+    .locator('[role=alert] ::-p-text(Saved to)')
+    .map((text) => text.textContent)
+    .wait();
+  expect(statSync(notice.replace('Saved to ', '')).size).toBeGreaterThan(0);
+});
+
+it('keeps its profile and its logs from the other users of the machine', () => {
+  const paths = ['.', '../AppLogs', '../AppLogs/pavona.log'];
+  const modes = paths.map((path) => statSync(join(desktop.userData, path)).mode & 0o777);
+  expect(modes).toEqual([0o700, 0o700, 0o600]);
+});

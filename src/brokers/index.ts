@@ -1,2 +1,0 @@
-export type { KambalaPendingLogin, PendingLogin, UpstoxLoginState, ZerodhaUserParams } from './records';
-export { storedKambalaLogin, storedPendingLogin } from './storedKeys';
