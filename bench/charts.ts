@@ -4,7 +4,7 @@ import { type Desktop, openDesktop } from '../e2e/harness';
 import { indexDay, storeIndexDay, storeMtmDay, storeNotices } from '../e2e/storedDay';
 import { type MtmPoint, utcDay } from '../src/model';
 import { addCharts, drawStoredMtm, setValues, strip, updateEverySecond } from './testing/bareCharts';
-import { type Figure, median } from './testing/figure';
+import type { Figure } from './testing/figure';
 import { movePrices, watchFrames } from './testing/livePrices';
 import { openSixtyPositions } from './testing/sixtyPositions';
 
@@ -46,10 +46,11 @@ const busyTime = async (window: Page, feed: (push: number) => unknown = () => {}
   return metrics.find(({ name }) => name === 'TaskDuration')!.value;
 };
 
-const medianOf = async (measure: () => Promise<number>): Promise<number> => {
+/** Whatever else the machine does can only make a round longer. */
+const bestOf = async (measure: () => Promise<number>): Promise<number> => {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) times.push(await measure());
-  return median(times);
+  return Math.min(...times);
 };
 
 /** Runs in the MTM window: the milliseconds from the next push until its day is painted. */
@@ -87,7 +88,7 @@ export const mtmWindow = async (): Promise<Figure[]> => {
   await choose(window, 'Interval', '1 second');
   await storeMtmDay(window, 1, end, POINTS);
 
-  const drawing = await medianOf(async () => {
+  const drawing = await bestOf(async () => {
     await push(2);
     await wait(500);
     const time = window.evaluate(timeNextDrawing);
@@ -108,7 +109,7 @@ export const mtmWindow = async (): Promise<Figure[]> => {
 
   await strip(window);
   await window.evaluate(addCharts, 1, 1, { width: 665, height: 400 });
-  const bareDrawing = await medianOf(async () => {
+  const bareDrawing = await bestOf(async () => {
     await window.evaluate(setValues, []);
     await wait(500);
     return window.evaluate(drawStoredMtm, utcDay(end));

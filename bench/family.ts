@@ -44,7 +44,7 @@ export const family = async (): Promise<Figure[]> => {
   const [primary] = enlargeFamily(desktop, ACCOUNTS, POSITIONS);
   await mainPage.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
-  await mainPage.locator('::-p-aria(Open Position for all brokers)').click();
+  await mainPage.locator('[aria-label="Open Position for all brokers"]').click();
   const window = await desktop.window('brokerPositions');
   await window.setViewport({ width: 1920, height: 1080 });
   await window.waitForFunction(

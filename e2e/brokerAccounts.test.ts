@@ -95,7 +95,7 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
     await user.click('Create Broker');
     await user.fillCredentials(server, client);
     if (server === 'XTS - OtherTOTP') {
-      const { marketUrl, interactiveUrl } = sandbox.settings.gateway.servers['XTS-NirmalBang']!;
+      const { marketUrl, interactiveUrl } = sandbox.settings.gateway.servers!['XTS-NirmalBang']!;
       await user.fillFields({ MarketUrl: marketUrl!, InteractiveUrl: `${interactiveUrl}/` });
     }
     await user.confirm('Save');

@@ -7,9 +7,7 @@ export const findClipped = (parts: string): string[] => {
     const { left, right, width } = range.getBoundingClientRect();
     for (let box = text.parentElement; box && width > 0; box = box.parentElement) {
       const room = box.getBoundingClientRect();
-      const { textOverflow, paddingRight, overflowX } = getComputedStyle(box);
-      // What can be scrolled to is not lost.
-      if (overflowX === 'auto' || overflowX === 'scroll') return false;
+      const { textOverflow, paddingRight } = getComputedStyle(box);
       // The dots come as soon as the text reaches the padding.
       const end = room.right - (textOverflow === 'ellipsis' ? Number.parseFloat(paddingRight) : 0);
       if (isBox(box) && (left < room.left - 1 || right > end + 1)) return true;

@@ -75,18 +75,20 @@ it('cuts no figure at any width', async () => {
   await enter('.ag-row input[aria-label=SL]', '12080.45');
   await enter('.MuiTextField-root input[aria-label=SL]', '-15000000');
   await enter('input[aria-label="ATM SL"]', '1208.45');
-  await enter('::-p-aria([name="Quantity"][role="spinbutton"])', '1300');
+  await enter('::-p-xpath(//label[.="Quantity"]/..//input)', '1300');
   await page.locator('button[aria-label="Exit 1300"]').wait();
-  await page.locator('::-p-aria([name="OI"][role="checkbox"])').click();
+  await page.locator('thead input[type=checkbox]').click();
   const cards = '.MuiCard-root:has(input[aria-label="ATM SL"], .MuiTextField-root input[aria-label=SL])';
-  for (const width of [1920, 1536, 1366, 1280, 960])
-    await clippedAt(width, `header, tbody, .ag-row, ${cards}`);
-
-  // The chain's last column would cover the totals if the chain had to scroll sideways.
-  await page.setViewport({ width: 1280, height: 2000 });
-  const hiddenWidth = () =>
-    page.$eval('div:has(> table[aria-label=Straddle])', (area) => area.scrollWidth - area.clientWidth);
-  await expect.poll(hiddenWidth).toBe(0);
+  for (const chain of ['Straddle', 'Strangle']) {
+    await page.$eval(`[role=tab]::-p-text(${chain})`, (tab) => (tab as HTMLElement).click());
+    // The chain's last column would cover figures if the chain had to scroll sideways.
+    const hiddenWidth = () =>
+      page.$eval(`div:has(> table[aria-label=${chain}])`, (area) => area.scrollWidth - area.clientWidth);
+    for (const width of [1920, 1536, 1366, 1280, 960]) {
+      await clippedAt(width, `header, tbody, .ag-row, ${cards}`);
+      await expect.poll(hiddenWidth, { message: `${chain} at ${width}` }).toBe(0);
+    }
+  }
 
   for (const book of ['Order Book', 'Trade Book']) {
     await page.locator(`[role=tab]::-p-text(${book})`).click();

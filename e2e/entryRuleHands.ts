@@ -3,8 +3,8 @@ import type { Page } from 'puppeteer-core';
 /** Milliseconds. The mouse, the accessibility tree and a wait for frames each take many times as long. */
 const OFTEN = { polling: 20 };
 
-/** In the page: presses the last control of that name in a part of a form, or selects its text. */
-const workControl = (part: string, wanted: string): boolean => {
+/** In the page: presses the last control of that name in a part of a form, or types over its text. */
+const workControl = (part: string, wanted: string, text?: string): boolean => {
   const controls = document.querySelectorAll<HTMLElement>(
     `[aria-label="${part}"] :is(button, input:not([aria-hidden]), [role=combobox]):not(:disabled)`,
   );
@@ -17,8 +17,10 @@ const workControl = (part: string, wanted: string): boolean => {
   );
   control?.focus();
   if (control?.role === 'combobox') control.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
-  else if (control instanceof HTMLInputElement && control.type !== 'checkbox') control.select();
-  else control?.click();
+  else if (control instanceof HTMLInputElement && text !== undefined) {
+    control.select();
+    document.execCommand('insertText', false, text);
+  } else control?.click();
   return control !== undefined;
 };
 
@@ -33,10 +35,8 @@ export const entryRuleHands = (page: Page) => {
   const section = (scope: string) => {
     const press = (name: string) => page.waitForFunction(workControl, OFTEN, scope, name);
     const fill = async (fields: Record<string, string>) => {
-      for (const [name, text] of Object.entries(fields)) {
-        await press(name);
-        await page.keyboard.sendCharacter(text);
-      }
+      for (const [name, text] of Object.entries(fields))
+        await page.waitForFunction(workControl, OFTEN, scope, name, text);
     };
     const choose = async (name: string, value: string) => {
       await press(name);
@@ -109,7 +109,6 @@ export const entryRuleHands = (page: Page) => {
   };
 
   const setAll = async () => {
-    await setEntries();
     await setPair();
     await setPremiumRule('Calendar', { Entry: '190', SL: '260' }, async (form) => {
       await form.choose('Select expiry date', '2026-08-18');
@@ -131,6 +130,8 @@ export const entryRuleHands = (page: Page) => {
         await form.choose('Strike', 'OTM+1');
       },
     );
+    // Last, as these forms refuse a rule while prices are missing, and show none to wait for.
+    await setEntries();
   };
   return { setAll, openTab, section };
 };

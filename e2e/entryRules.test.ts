@@ -30,8 +30,17 @@ it.each([
   const { mainPage: page, sandbox } = desktop;
   const { market, clock } = sandbox;
   clock.stand();
-  market.step({ NIFTY: 24_500, SENSEX: 80_000 });
-  onTestFinished(() => desktop.stop());
+  // The indices tremble all the time: the engines look when a price has changed, and some rest after a look.
+  let spot = 24_500;
+  let frame = 0;
+  const trembling = setInterval(
+    () => market.step({ NIFTY: spot + (++frame % 2), SENSEX: 80_000 + (frame % 2) }),
+    600,
+  );
+  onTestFinished(() => {
+    clearInterval(trembling);
+    return desktop.stop();
+  });
   const { store } = sandbox.accountService;
   const { id, accounts } = store.byEmail(demoUsers[user]!.email)!;
   store.save({ id, accounts: accounts.filter(({ tag }) => tag === 'Primary' || tag === 'Double') });
@@ -49,14 +58,10 @@ it.each([
         (order) =>
           `${order.transaction_type} ${order.quantity} ${market.contract(order.tradingsymbol, 'PaperTrade')?.symbol}`,
       );
-  let frame = 0;
-  // The indices tremble meanwhile: the engines look when a price has changed, and some rest after a look.
-  const ordersAfterTick = () => {
-    market.step({ NIFTY: 24_503 + (++frame % 2), SENSEX: 80_000 + (frame % 2) });
-    return (user === 0 ? paperOrders() : ordersAt('XTS1')).toSorted();
-  };
   const expectOrders = async (expected: string[]) => {
-    await expect.poll(ordersAfterTick, { interval: 300 }).toEqual(expected.toSorted());
+    await expect
+      .poll(() => (user === 0 ? paperOrders() : ordersAt('XTS1')).toSorted())
+      .toEqual(expected.toSorted());
     if (user === 1)
       await expect.poll(() => ordersAt('XTS3').toSorted()).toEqual(expected.map(doubled).toSorted());
   };
@@ -69,6 +74,7 @@ it.each([
     await expect.poll(text).toMatch(sentence);
   }
 
+  spot = 24_503;
   market.setVolatility({ NIFTY: 0.14, SENSEX: 0.14 });
   await expectOrders(opened.filter((order) => !entries.time.includes(order)));
   clock.jump('2026-08-10T10:01:00');

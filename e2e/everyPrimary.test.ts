@@ -62,7 +62,7 @@ it.each(liveKinds)(
     await moveTo(24_500);
     const price = await moveTo(24_520);
 
-    await page.locator('::-p-aria(Sell 24500 straddle)').click();
+    await page.locator('[aria-label="Sell 24500 straddle"]').click();
     await expect.poll(positions).toEqual(['CE -65', 'PE -65']);
     await page.locator('section [aria-label="SL"]').click();
     await page.keyboard.type(String(Math.ceil(price) + 20));

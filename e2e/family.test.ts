@@ -24,7 +24,7 @@ beforeAll(async () => {
   await signIn(desktop, 1);
   await mainPage.locator('::-p-aria(Quantity)').click({ count: 3 });
   await mainPage.keyboard.type('130\n');
-  await mainPage.locator('::-p-aria(Open Position for all brokers)').click();
+  await mainPage.locator('[aria-label="Open Position for all brokers"]').click();
   window = await desktop.window('brokerPositions');
   await window.setViewport({ width: 1920, height: 1080 });
 });
@@ -37,7 +37,7 @@ const inRow = (selector: string) => window.locator(`::-p-xpath(//tr[contains(., 
 
 const sellStraddle = async () => {
   const { length } = double.orders;
-  await desktop.mainPage.locator('::-p-aria(Sell 24500 straddle)').click();
+  await desktop.mainPage.locator('[aria-label="Sell 24500 straddle"]').click();
   await until(() => double.orders.length === length + 2);
 };
 
@@ -50,7 +50,7 @@ const sellWithoutCopy = async () => {
 it('a refused copy turns the row red until "Reconcile" is pressed', async () => {
   await sellWithoutCopy();
   await expect.poll(redRows).toEqual(['SDouble']);
-  await window.locator('::-p-aria(Reconcile)').click();
+  await window.locator('[aria-label="Reconcile"]').click();
   await expect.poll(held).toEqual([-260, -260]);
   await expect.poll(redRows).toEqual([]);
 });

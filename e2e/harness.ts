@@ -9,6 +9,7 @@ import { ensureBrowser } from '../scripts/browser';
 // @ts-expect-error: the build runs before anything that could check its types.
 import { buildWhenStale } from '../scripts/build.mjs';
 import { type Program, startProgram } from '../scripts/program';
+import { pause } from '../src/model';
 import type { PageName } from '../src/shell/platform';
 import { startPageServer } from '../src/shell/platform/main';
 
@@ -33,7 +34,7 @@ export interface Desktop {
   stop(): Promise<void>;
 }
 
-export interface DesktopOptions {
+interface DesktopOptions {
   sandbox?: SandboxOptions;
   link?: string;
   /** To start again where an earlier program has been. */
@@ -168,6 +169,6 @@ export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patienc
       if (performance.now() > end) throw error;
     }
     if (performance.now() > end) throw new Error('It did not happen in time.');
-    await new Promise((settle) => setTimeout(settle, 20));
+    await pause(20);
   }
 };

@@ -64,7 +64,7 @@ it.each([
     page.addStyleTag({ content: '.notistack-SnackbarContainer { visibility: hidden }' });
 
   await reachThroughNotices();
-  await type('::-p-aria(Quantity)', '130');
+  await type('::-p-xpath(//label[.="Quantity"]/..//input)', '130');
   await press('Sell 24500 straddle');
   await expectOrders('SELL 130 CE 24500', 'SELL 130 PE 24500');
 

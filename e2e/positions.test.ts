@@ -142,6 +142,19 @@ it('goes to the row above when the last one is closed', async () => {
   expect(await page.evaluate(() => document.activeElement?.getAttribute('col-id'))).toBe('expiry');
 });
 
+it('leaves the keys to the chain when the last row goes after a click there', async () => {
+  hold('PE 24000', -1);
+  await (await cell('Sell Positions', 'PE 24000', 'expiry')).click();
+  await page.click('tr[aria-current] [data-cell$=PE] .price');
+  hold('PE 24000', 1);
+  await page.waitForSelector('[aria-label="Sell Positions"] .ag-row.PE', { hidden: true });
+  await press('F1');
+  await expect.poll(popover).toContain('24500');
+  await press('Escape');
+  await expect.poll(popover).toBeNull();
+  await page.click('header time');
+});
+
 it('keeps the keyboard and a half-typed stop loss with their position while rows come and go', async () => {
   const rowAbove = async (lots: number) => {
     hold('CE 25200', lots);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { ensureBrowser } from '../scripts/browser';
+import { pause } from '../src/model';
 import { isBuilt, until } from './harness';
 
 const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
@@ -16,9 +17,9 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(home, { recursive: true, maxRetries: 5 }));
 
-/** What "npm start" runs once everything is built. */
+/** What "npm start" and a link run. */
 const start = (screen: string, ...values: string[]) => {
-  const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/launch.js'), ...values], {
+  const program = spawn(process.execPath, [join(import.meta.dirname, '../scripts/start.mjs'), ...values], {
     env: {
       ...process.env,
       HOME: home,
@@ -44,7 +45,7 @@ it.each<{ moment: string; screen: string; isReached: (output: string) => boolean
   const { program, output } = start(screen);
   onTestFinished(() => void program.kill('SIGKILL'));
   const closed = once(program, 'close');
-  await new Promise((settle) => setTimeout(settle, 300));
+  await pause(300);
   await until(() => isReached(output.join('')));
   program.kill('SIGTERM');
   // Comes only after the last process that could write to the terminal.

@@ -30,10 +30,9 @@ import { sandboxSettings } from './settings';
 
 export { type DemoUser, demoUsers } from './demo';
 export { oneTimeCode } from './exchange/oneTimeCode';
-export type { Order, OrderChange, Position, Trade, TradingAccount } from './exchange/tradingAccount';
+export type { Order, TradingAccount } from './exchange/tradingAccount';
 export { SELF_TRADE } from './exchange/tradingAccount';
 export type { Fault, FaultKind } from './http/faults';
-export type { UpgradeHandler } from './http/server';
 export type { Contract } from './market/contracts';
 
 export interface SandboxOptions {
@@ -53,7 +52,7 @@ export interface SandboxOptions {
   onMail?: (mail: Mail) => void;
 }
 
-export interface Mail {
+interface Mail {
   to: string;
   text: string;
 }

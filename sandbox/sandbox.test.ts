@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest';
 import { catchErrors, fetchXtsOrder } from '../src/gateway';
-import { type BrokerAccount, now } from '../src/model';
+import { type BrokerAccount, now, pause } from '../src/model';
 import type { Fault, Sandbox } from './index';
 import { openSandbox } from './testing/openSandbox';
 import { orderRequest } from './testing/orderRequest';
@@ -46,7 +46,7 @@ it('sets the one clock that the program and its reference go by', async () => {
   clock.referenceAhead = 301_000;
   expect((await reference()) - now()).toBe(301_000);
   clock.run(1_000);
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await pause(50);
   expect(now()).toBeGreaterThan(new Date('2026-08-11T09:14:40').getTime());
   await sandbox.stop();
   expect(Math.abs(now() - Date.now())).toBeLessThan(1_000);

@@ -23,8 +23,6 @@ interface Surroundings {
 
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 const link = process.argv.find((value) => value.startsWith('pavona:'));
-// A link holds an account's token, and every user of the machine can list a program's arguments.
-if (link) process.title = 'Pavona';
 
 /** Ctrl-C, or whoever else asks for the end. The terminal tells the main process, too; others tell only us. */
 const ending = new AbortController();

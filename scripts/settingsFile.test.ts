@@ -41,6 +41,7 @@ it.each([
   { key: 'account.secretKey', value: '', fault: 'is empty' },
   { key: 'gateway.zerodha_url', value: 'api.test', fault: 'must be an address that begins with https:' },
   { key: 'shell.brokerLoginHosts', value: 'sso.test', fault: 'must be a list of texts' },
+  { key: 'gateway.HOST_LOOKUP_V2_HOSTS', value: '', fault: 'must be a list of texts' },
   { key: 'gateway.servers.Zeroda', value: {}, fault: 'is not a setting' },
 ])('names the key: $key $fault', ({ key, value, fault }) => {
   writeSettings({ ...secrets, [key]: value });

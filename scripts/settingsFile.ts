@@ -40,7 +40,7 @@ const findFault = (
     const name = `"${place}${key}"`;
     const value = settings[key];
     const isOptional = isAllOptional || String(rule[`// ${key}`]).startsWith('Optional');
-    if (value === undefined || value === '') {
+    if (value === undefined || (value === '' && typeof model === 'string')) {
       if (isOptional) continue;
       return `${name} is ${value === '' ? 'empty' : 'missing'}`;
     }

@@ -102,7 +102,7 @@ const average = (value: number, quantity: number): number =>
 
 const rupees = (value: number): number => Math.round(value * 100) / 100;
 
-export interface PositionFigures {
+interface PositionFigures {
   carriedBuyQuantity: number;
   carriedSellQuantity: number;
   carriedBuyValue: number;

@@ -207,7 +207,7 @@ describe('the program logs in', () => {
   ] as const)('%s: %s', async (broker, brokerServer, wrong) => {
     const client = sandbox.exchange.open(broker);
     const urls =
-      sandbox.settings.gateway.servers[brokerServer] ?? sandbox.settings.gateway.servers['XTS-NirmalBang'];
+      sandbox.settings.gateway.servers![brokerServer] ?? sandbox.settings.gateway.servers!['XTS-NirmalBang'];
     const account = {
       ...sandbox.brokerAccount(client),
       brokerServer,

@@ -1,4 +1,4 @@
-import type { Order, Trade, TradingAccount } from '../exchange/tradingAccount';
+import type { Order, TradingAccount } from '../exchange/tradingAccount';
 import {
   type Answer,
   callsBelow,
@@ -63,13 +63,6 @@ export const greekOrder = (account: TradingAccount, order: Order) => ({
   LogTime: Math.floor(order.placedAt / 1000),
   lu_time_exchange: Math.floor(order.changedAt / 1000),
   userTag: order.tag,
-});
-
-/** What a trade message says beyond the order's own fields. */
-export const greekFill = (trade: Trade) => ({
-  tradeid: trade.id,
-  traded_qty: trade.quantity,
-  traded_price: trade.price,
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
@@ -246,11 +239,9 @@ export const greek = (world: World): Service => {
         (kind === 'ALL' || kind === 'Traded') && named.get('Ordertype') === kind,
         'Invalid Order_Status',
       );
-      const rows =
-        kind === 'ALL'
-          ? client.ordersToday.map((order) => greekOrder(client, order))
-          : client.tradesToday.map((trade) => ({ ...greekOrder(client, trade.order), ...greekFill(trade) }));
-      return answer(client, { data: rows });
+      // The trade book lists the orders that have traded, not their trades.
+      const orders = client.ordersToday.filter(({ filledQuantity }) => kind === 'ALL' || filledQuantity > 0);
+      return answer(client, { data: orders.map((order) => greekOrder(client, order)) });
     },
     'POST /MarginDetailRequest': (request) => {
       const client = account(request);

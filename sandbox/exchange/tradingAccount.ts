@@ -4,7 +4,7 @@ import type { Contract } from '../market/contracts';
 import { isTradingTime, type Market } from '../market/market';
 import { refuseUnless } from '../refusal';
 
-export type Side = 'BUY' | 'SELL';
+type Side = 'BUY' | 'SELL';
 
 /** Why the exchange cancels an order that would meet another of the same client; holds every broker's words for it. */
 export const SELF_TRADE = 'Self trade: order cancelled due to SMPF';
@@ -26,7 +26,7 @@ export interface OrderTerms {
  * A stop order waits until its trigger is reached. An open order may be filled in part; one that has been
  * modified is "replaced" until it is filled.
  */
-export type OrderStatus = 'waiting' | 'open' | 'replaced' | 'filled' | 'cancelled' | 'rejected';
+type OrderStatus = 'waiting' | 'open' | 'replaced' | 'filled' | 'cancelled' | 'rejected';
 
 export interface Order extends OrderTerms {
   /** The broker's id of the order. */

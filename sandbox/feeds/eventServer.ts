@@ -37,7 +37,7 @@ export interface EventClient {
  * Speaks Socket.IO as the XTS servers do: the revision before the third, which no newer client understands.
  * A client begins with polling; all that it is told comes after it has moved on to a web socket.
  */
-export interface EventServer {
+interface EventServer {
   /** Answers the polling half, below the service's path. */
   answer(request: ServiceRequest): Answer;
 }

@@ -17,10 +17,7 @@ export interface Quote {
  * Adds instruments to those that a socket is told of, by the ids under which they were asked for.
  * With `again` it hears the price of those that it had, too.
  */
-export type AskForPrices = (
-  instruments: [id: string, instrument: Instrument][],
-  how?: { again: boolean },
-) => void;
+type AskForPrices = (instruments: [id: string, instrument: Instrument][], how?: { again: boolean }) => void;
 
 /**
  * Sends a socket the price of all that it asks for, at once and whenever it moves. Of the faults of `service`,

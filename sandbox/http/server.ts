@@ -5,7 +5,7 @@ import type { Fault, Faults } from './faults';
 import { type Answer, failure, type Service, ServiceRequest } from './service';
 
 /** Takes over a connection that asks for a socket. */
-export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
+type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 /**
  * The one HTTP server in front of all stand-ins. The first part of a path names the service that answers.

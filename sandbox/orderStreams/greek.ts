@@ -1,4 +1,4 @@
-import { greekFill, greekOrder } from '../brokers/greek';
+import { greekOrder } from '../brokers/greek';
 import type { Order, TradingAccount } from '../exchange/tradingAccount';
 import { greekSocketClient, greekSocketRequest } from '../feeds/greek';
 import { checkFields, type Fields } from '../http/service';
@@ -44,7 +44,8 @@ export const openGreekOrders = ({ server, exchange, faults }: OrderGround): Orde
     trade: (account, trade) => {
       const row = orderFields(account, trade.order);
       const own = { gtoken: row.token, side: String(row.side), optionType: trade.order.contract.type };
-      return frameOf(account, 'TradeResponse', { ...row, ...own, ...greekFill(trade) });
+      const fill = { tradeid: trade.id, traded_qty: trade.quantity, traded_price: trade.price };
+      return frameOf(account, 'TradeResponse', { ...row, ...own, ...fill });
     },
   });
   acceptSockets(server, '/iris', () => (socket) => {

@@ -18,7 +18,7 @@ interface Reporter {
 }
 
 /** One connection that is told of an account's orders. */
-export interface Listener {
+interface Listener {
   emit(event: EventName, text: string): void;
   /** Cuts it without a word. */
   drop(): void;

@@ -46,7 +46,7 @@ const defaultSettings = (id: number): UserSettings => ({
   lot_multiplier: 1,
 });
 
-export const digest = (email: string, password: string): string =>
+const digest = (email: string, password: string): string =>
   scryptSync(password, email, 32, { N: 1024 }).toString('hex');
 
 const isPassword = (user: User, password: unknown): boolean =>

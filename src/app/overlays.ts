@@ -1,5 +1,5 @@
 /** Puts a child in or takes it out only where that changes something. */
-export const safeDOM = {
+const safeDOM = {
   append(parent: HTMLElement, child: HTMLElement): void {
     if (!parent.contains(child)) parent.append(child);
   },

@@ -22,7 +22,7 @@ export const listIn = (reply: SaveReply | undefined): BrokerAccount[] | undefine
   reply && !reply.isError && 'data' in reply && Array.isArray(reply.data) ? reply.data : undefined;
 
 /** What a reply says in place of a list. */
-export const refusalIn = (reply: SaveReply | undefined): string | undefined =>
+const refusalIn = (reply: SaveReply | undefined): string | undefined =>
   reply?.message || (reply as { data?: { message?: string } } | undefined)?.data?.message;
 
 /** The accounts after a save. A reply without any has saved nothing, whatever its status: it is thrown. */

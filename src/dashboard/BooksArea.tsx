@@ -28,6 +28,17 @@ import { PayoffIcon } from './toolbar/PayoffIcon';
 import { ReconcileButton } from './toolbar/ReconcileButton';
 import { ToolbarButton } from './toolbar/ToolbarButton';
 
+const toolbarStyle = {
+  flexWrap: 'wrap',
+  alignItems: 'center',
+  gap: 1,
+  // On a small screen a second line would take the place of a position.
+  '@media (width < 1366px)': {
+    columnGap: 0.5,
+    '& .MuiTab-root, & .MuiButtonGroup-firstButton.MuiButton-root': { px: '6px' },
+  },
+};
+
 const Book = ({ children }: { children: ReactNode }) => (
   <Card variant="outlined" sx={{ p: 0, gap: 0 }}>
     {children}
@@ -48,7 +59,7 @@ export const BooksArea = () => {
   const refreshPositions = () => void cache.invalidateQueries({ queryKey: allPositionsKey });
   return (
     <>
-      <Stack direction="row" sx={{ flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+      <Stack direction="row" sx={toolbarStyle}>
         <Tabs value={tab} onChange={(_, value: string) => setTab(value)}>
           <Tab
             value="position"
@@ -86,9 +97,9 @@ export const BooksArea = () => {
             flexWrap: 'wrap',
             alignItems: 'center',
             justifyContent: 'flex-end',
-            gap: 1,
+            gap: 'inherit',
             ml: 'auto',
-            '& .MuiTextField-root': { width: 104 },
+            '& .MuiTextField-root': { width: 96 },
           }}
         >
           <SyntheticFutureBox />

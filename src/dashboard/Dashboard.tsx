@@ -12,11 +12,11 @@ import { StrategyPanel } from './StrategyPanel';
 import { DashboardSettingsBar } from './settingsBar/DashboardSettingsBar';
 import { useInstrumentLists } from './useInstrumentLists';
 
-/** Notices come over the rules: neither the chain nor the positions may be covered while they are traded. */
+/** Notices come over the list of active rules, which is only read: they must cover nothing that is clicked. */
 const noticePlace = (
   <GlobalStyles
     styles={{
-      '.notistack-SnackbarContainer.notistack-SnackbarContainer': { top: 56, left: 8, bottom: 'auto' },
+      '.notistack-SnackbarContainer.notistack-SnackbarContainer': { top: 220, left: 8, bottom: 'auto' },
     }}
   />
 );
@@ -46,12 +46,12 @@ export const Dashboard = () => {
         sx={{
           display: 'grid',
           gap: 1,
-          alignItems: 'start',
-          gridTemplateColumns: { xs: 'minmax(0, 1fr)', md: 'repeat(2, minmax(0, 1fr))' },
+          // Side by side only where the widest chain has room for all its figures.
+          gridTemplateColumns: { xs: 'minmax(0, 1fr)', lg: 'minmax(0, 1fr) minmax(656px, 1fr)' },
         }}
       >
         <RulesArea />
-        <Card variant="outlined" sx={{ minWidth: 0, p: 1, gap: 1 }}>
+        <Card variant="outlined" sx={{ minWidth: 0, minHeight: { lg: 379 }, p: 1, gap: 1 }}>
           <DashboardSettingsBar />
           <StrategyPanel />
         </Card>

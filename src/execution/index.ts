@@ -10,6 +10,7 @@ export {
   mtmHistoryAccountKey,
   mtmKey,
   orderBookKey,
+  orderFlowsMutationKey,
   reconcileIsResetKey,
   reconcileIsResetNowKey,
   reconcileMutationKey,
@@ -21,7 +22,6 @@ export { copiesItsFills } from './placement/copiesItsFills';
 export type {
   AccountFunds,
   AccountSlTarget,
-  AutoMultiplierDetails,
   AutoMultipliers,
   BrokerMargins,
   BrokerMultiplierUpdate,
@@ -29,10 +29,6 @@ export type {
   CustomOrderLeg,
   FailedBrokerEntry,
   FlowResult,
-  OrderBookReply,
   OrderExecutor,
   OrderLeg,
-  OrderResult,
-  OrderTicket,
-  PaperOrderRow,
 } from './records';

@@ -22,6 +22,8 @@ export const orderBookKey = (accountId: number) =>
 export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');
 
 /** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */
+/** With which the keys of all order flows begin. */
+export const orderFlowsMutationKey = ['xts', 'interactive'] as const;
 export const customOrderMutationKey = (side: 'buy' | 'sell', key: unknown) =>
   ['xts', 'interactive', side, key] as const;
 export const exitMultiplePositionsMutationKey = ['xts', 'interactive', 'exitMultiplePositions'] as const;

@@ -34,7 +34,7 @@ export {
   useExitAllPositions,
   useMatchPositions,
 } from './bulk/bulkActionHooks';
-export { type PositionFilters, passesFilters } from './bulk/positionActions';
+export { passesFilters } from './bulk/positionActions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -47,7 +47,6 @@ export { OrderLatencyProvider, type OrderLatencyStore, useOrderLatency } from '.
 export {
   type AnnouncedOrder,
   announceSocketOrder,
-  type BrokerOrderRow,
   retrySocketOrder,
 } from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';

@@ -1,6 +1,6 @@
 import type { ApiError } from './records';
 
-export const NO_REASON = 'An error occurred during the API call.';
+const NO_REASON = 'An error occurred during the API call.';
 
 /** The text in which a failed call reaches its caller. Fields without a value are left out of it. */
 export const apiErrorText = (

@@ -3,10 +3,7 @@ export { catchErrors, getOrderId } from './brokerReplies';
 export { brokerRequests } from './brokerRequests';
 export { greekSession } from './brokers/greek';
 export { kambalaAddress } from './brokers/kambala';
-export { authenticateInteractiveXts } from './brokers/xts';
-export type { GatewayRequests, XtsCancelAllBody } from './channels';
 export { fetchClient } from './fetchClient';
-export { HttpFailure } from './httpFailure';
 export { fetchInteractiveLogin } from './login';
 export { postLogin, RefusedLogin } from './loginCall';
 export { maskSecrets } from './maskSecrets';
@@ -24,11 +21,7 @@ export {
 } from './operations';
 export type {
   ApiError,
-  ApiErrorData,
   ApiReply,
-  ApiRequestOptions,
-  BrokerServer,
-  GatewaySurroundings,
   HttpClient,
   HttpMethod,
   HttpReply,

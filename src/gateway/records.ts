@@ -99,7 +99,7 @@ export interface ApiError {
   notSent?: true;
 }
 
-export interface ApiErrorData {
+interface ApiErrorData {
   message?: string;
   description?: string;
   [field: string]: unknown;

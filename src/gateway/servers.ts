@@ -19,10 +19,10 @@ const server = (
     isMarket,
     socketPath,
     get marketUrl() {
-      return deployment().gateway.servers[key]?.marketUrl ?? '';
+      return deployment().gateway.servers?.[key]?.marketUrl ?? '';
     },
     get interactiveUrl() {
-      return deployment().gateway.servers[key]?.interactiveUrl ?? '';
+      return deployment().gateway.servers?.[key]?.interactiveUrl ?? '';
     },
     brokerName,
   },

@@ -21,7 +21,7 @@ export interface GatewaySettings {
   /** Password that every XTS host lookup carries. */
   hostLookupPassword: string;
   /** Hosts, some with a port, whose lookup service speaks the newer version. */
-  HOST_LOOKUP_V2_HOSTS: string[];
+  HOST_LOOKUP_V2_HOSTS?: string[];
   /** Default addresses of the broker servers. */
-  servers: Partial<Record<BrokerServerKey, { marketUrl?: string; interactiveUrl?: string }>>;
+  servers?: Partial<Record<BrokerServerKey, { marketUrl?: string; interactiveUrl?: string }>>;
 }

@@ -73,7 +73,7 @@ const autofillBrokerLogin = (view: LoginView, login: BrokerLoginRequest) => {
 /** The page's host, where the user's password may be filled in; else nothing. */
 const trustedHost = (pageAddress: string, loginAddress: string) => {
   if (!URL.canParse(pageAddress) || !URL.canParse(loginAddress)) return undefined;
-  const { brokerLoginHosts, sandboxLoginHost } = deployment().shell;
+  const { brokerLoginHosts = [], sandboxLoginHost } = deployment().shell;
   const { protocol, host } = new URL(pageAddress);
   const isBroker = protocol === 'https:' && [new URL(loginAddress).host, ...brokerLoginHosts].includes(host);
   return isBroker || (host && host === sandboxLoginHost) ? host : undefined;

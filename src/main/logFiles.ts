@@ -59,6 +59,6 @@ export const loggerEvent = (platform: Platform): boolean =>
     );
     platform.listen(
       'binary-socket-message',
-      (_, entry) => void appendAsync(join(folder, 'binarySocketLog.log'), [formatLogLine(entry)]),
+      (_, ...entries) => void appendAsync(join(folder, 'binarySocketLog.log'), entries.map(formatLogLine)),
     );
   });

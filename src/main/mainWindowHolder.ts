@@ -2,7 +2,7 @@ import type { Push } from '../shell/channels';
 import type { AppWindow } from '../shell/platform';
 
 /** Lets code that was given no window speak to the main page. What comes before there is one is dropped. */
-export class MainWindowHolder {
+class MainWindowHolder {
   constructor(private readonly mainWindow?: AppWindow) {}
 
   sendToRenderer: Push = (channel, ...values) => this.mainWindow?.push(channel, ...values);

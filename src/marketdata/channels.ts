@@ -14,12 +14,12 @@ export interface XtsMarketCall<Body> {
   marketUrl: string;
 }
 
-export interface XtsSubscriptionBody {
+interface XtsSubscriptionBody {
   instruments: XtsInstrumentRef[];
   xtsMessageCode: 1501;
 }
 
-export interface XtsQuotesBody {
+interface XtsQuotesBody {
   instruments: XtsInstrumentRef[];
   xtsMessageCode: 1512;
   publishFormat: 'JSON';

@@ -1,5 +1,5 @@
 /** Values that the page takes in once per display frame: the newest of each key. */
-export interface FrameBatch<Key, Value> {
+interface FrameBatch<Key, Value> {
   add(entries: Iterable<readonly [Key, Value]>): void;
   /** Hands on what is left and takes no notice of the page any more. */
   end(): void;

@@ -11,20 +11,13 @@ export {
   quoteKey,
   subscriptionLimitKey,
   syntheticFuturesPriceKey,
-  xtsMarketLoginKey,
 } from './keys';
 export { readQuote, writeQuote } from './quotes';
 export type {
   AtmValues,
   AtmValuesEntry,
-  EquilibriumPriceRecord,
-  InstrumentId,
-  InstrumentToSubscribe,
   MarketTick,
   OhlcRecord,
-  OpenInterestRecord,
   PriceBatch,
-  SubscriptionLimitNotice,
-  XtsInstrumentRef,
   XtsMarketLoginReply,
 } from './records';

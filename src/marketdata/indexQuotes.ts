@@ -2,7 +2,7 @@ import { BrokersAlias, brokerInstrumentMappings } from '../model';
 import { useContractQuote } from './priceHooks';
 import { useFetchedInstrumentQuote } from './xts/quotes';
 
-export interface IndexQuote {
+interface IndexQuote {
   instrumentQuote: number | undefined;
   isInstrumentQuoteLoading: boolean;
 }

@@ -9,20 +9,19 @@ export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export type { Frame, Line, LinePlan } from './line/openLine';
 export { useLine } from './line/useLine';
-export { type LineWatch, watchLine } from './line/watchLine';
+export { type LineWatch, reportNoSession, watchLine } from './line/watchLine';
 export { useIndexMetricsRecorder } from './metrics/useIndexMetricsRecorder';
 export { useInstrumentOhlc, usePrefetchOhlc, useVixOhlc } from './ohlc';
 export { useContractIEP, useContractOI, useContractQuote } from './priceHooks';
 export { useWebSocketContext, WebSocketProvider } from './serverFeed/WebSocketProvider';
 export { useSyntheticFuturesPrice } from './syntheticFuture';
-export { registerTickHandler, type TickHandler, useTickRoutine } from './ticks';
-export { InstrumentTokenStoreProvider, useInstrumentTokenStoreContext } from './tokenStore';
+export { registerTickHandler, useTickRoutine } from './ticks';
+export { InstrumentTokenStoreProvider } from './tokenStore';
 export { type PricedOptions, usePricedOptions } from './usePricedOptions';
 export { type PriceLegs, usePriceLegs } from './usePriceLegs';
-export { useContractQuotes, useSubscribedInstrumentQuotes } from './xts/quotes';
+export { useContractQuotes } from './xts/quotes';
 export { useXtsAuth, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';
 export {
   useSubscribeInstrument,
   useSubscribeInstrumentMultiple,
-  useSubscribeOptionContracts,
 } from './xts/subscriptions';

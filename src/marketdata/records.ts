@@ -26,7 +26,7 @@ export interface InstrumentToSubscribe {
 }
 
 /** Every XTS server answers in this envelope. */
-export interface XtsReply<Result> {
+interface XtsReply<Result> {
   type?: string;
   code?: string;
   description?: string;

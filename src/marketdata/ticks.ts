@@ -8,7 +8,7 @@ import type { InstrumentId, MarketTick } from './records';
 import { useSyntheticFuturesPrice } from './syntheticFuture';
 
 /** Takes the new prices of one moment, when all of them stand in the quote cache. */
-export type TickHandler = (ticks: readonly MarketTick[]) => void;
+type TickHandler = (ticks: readonly MarketTick[]) => void;
 
 let tickHandler: TickHandler | undefined;
 

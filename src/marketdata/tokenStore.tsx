@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useState, useSyncExternalSto
 import type { InstrumentToSubscribe, XtsInstrumentRef } from './records';
 
 /** What the XTS market session has subscribed, and what it is to subscribe. */
-export interface SubscriptionLists {
+interface SubscriptionLists {
   /** Ids of the option chain's instruments that the server has accepted. */
   subScribedInstruments: number[];
   /** Ids accepted for the legs of open positions and the strikes beside them. */

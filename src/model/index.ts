@@ -3,7 +3,6 @@ export { inUserOrder } from './accounts/inUserOrder';
 export {
   nextRetryTag,
   ORDER_TAG,
-  type OrderTag,
   type PriceRuleCode,
   priceRuleTag,
   readOrderTag,
@@ -21,27 +20,22 @@ export {
   formatIndianCurrency,
   formatIST,
   formatIsoExpiryDate,
-  formatPrice,
   indianCurrencyFormatter,
   inPaise,
   toEpochSeconds,
-  toTitleCase,
 } from './formats';
 export { extractBrokerFromMessage } from './history/noticeBroker';
 export {
   byExpiry,
   defaultContractExpirations,
-  filterExpiredContracts,
   getInstrumentDetails,
   getNearestExpiryKey,
-  type NearestContract,
 } from './instruments/contracts';
 export {
   AngleOneInstrumentIDs,
   brokerInstrumentMappings,
   GreekInstrumentIDs,
   InstrumentIDs,
-  KambalaInstrumentIDs,
   KotakInstrumentIds,
   MultiTradeInstrumentIDs,
   UpstoxInstrumentIDs,
@@ -58,7 +52,6 @@ export {
   hedgeStrikeOf,
 } from './instruments/strikes';
 export {
-  convertTradingSymbol,
   formatAngleOneSymbol,
   formatDate,
   formatExpiryDate,
@@ -77,7 +70,6 @@ export {
   InstrumentIntervals,
   InstrumentLotSize,
   InstrumentSegment,
-  instrumentKeyMap,
   OptionInstrumentSegment,
   originalInstrumentIntervals,
   stocks,
@@ -85,8 +77,6 @@ export {
 } from './instruments/underlyings';
 export { followUserIntervals } from './instruments/userIntervals';
 export {
-  allIndexMetricsHistoryKey,
-  allMtmHistoryKey,
   backupMtmHistoryKey,
   brokerAccountsKey,
   indexContractExpirationsKey,
@@ -95,7 +85,6 @@ export {
   navInsDataKey,
   positionsStoryKey,
   primaryBrokerKey,
-  upsertProfileMutationKey,
   xtsMarketSessionKey,
 } from './keys';
 export { isWithinBlockedTime } from './marketWindow';
@@ -106,7 +95,6 @@ export {
   type BrokerAccount,
   type BrokerServerKey,
   BrokersAlias,
-  type ContractExpiration,
   type ContractExpirations,
   type ErrorNotification,
   type GreekExtraData,
@@ -133,12 +121,11 @@ export {
   type XtsMarketSession,
   type ZerodhaInstrument,
 } from './records';
-export { encipheredEntry, plainEntry, type StoredKey } from './storage/storedKey';
+export type { StoredKey } from './storage/storedKey';
 export {
   storedAccessToken,
   storedBrokerColumns,
   storedBrokerSummary,
-  storedDefaultRule,
   storedDisplayRowMultiplier,
   storedEmail,
   storedHedgeDistance,
@@ -151,9 +138,9 @@ export {
 } from './storedKeys';
 export { choosePrimaryBroker, primaryOf } from './stores/instrumentSelection';
 export { getOpenOptionPositions, type OpenOption } from './stores/openPositions';
-export { clockText, intoTradingHours, timeToday } from './timeOfDay';
-export { isBrokerEnableTriggredKey, userDataKey, userSettingsKey } from './user/keys';
-export type { ThemeMode, UserProfile, UserSettings } from './user/records';
+export { clockText, intoTradingHours, timeToday, twoDigits } from './timeOfDay';
+export { isBrokerEnableTriggredKey, userSettingsKey } from './user/keys';
+export type { ThemeMode, UserSettings } from './user/records';
 export { isOn, isValidValue } from './user/settingValues';
 export { StateList } from './user/states';
 export { setting, shownSettings } from './user/userSettings';

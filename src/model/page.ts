@@ -18,25 +18,21 @@ export {
   saveErrorNotification,
 } from './history/noticeHistory';
 export { getInstrumentData, loadedInstruments } from './instruments/instrumentFiles';
-export { getExchangeDataByExchangeId, getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
+export { getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
 export {
   type ExpiryFilters,
   isLegacyExpiryFilterKey,
-  loadExpiryFilters,
   saveExpiryFilters,
 } from './storage/expiryFilters';
 export {
   clearAllLocalStorageData,
   getLocalStorageData,
-  getQueryLocalStorageData,
   getStoredEmail,
   getStoredValue,
   getUserData,
   removeLocalStorageData,
   removeLocalStorageKeysContaining,
-  removeQueryLocalStorageData,
   setLocalStorageData,
-  setQueryLocalStorageData,
 } from './storage/storage';
 export { appendListEntry, changeListEntry, readList } from './storage/storedLists';
 export { type ChurningRuleRow, initialPriceRule, initialRule } from './stores/blankRules';
@@ -47,7 +43,7 @@ export {
   useInstrumentStoreContext,
 } from './stores/instrumentStore';
 export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './stores/orderStore';
-export { type TimeStore, TimeStoreProvider, useTimeStoreContext } from './stores/timeStore';
+export { TimeStoreProvider, useTimeStoreContext } from './stores/timeStore';
 export { type Setters, useStoreValues } from './stores/useStoreValues';
 export { nextTask } from './timeSlices';
 export { useWhenChanged } from './useWhenChanged';

@@ -280,7 +280,7 @@ export interface TokenData {
 }
 
 /** A flag that the account service keeps as 0 or 1. */
-export type Flag = number | boolean | null;
+type Flag = number | boolean | null;
 
 /** One account at a broker, as the account service keeps it. */
 export interface BrokerAccount {

@@ -2,7 +2,7 @@ import { now } from './clock';
 
 /** Times of the day as the screens show and the rules keep them: "09:20:00 AM", local time. */
 
-const twoDigits = (value: number): string => String(value).padStart(2, '0');
+export const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 const textOf = (hour: number, minute: number, second: number): string =>
   `${[hour % 12 || 12, minute, second].map(twoDigits).join(':')} ${hour < 12 ? 'AM' : 'PM'}`;

@@ -5,7 +5,7 @@ import { type BrokerAccount, BrokersAlias, isOn, PAPER_ACCOUNT_ID } from '../mod
 import { askBroker } from '../shell/gateway/page';
 
 /** The day's trades of one account, as its broker answers them. */
-export const fetchTradeBook = (broker: BrokerAccount): Promise<ApiReply> =>
+const fetchTradeBook = (broker: BrokerAccount): Promise<ApiReply> =>
   askBroker('fetchXtsTradeBook', { reqPayload: { clientId: broker.client_code }, broker });
 
 /** Paper trades have no book of their own: they stand in the order book. */
@@ -29,7 +29,7 @@ interface XtsFunds {
 }
 
 /** The funds of one account: XTS's limits, or the whole answer of any other broker. */
-export const fetchBalance = async (broker: BrokerAccount): Promise<AccountFunds> => {
+const fetchBalance = async (broker: BrokerAccount): Promise<AccountFunds> => {
   const reply = await askBroker('fetchXtsBalance', { reqPayload: { userId: fundsHolder(broker) }, broker });
   if (broker.brokerName !== BrokersAlias.XTS) return { ...reply };
   return (reply.data as XtsFunds | null)?.result?.BalanceList?.[0]?.limitObject ?? {};

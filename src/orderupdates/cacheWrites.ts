@@ -10,6 +10,17 @@ export const overwrite = <Value>(
   cache.setQueryData<Value>(key, value as never);
 };
 
+/**
+ * The same for a value that shares with the entry all that has not changed. The cache would search it for such parts,
+ * and compare every row of a book field by field when a new one has gone in front.
+ */
+export const overwriteAsItIs: typeof overwrite = (cache, key, value) => {
+  const query = cache.getQueryCache().get(hashKey(key));
+  if (query?.state.status !== 'success') return overwrite(cache, key, value);
+  void query.cancel({ revert: true });
+  query.setState({ data: value, dataUpdatedAt: Date.now() });
+};
+
 /** Removes an entry. Whoever shows it is told first: a reader on the screen would go on showing it. */
 export const removeEntry = (cache: QueryClient, key: readonly unknown[]): void => {
   const queries = cache.getQueryCache();

@@ -35,8 +35,6 @@ export interface OrderUpdatesPushes {
   /** Orders and trades come this way only until the page has asked for the interactive port. */
   [order: `interactive-order-${number}`]: [payload: unknown, accountId: number];
   [trade: `interactive-trade-${number}`]: [payload: unknown, accountId: number];
-  /** Carries one port. */
-  'port-transfer': [];
 
   /** AngelOne order sockets, by account. */
   [open: `onopen-${number}`]: [];

@@ -1,8 +1,34 @@
-import { expect, it } from 'vitest';
-import type { BrokersAlias } from '../model';
-import { rowsIn } from './freshReading';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { BrokerAccount, BrokersAlias } from '../model';
+import { askBroker } from '../shell/gateway/page';
+import { readPositions, rowsIn } from './freshReading';
 import { cancellableIds, pendingOrders } from './orderRows/openOrders';
 import { positionsFormats } from './positions/table';
+
+vi.mock('../shell/gateway/page');
+afterEach(() => void vi.useRealTimers());
+
+const readAtZerodha = () =>
+  readPositions(new QueryClient(), { id: 2, brokerName: 'Zerodha' } as BrokerAccount);
+
+it('does not take an account for flat while the instrument files are missing', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const net = [{ exchange: 'NFO', product: 'NRML', instrument_token: 1, quantity: -65 }];
+  vi.mocked(askBroker).mockResolvedValue({ data: { status: 'success', data: { net } } });
+  await expect(readAtZerodha()).rejects.toThrow('without the instrument list');
+});
+
+it('gives a silent broker ten seconds', async () => {
+  vi.useFakeTimers();
+  vi.mocked(askBroker).mockReturnValue(new Promise<never>(() => {}));
+  const failed = vi.fn();
+  readAtZerodha().catch(failed);
+  await vi.advanceTimersByTimeAsync(9999);
+  expect(failed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(failed).toHaveBeenCalled();
+});
 
 it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([
   ['Kambala', [{ stat: 'Ok' }], 1],

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { loadOrderBook } from '../execution/page';
 import { type ApiReply, catchErrors } from '../gateway';
 import { type BrokerAccount, setting, userSettingsKey, within } from '../model';
-import { getInstrumentData } from '../model/page';
+import { getInstrumentData, instrumentsOf } from '../model/page';
 import { askBroker } from '../shell/gateway/page';
 import type { BrokerRow } from './brokerRows';
 import { bookRows } from './orderRows/normalizeRows';
@@ -74,11 +74,16 @@ export const readPositions = async (cache: QueryClient, account: BrokerAccount):
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const request = askBroker('fetchXtsPositions', { reqPayload: { clientId, isNetWise }, broker: account });
   const rows = await read(request, rowsOf);
-  return buildStory(brokerName, withRows(undefined, tidy ? rows.map(tidy) : rows), {
-    instruments: await getInstrumentData(),
+  const instruments = await getInstrumentData();
+  const story = buildStory(brokerName, withRows(undefined, tidy ? rows.map(tidy) : rows), {
+    instruments,
     feedBroker: brokerName,
     lookupBroker: brokerName,
     movesByExchangeInterval: false,
     initialMoveTo: 0,
   }).rows;
+  // Some brokers' rows are known as options only by the instrument list.
+  if (rows.length > 0 && story.length === 0 && instrumentsOf(instruments, brokerName).rows.length === 0)
+    throw new Error('The positions cannot be read without the instrument list.');
+  return story;
 };

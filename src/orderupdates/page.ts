@@ -1,4 +1,4 @@
-export { fetchBalance, fetchTradeBook, useXtsBalance, useXtsTradeBook } from './accountBooks';
+export { useXtsBalance, useXtsTradeBook } from './accountBooks';
 export { changeOrder, readOrders, withdrawOrder } from './duties/changes';
 export { useExecutionCooldowns } from './duties/cooldowns';
 export type { ReportedOrder } from './duties/format';
@@ -7,7 +7,7 @@ export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
-export { cancelOrder, modifyOrder, useCancelOrder, useModifyOrder } from './orderChanges';
+export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';
 export { hasOpenOrder } from './orderRows/hasOpenOrder';
 export { type FieldNames, normalizeRows, rowsOf } from './orderRows/normalizeRows';
 export { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
@@ -25,5 +25,6 @@ export {
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';
 export type { SlTargetKind } from './records';
-export { placeStopLossOrder, type StopLossOrder } from './stopLossOrder';
+export { placeStopLossOrder } from './stopLossOrder';
 export { xtsFormat } from './streams/xtsFormat';
+export { settleUncopiedFills } from './uncopiedFills';

@@ -64,7 +64,7 @@ export interface SlTargetRecord {
  * "1", "9/10", "3/4", "1/2", "1/4", "M", "away_1", "away_2", "close_1", "close_2" or a number of units,
  * and " A" after it to add in place of exiting.
  */
-export type SpotWiseQtyCode = string;
+type SpotWiseQtyCode = string;
 
 /** Stop-loss or target of one position, a level of its underlying's synthetic futures price. */
 export interface SpotWiseSlTargetEntry {

@@ -5,7 +5,7 @@ import { type BrokerAccount, type BrokersAlias, withStopLossTag } from '../model
 import { getExchangeId } from '../model/page';
 
 /** A stop-loss order that is to stand at the primary account's broker. */
-export interface StopLossOrder {
+interface StopLossOrder {
   tradingSymbol: string;
   /** In units. */
   qty: number;

@@ -7,6 +7,7 @@ import type {
   CalendarRule,
   ChurningRule,
   InstrumentsValueSummary,
+  LimitKind,
   MtmMultiplierRule,
   MtmSlTargetRecord,
   MultilegRule,
@@ -25,9 +26,9 @@ import type {
   TimeBasedEntryRule,
 } from './records';
 
-export const mtmSlTargetKey = (kind: 'SL' | 'Target') => cacheKey<MtmSlTargetRecord>()('MTM', kind);
+export const mtmSlTargetKey = (kind: LimitKind) => cacheKey<MtmSlTargetRecord>()('MTM', kind);
 
-export const atmSlTargetKey = (kind: 'SL' | 'Target') => cacheKey<AtmSlTargetRecord | null>()('ATM', kind);
+export const atmSlTargetKey = (kind: LimitKind) => cacheKey<AtmSlTargetRecord | null>()('ATM', kind);
 
 /** Rolling rules are kept per underlying, under the feed's instrument id of its index. */
 export const straddleRulesKey = (indexId: InstrumentId) =>

@@ -3,7 +3,7 @@ export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';
 export { NetPremiumLabel, useNetPremium } from './display/NetPremiumLabel';
 export { PriceDiffLabel } from './display/PriceDiffLabel';
-export { type AtmLevelKind, changeAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
+export { changeAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
 export { useAtmPremium } from './engines/atmLimits/useAtmLimits';
 export { saveAutoDeltaRule, writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 export { useEntryPage, watchedPrice } from './engines/entries/entryPage';
@@ -44,8 +44,7 @@ export { useWhenFlat } from './engines/useWhenFlat';
 export { mtmWindowData } from './engines/windowFeeders';
 export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
-export { useExitWhatStays } from './mtm/exitWhatStays';
-export { useMtm, useMtmData } from './mtm/mtmHooks';
+export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';
@@ -69,11 +68,8 @@ export {
 } from './reconcile/mtmMultiplierRules';
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
-export { clearPrimaryAccountRules, handleResetActiveRules } from './resetRules';
+export { clearPrimaryAccountRules, clearRulesOfTradingMode, handleResetActiveRules } from './resetRules';
 export {
-  useAllRollingRules,
-  useAllStraddleRules,
-  useAllStrangleRules,
   useAtmRules,
   useAutoDelta,
   useCalendar,
@@ -84,10 +80,7 @@ export {
   useMtmMultiplierRule,
   useMultilegRules,
   usePairRules,
-  usePriceActionRule,
-  usePriceCheckRule,
   useRatio,
-  useRollingRule,
   useRulesDesc,
   useSLTargetAtmData,
   useSLTargetMTMData,

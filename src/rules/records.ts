@@ -27,6 +27,9 @@ export type RuleKind =
   | 'TimeBasedEntry'
   | 'MtmMultiplier';
 
+/** Which of the two limits on the MTM or on the ATM straddle premium. */
+export type LimitKind = 'SL' | 'Target';
+
 /** A strike and its underlying: "24000-NIFTY". */
 export type StrikeKey = string;
 

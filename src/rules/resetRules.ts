@@ -3,10 +3,11 @@ import { type InstrumentId, isValidValue, positionsStoryKey, primaryBrokerKey } 
 import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
-import { storedSlTarget } from '../orderupdates';
+import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
 import { clearedSlTarget } from '../orderupdates/page';
+import { removeAtmLevels } from './engines/atmLimits/atmLevels';
+import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 import {
-  autoDeltaRuleKey,
   isResetRulesKey,
   mtmMultiplierRulesKey,
   mtmSlTargetKey,
@@ -17,8 +18,6 @@ import { ENDED_MTM_LIMIT } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
 import {
   storedAtmEntryRules,
-  storedAtmSlTarget,
-  storedAutoDeltaRule,
   storedCalendarRules,
   storedChurningRules,
   storedMtmMultiplierRules,
@@ -53,7 +52,7 @@ const storedPerPosition = (['target', 'sl'] as const).map((kind) =>
 );
 
 /** Deletes the stored rules, and the stop losses and targets of the positions where asked to. */
-export const removeQueryData = (withSlTarget: boolean): void => {
+const removeQueryData = (withSlTarget: boolean): void => {
   if (withSlTarget) storedPerPosition.forEach(removeLocalStorageKeysContaining);
   storedRuleLists.forEach(removeLocalStorageData);
   storedPerIndex.forEach(removeLocalStorageKeysContaining);
@@ -65,6 +64,15 @@ export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   removeQueryData(true);
   // The rules run until the next page has come, and one that acts meanwhile stores itself again.
   addEventListener('pagehide', () => removeQueryData(true), { once: true });
+};
+
+/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
+export const clearRulesOfTradingMode = (cache: QueryClient): void => {
+  clearPrimaryAccountRules(cache);
+  removeAtmLevels(cache);
+  writeAutoDeltaRule(cache, null);
+  cache.setQueryData(spotWiseSlTargetKey, { data: [] });
+  removeLocalStorageData(storedSpotWiseSlTarget);
 };
 
 /**
@@ -100,7 +108,7 @@ export const handleResetActiveRules = async (
 ): Promise<void> => {
   try {
     removeQueryData(withSlTarget);
-    for (const kind of ['SL', 'Target'] as const) removeLocalStorageData(storedAtmSlTarget(kind));
+    removeAtmLevels(cache);
 
     cache.setQueryData(isResetRulesKey, true);
     setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
@@ -111,8 +119,7 @@ export const handleResetActiveRules = async (
       cancelStopOrdersOf(cache, primaryInstruments(cache));
     }
 
-    cache.setQueryData(autoDeltaRuleKey, null);
-    removeLocalStorageData(storedAutoDeltaRule);
+    writeAutoDeltaRule(cache, null);
 
     for (const kind of ['SL', 'Target'] as const) {
       const key = mtmSlTargetKey(kind);

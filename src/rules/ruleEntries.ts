@@ -27,6 +27,7 @@ import {
   timeBasedEntryRulesKey,
 } from './keys';
 import { storedMtmRecord } from './mtm/mtmRecords';
+import type { LimitKind } from './records';
 import { marked } from './ruleMark';
 import {
   storedAtmEntryRules,
@@ -91,11 +92,11 @@ export const useSpotSlTarget = () =>
   useCacheEntry(spotWiseSlTargetKey, () => getStoredValue(storedSpotWiseSlTarget) ?? undefined);
 
 /** Stop loss or target on the MTM of the whole primary account. */
-export const useSLTargetMTMData = (kind: 'SL' | 'Target') =>
+export const useSLTargetMTMData = (kind: LimitKind) =>
   useCacheEntry(mtmSlTargetKey(kind), () => storedMtmRecord(kind));
 
 /** Stop loss or target on the ATM straddle premium. */
-export const useSLTargetAtmData = (kind: 'SL' | 'Target') =>
+export const useSLTargetAtmData = (kind: LimitKind) =>
   useCacheEntry(atmSlTargetKey(kind), () => getStoredValue(storedAtmSlTarget(kind)));
 
 /** True while all rules are reset. */

@@ -6,6 +6,7 @@ import type {
   AutoDeltaRule,
   CalendarRule,
   ChurningRule,
+  LimitKind,
   MtmMultiplierRule,
   MultilegRule,
   PairRule,
@@ -18,9 +19,9 @@ import type {
 } from './records';
 
 /** Holds the `MtmSlTargetRecord` as JSON text. */
-export const storedMtmSlTarget = (kind: 'SL' | 'Target') => encipheredEntry<string>(`MTM_${kind}`);
+export const storedMtmSlTarget = (kind: LimitKind) => encipheredEntry<string>(`MTM_${kind}`);
 
-export const storedAtmSlTarget = (kind: 'SL' | 'Target') => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
+export const storedAtmSlTarget = (kind: LimitKind) => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
 
 export const storedAtmEntryRules = encipheredEntry<{ data: AtmEntryRule[] }>('Rules_ATM');
 export const storedMultilegRules = encipheredEntry<{ data: MultilegRule[] }>('Rules_Multileg');

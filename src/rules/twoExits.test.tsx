@@ -164,12 +164,10 @@ const meetings: [string, [Exit, Exit][]][] = [
 ];
 
 const nothingIsOnItsWay = (symbols: string[]) =>
-  vi.waitUntil(
-    () =>
-      clients.every((_, place) =>
-        symbols.every((symbol) => !quantityOnItsWay(page.cache, place + 1, symbol, 'BUY')),
-      ),
-    { timeout: 30_000 },
+  vi.waitUntil(() =>
+    clients.every((_, place) =>
+      symbols.every((symbol) => !quantityOnItsWay(page.cache, place + 1, symbol, 'BUY')),
+    ),
   );
 
 describe.each(Object.entries(mishaps))('the first exit is %s', (_, { fields, before, isDue }) => {
@@ -205,7 +203,7 @@ test('an exit that gives way to an order that rests is not sent later, and every
   await exits['MTM limit']();
   const named = () =>
     errors().filter((text) => text.endsWith(`${call(0)} may still be open. Please check the order book.`));
-  await vi.waitFor(() => expect(named()).toHaveLength(3), { timeout: 15_000 });
+  await vi.waitFor(() => expect(named()).toHaveLength(3));
   await nothingIsOnItsWay([call(0)]);
   await pause(300);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
@@ -221,7 +219,7 @@ test('an exit that opens a position at an account which never held the option na
   exits['row button']([call(1)]);
   const user = other.credentials.interactiveUserId;
   const notice = `${user}: ${user} : ${call(1)} may still be open. Please check the order book.`;
-  await vi.waitFor(() => expect(errors()).toContain(notice), { timeout: 30_000 });
+  await vi.waitFor(() => expect(errors()).toContain(notice));
   expect(clients.map((client) => client.holdings()[call(1)])).toEqual([undefined, undefined, 130]);
   expect(errors()).toEqual([notice]);
 });

@@ -10,7 +10,7 @@ interface PriceRuleForm {
   pePriceAction: string;
 }
 
-export const PriceRulesContext = createContext<(PriceRuleForm & Setters<PriceRuleForm>) | null>(null);
+const PriceRulesContext = createContext<(PriceRuleForm & Setters<PriceRuleForm>) | null>(null);
 
 /** Holds the values of the price rules form. */
 export const PriceRulesProvider = ({ children }: { children: ReactNode }) => {

@@ -3,7 +3,7 @@ export { AtmRule } from './entries/AtmRule';
 export { MultiLegsEntry } from './entries/MultiLegsEntry';
 export { TimeBasedEntry } from './entries/TimeBasedEntry';
 export { MTMPrice } from './mtmCard/MTMPrice';
-export { PriceRulesContext, PriceRulesProvider } from './PriceRulesProvider';
+export { PriceRulesProvider } from './PriceRulesProvider';
 export { Pair } from './pair/Pair';
 export { ActiveRules } from './panel/ActiveRules';
 export { RenderRulesCard } from './panel/RenderRulesCard';

@@ -8,7 +8,7 @@ export interface ShellSettings {
   /** Public Ed25519 key, as PEM text, that every update must be signed for. */
   updatePublicKey: string;
   /** Hosts, besides that of the login address itself, on which a broker asks for user id, password and code. */
-  brokerLoginHosts: string[];
+  brokerLoginHosts?: string[];
   /** Host, with its port, of the sandbox's own login page, the only one reached without TLS. Empty elsewhere. */
-  sandboxLoginHost: string;
+  sandboxLoginHost?: string;
 }

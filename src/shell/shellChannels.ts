@@ -20,7 +20,7 @@ import type {
 } from './records';
 
 /** One account's multipliers, or those of several. */
-export type MultiplierChange =
+type MultiplierChange =
   BrokerMultiplierUpdate | BrokerMultiplierUpdate[] | { data: BrokerMultiplierUpdate[] };
 
 export interface ShellRequests {

@@ -3,8 +3,6 @@ import { lazy } from 'react';
 export { PaperLimitOrders } from './books/PaperLimitOrders';
 export { StraddleTable } from './chain/StraddleTable';
 export { StrangleTable } from './chain/StrangleTable';
-export { focusCell } from './positions/focusCell';
-export { SelectAutocomplete, type SelectOptions } from './positions/SelectAutocomplete';
 export { PositionNetValue } from './positionValue/PositionNetValue';
 export type { PositionValueType } from './positionValue/valueFigures';
 export { QuantityField } from './quantity/QuantityField';

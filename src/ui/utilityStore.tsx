@@ -12,7 +12,7 @@ interface UtilityStoreValues {
   showStrip: boolean;
 }
 
-export interface UtilityStore extends UtilityStoreValues, Setters<UtilityStoreValues> {}
+interface UtilityStore extends UtilityStoreValues, Setters<UtilityStoreValues> {}
 
 const UtilityStoreContext = createContext<UtilityStore | null>(null);
 

@@ -1,10 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { setting } from '../../model';
 import type { UserSettings } from '../../model/user/records';
-import { type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
+import { type LimitKind, type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord, clearMtmLimit, storedMtmRecord } from '../../rules/page';
-
-type LimitKind = 'SL' | 'Target';
 
 const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
 

@@ -10,7 +10,7 @@ interface IndexSpotRowProps {
   instrumentId: InstrumentId;
 }
 
-export const IndexSpotRow = ({ instrumentName, instrumentId }: IndexSpotRowProps) => {
+const IndexSpotRow = ({ instrumentName, instrumentId }: IndexSpotRowProps) => {
   const { palette } = useTheme();
   const { data: price = 0 } = useContractQuote(instrumentId);
   const day = useInstrumentOhlc(instrumentName).data?.data;

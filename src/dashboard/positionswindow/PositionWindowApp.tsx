@@ -1,10 +1,8 @@
-import CssBaseline from '@mui/material/CssBaseline';
-import { createTheme, ThemeProvider } from '@mui/material/styles';
-import { startTransition, useEffect, useMemo, useReducer } from 'react';
+import { startTransition, useEffect, useReducer } from 'react';
 import { followUserIntervals } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
-import { getAppTheme, NoticeProvider, usePush } from '../../ui/page';
+import { NoticeProvider, usePush, WindowTheme } from '../../ui/page';
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
 import { blankWindow, nextWindowState } from './windowState';
 
@@ -32,13 +30,11 @@ const useWindowState = () => {
 
 export const PositionWindowApp = () => {
   const { state, dispatch } = useWindowState();
-  const theme = useMemo(() => createTheme(getAppTheme(state.theme)), [state.theme]);
   return (
-    <ThemeProvider theme={theme}>
-      <CssBaseline />
+    <WindowTheme mode={state.theme}>
       <NoticeProvider>
         <BrokerPositionsWindow state={state} dispatch={dispatch} />
       </NoticeProvider>
-    </ThemeProvider>
+    </WindowTheme>
   );
 };

@@ -2,7 +2,7 @@ import Button from '@mui/material/Button';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { gray } from '../../ui/page';
+import { gray, WindowTheme } from '../../ui/page';
 
 const NO_MESSAGE = 'An unexpected error occurred while rendering the positions.';
 
@@ -18,26 +18,28 @@ export class PositionWindowErrorBoundary extends Component<{ children: ReactNode
   override render() {
     if (!this.state.message) return this.props.children;
     return (
-      <Stack
-        role="alert"
-        spacing={2}
-        sx={{
-          position: 'fixed',
-          inset: 0,
-          alignItems: 'center',
-          justifyContent: 'center',
-          bgcolor: gray[700],
-          color: '#fff',
-        }}
-      >
-        <Typography variant="h5" component="h1">
-          Position Window Encountered an Error
-        </Typography>
-        <Typography sx={{ color: gray[300] }}>{this.state.message}</Typography>
-        <Button variant="contained" onClick={() => location.reload()}>
-          Refresh Window
-        </Button>
-      </Stack>
+      <WindowTheme mode="dark">
+        <Stack
+          role="alert"
+          spacing={2}
+          sx={{
+            position: 'fixed',
+            inset: 0,
+            alignItems: 'center',
+            justifyContent: 'center',
+            bgcolor: gray[700],
+            color: '#fff',
+          }}
+        >
+          <Typography variant="h5" component="h1">
+            Position Window Encountered an Error
+          </Typography>
+          <Typography sx={{ color: gray[300] }}>{this.state.message}</Typography>
+          <Button variant="contained" onClick={() => location.reload()}>
+            Refresh Window
+          </Button>
+        </Stack>
+      </WindowTheme>
     );
   }
 }

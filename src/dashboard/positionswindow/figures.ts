@@ -4,7 +4,7 @@ import { summarizePositions, sumNetValues } from '../../rules/page';
 
 export type PositionRow = BrokerWisePositions['positions'][number];
 
-export const optionTypeOf = (row: PositionRow): string | undefined =>
+const optionTypeOf = (row: PositionRow): string | undefined =>
   row.derivativeType || row.tradingSymbol.split(' ')[2];
 
 const sum = <Item>(items: readonly Item[], figureOf: (item: Item) => number): number =>
@@ -14,7 +14,7 @@ const sold = (rows: readonly PositionRow[]): number => sum(rows, (row) => Math.m
 const bought = (rows: readonly PositionRow[]): number => sum(rows, (row) => Math.max(row.netQuantity, 0));
 
 /** The booked value and the turnover. */
-export const calculateBrokerAvgPosValue = (rows: readonly PositionRow[]) => {
+const calculateBrokerAvgPosValue = (rows: readonly PositionRow[]) => {
   const { avgPosValue, turnOverValue } = summarizePositions(rows, () => 0);
   return { avgPosValue, turnOverValue };
 };

@@ -39,7 +39,7 @@ export const DEFAULT_BROKER_COLUMNS: BrokerColumnSetting[] = [
 /** These can be neither hidden nor dragged. */
 export const FIXED_COLUMNS = ['sr', 'brokerId', 'exit'];
 
-export const DEFAULT_BROKER_SUMMARY_SETTINGS: BrokerSummarySettings = {
+const DEFAULT_BROKER_SUMMARY_SETTINGS: BrokerSummarySettings = {
   showTotalMultiplier: true,
   showNetQty: true,
   showSell: true,

@@ -87,8 +87,7 @@ export const DashboardSettingsBar = () => {
           instruments.setStrategyGroup(group);
           setLocalStorageData(storedStrategyGroup, group);
         }}
-        // A scroll button with nowhere to go leaves its room to the tabs.
-        sx={{ width: 340, '& .MuiTabScrollButton-root.Mui-disabled': { width: 0 } }}
+        sx={{ width: 340, ml: -1, '& .MuiTab-root': { px: '5.5px' }, '& .MuiTabScrollButton-root': { width: 16 } }}
       >
         {strategies.map(({ value, label }) => (
           <Tab key={value} value={value} label={label} />

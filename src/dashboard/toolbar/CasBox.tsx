@@ -1,14 +1,13 @@
 import Typography from '@mui/material/Typography';
 import { useEffect, useState } from 'react';
 import { useContractIEP } from '../../marketdata/page';
+import { twoDigits } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { untilToday } from '../untilToday';
 
 const SHOWN_SECONDS = 600;
 
 const secondsToClosingSession = () => Math.floor(untilToday(15, 20) / 1000);
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** Counts the last ten minutes down to the closing session; from then on the equilibrium price. */
 export const CasBox = () => {

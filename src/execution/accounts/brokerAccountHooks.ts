@@ -1,5 +1,5 @@
-import { useQuery } from '@tanstack/react-query';
-import { brokerAccountsKey } from '../../model';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, brokerAccountsKey } from '../../model';
 import { useCacheEntry } from '../../model/page';
 import { useAction } from '../../shell/account/page';
 import { accountSlTargetKey } from '../keys';
@@ -29,7 +29,10 @@ export const useBrokerSLTarget = (accountId: number) => useCacheEntry(accountSlT
 
 // Each answers the list of accounts after the change. A list that is not empty goes through
 // `getPrimaryBrokerFromBrokerData`, its primary account into the instrument store.
-export const useCreateBroker = () => useAction(['user', 'broker', 'create'], createBroker);
+export const useCreateBroker = () => {
+  const cache = useQueryClient();
+  return useAction(['user', 'broker', 'create'], (form: Partial<BrokerAccount>) => createBroker(form, cache));
+};
 export const useUpsertBroker = () => useAction(['user', 'broker', 'upsert'], createBrokerCredentials);
 export const useUpdateBroker = () => useAction(['user', 'broker', 'update'], updateBrokerCredentials);
 export const useUpdateBrokerAll = () =>

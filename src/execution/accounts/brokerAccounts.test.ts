@@ -153,7 +153,22 @@ describe('logging accounts in', () => {
   it('answers the refused login of a new account and saves nothing', async () => {
     const refusal = { isError: true, message: 'Wrong password' };
     invoke.mockResolvedValue(refusal);
-    expect(await createBroker({ brokerServer: 'XTS-Other' })).toEqual(refusal);
+    expect(await createBroker({ brokerServer: 'XTS-Other' }, cache)).toEqual(refusal);
     expect(invoke).toHaveBeenCalledOnce();
+  });
+
+  it('does not switch an account on again that was switched off during its login', async () => {
+    const copying = account(7, { copyTradeStatus: 1, multiplier: 2 });
+    cache.setQueryData(brokerAccountsKey, { data: [copying] });
+    invoke.mockImplementation(async () => {
+      cache.setQueryData(brokerAccountsKey, { data: [{ ...copying, copyTradeStatus: 0, multiplier: 1 }] });
+      return { data: {} };
+    });
+    await createBroker({ ...copying, tag: 'Typed' }, cache);
+    expect(invoke.mock.lastCall?.[1].reqPayload.data).toMatchObject({
+      tag: 'Typed',
+      copyTradeStatus: 0,
+      multiplier: 1,
+    });
   });
 });

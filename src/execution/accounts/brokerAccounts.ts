@@ -71,12 +71,34 @@ export const getPrimaryBrokerFromBrokerData = (
 const hasFailed = (login: LoginResult | LoginError): login is LoginError =>
   'isError' in login && login.isError;
 
-/** Logs a new account in at its broker and saves it. A refused login is answered as it is, and nothing saved. */
-export const createBroker = async (form: Partial<BrokerAccount>): Promise<AccountListReply | LoginError> => {
+/** What a rule, a safe exit or the user can change of an account while its broker is busy with the login. */
+const copySettings = [
+  'copyTradeStatus',
+  'multiplier',
+  'nifty_multiplier',
+  'sensex_multiplier',
+  'copy_to',
+  'thirdPartyLowerCopy',
+  'rate_limit',
+  'sl',
+  'target',
+] as const;
+
+/** Logs an account in at its broker and saves it. A refused login is answered as it is, and nothing saved. */
+export const createBroker = async (
+  form: Partial<BrokerAccount>,
+  cache: QueryClient,
+): Promise<AccountListReply | LoginError> => {
+  const listed = () =>
+    cache.getQueryData(brokerAccountsKey)?.data.find(({ id, masterId = id }) => masterId === form.id);
+  const before = listed();
   const login = await askBroker('fetchInteractiveLogin', form);
   if (hasFailed(login)) return login;
+  const after = listed() ?? before;
+  const changed = copySettings.filter((name) => after?.[name] !== before?.[name]);
+  const data = { ...form, ...Object.fromEntries(changed.map((name) => [name, after?.[name]])) };
   return askAccountService('createUserBroker', {
-    reqPayload: { data: form, token_response: login },
+    reqPayload: { data, token_response: login },
     authToken: authToken(),
   });
 };

@@ -7,7 +7,7 @@ import { createOrderPromises } from '../placement/createOrderPromises';
 import type { OrderTicket, RetryOrder } from '../records';
 
 /** An order as the broker's own order stream sends it, with the program's symbol in its symbol field. */
-export type BrokerOrderRow = Record<string, unknown>;
+type BrokerOrderRow = Record<string, unknown>;
 
 const sideOf = (isBuy: boolean): RetryOrder['orderSide'] => (isBuy ? 'BUY' : 'SELL');
 

@@ -5,7 +5,7 @@ const QUIET_MS = 2000;
 
 const lastShown = new Map<ThrottleKey, number>();
 
-export interface NoticeOptions {
+interface NoticeOptions {
   variant: 'error' | 'warning' | 'info';
   /** Label of the account that the notice is about. */
   brokerId?: string;

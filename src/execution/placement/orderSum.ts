@@ -3,7 +3,7 @@ const READ_AFTER = 4000;
 const END_AFTER = 10_000;
 
 /** What a sum knows of its account. */
-export interface SumBooks {
+interface SumBooks {
   /** All that the story shows of this option and side; nothing for an account without a story. */
   shown(): number | undefined;
   isClosed(): boolean;
@@ -12,7 +12,7 @@ export interface SumBooks {
 }
 
 /** An order as its broker's stream tells of it. */
-export interface OrderReport {
+interface OrderReport {
   id: string;
   quantity: number;
   unfilled: number;
@@ -27,7 +27,7 @@ export interface CountedOrder {
   drop(): void;
 }
 
-export interface OrderTerms {
+interface OrderTerms {
   quantity: number;
   isExit?: boolean;
   /** It waits for the trader's own price, so it is on its way only until it is answered. */

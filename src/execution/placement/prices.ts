@@ -1,13 +1,13 @@
-import { DEFAULT_TICK_SIZE, setting, type UserSettings } from '../../model';
+import { DEFAULT_TICK_SIZE, inPaise, setting, type UserSettings } from '../../model';
 
-export interface OrderPrice {
+interface OrderPrice {
   orderType: 'LIMIT' | 'MARKET';
   /** 0 for a market order. */
   limitPrice: number;
 }
 
 /** The part of a ticket that says at which price it may trade. */
-export interface PriceWish {
+interface PriceWish {
   /** "Market", "Limit" or a percentage type such as "Market Protection"; the settings decide when absent. */
   orderType?: string;
   /** Rupees for "Limit", a percentage for a percentage type. */
@@ -20,11 +20,9 @@ const MARKET: OrderPrice = { orderType: 'MARKET', limitPrice: 0 };
 /** Percent beyond the last price at which "Market Limit" orders go out. */
 const MARKET_LIMIT_PERCENT = 10;
 
-const toPaise = (price: number) => Number(price.toFixed(2));
-
 /** Never 0, which would turn a limit order into a market order. */
 const roundToTick = (price: number) =>
-  Math.max(DEFAULT_TICK_SIZE, toPaise(Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE));
+  Math.max(DEFAULT_TICK_SIZE, inPaise(Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE));
 
 /**
  * The limit price that many percent beyond the last one. Below one rupee a percentage is less than a tick or
@@ -39,11 +37,11 @@ const percentagePrice = (
   const price = quote * (side === 'BUY' ? 1 + percent / 100 : 1 - percent / 100);
   if (price >= 1) return roundToTick(price);
   if (price < quote) return DEFAULT_TICK_SIZE;
-  if (price < firstStep) return toPaise(quote + 0.1);
-  if (price < 0.45) return toPaise(quote + 0.15);
-  if (price < 0.6) return toPaise(quote + 0.2);
-  if (price < 0.8) return toPaise(quote + 0.25);
-  return toPaise(quote + 0.3);
+  if (price < firstStep) return inPaise(quote + 0.1);
+  if (price < 0.45) return inPaise(quote + 0.15);
+  if (price < 0.6) return inPaise(quote + 0.2);
+  if (price < 0.8) return inPaise(quote + 0.25);
+  return inPaise(quote + 0.3);
 };
 
 /**

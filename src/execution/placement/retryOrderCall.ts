@@ -1,8 +1,8 @@
 import { type ApiError, catchErrors } from '../../gateway';
 import { pause } from '../../model';
 
-export const ORDER_RETRY_ATTEMPTS = 3;
-export const ORDER_RETRY_DELAY_MS = 1000;
+const ORDER_RETRY_ATTEMPTS = 3;
+const ORDER_RETRY_DELAY_MS = 1000;
 
 /** Every broker's servers say so when an account sends too many orders in a second. */
 const RATE_LIMIT_REFUSAL = 'have reached max limit';

@@ -17,7 +17,7 @@ import { FakePlatform } from '../../shell/platform/testing/fakePlatform';
 
 const liveBrokers = Object.values(BrokersAlias).filter((broker) => broker !== 'PaperTrade');
 
-export interface Trader {
+interface Trader {
   account: BrokerAccount;
   /** The same account as the sandbox's exchange keeps it. */
   client: TradingAccount;

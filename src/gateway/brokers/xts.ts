@@ -68,7 +68,7 @@ const mustNameClient = ({ isInvestorClient }: BrokerAccount): boolean =>
   isInvestorClient != null && !isOn(isInvestorClient);
 
 /** Every XTS call answers in this form. */
-export type XtsReply = LoginReply & {
+type XtsReply = LoginReply & {
   type?: 'success' | 'error';
   description?: string;
   result?: { token?: string; uniqueKey?: string; connectionString?: string; accessToken?: string };
@@ -88,7 +88,7 @@ export interface HostLookupResult {
  */
 export const xtsHostLookup = async (account: AccountToLogIn): Promise<HostLookupResult> => {
   const { InteractiveUrl = '', MarketUrl, proxyConfig } = account;
-  const { hostLookupPassword, HOST_LOOKUP_V2_HOSTS } = deployment().gateway;
+  const { hostLookupPassword, HOST_LOOKUP_V2_HOSTS = [] } = deployment().gateway;
   const isNewer = HOST_LOOKUP_V2_HOSTS.some((host) => InteractiveUrl.includes(host));
   const data = {
     AccessPassword: hostLookupPassword,

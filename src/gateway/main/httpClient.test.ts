@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server }
 import { createServer as createSecureServer } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { pause } from '../../model';
 import type { HttpClient, HttpRequest } from '..';
 import { createHttpClient } from './httpClient';
 import { certificate, key } from './testing/certificate';
@@ -33,7 +34,7 @@ const serve = async (answer: RequestListener, setUp?: (server: Server) => void):
 };
 
 /** A connection is free again a little after its answer. */
-const aMoment = () => new Promise((resolve) => setTimeout(resolve, 20));
+const aMoment = () => pause(20);
 
 const post = (url: string, more?: Partial<HttpRequest>): HttpRequest => ({
   method: 'post',

@@ -39,6 +39,10 @@ export const connectAngelOneOrderSocket = (accessToken: string, accountId: numbe
   });
 };
 
+export const closeAngelOneOrderSockets = (): void => {
+  for (const accountId of orderSockets.keys()) close(accountId);
+};
+
 export const disconnectAngelOneOrderSocket = (accountId: number, push: Push): void => {
   push(
     'disconnect',

@@ -55,6 +55,11 @@ export const disconnectMultiTradeInteractiveSocket = (accountId: number): void =
   multiTradeInteractiveSockets.delete(accountId);
 };
 
+export const closeMultiTradeInteractiveSockets = (): void => {
+  for (const accountId of multiTradeInteractiveSockets.keys())
+    disconnectMultiTradeInteractiveSocket(accountId);
+};
+
 export const sendMultiTradeInteractiveMessage = (accountId: number, text: string): void => {
   const ws = multiTradeInteractiveSockets.get(accountId)?.ws;
   if (ws?.readyState === WebSocket.OPEN) ws.send(text);

@@ -14,8 +14,13 @@ import {
   disconnectAngelOneMarketSocket,
   sendAngelOneMarketMessage,
 } from './angelOneMarket';
-import { connectAngelOneOrderSocket, disconnectAngelOneOrderSocket } from './angelOneOrders';
 import {
+  closeAngelOneOrderSockets,
+  connectAngelOneOrderSocket,
+  disconnectAngelOneOrderSocket,
+} from './angelOneOrders';
+import {
+  closeMultiTradeInteractiveSockets,
   connectMultiTradeInteractiveSocket,
   disconnectMultiTradeInteractiveSocket,
   sendMultiTradeInteractiveMessage,
@@ -49,6 +54,10 @@ export const wsXtsRegister = (platform: Platform, mainWindow: AppWindow): boolea
     platform.listen('send-multiTrade-interactive-socket-message', (_, id, text) =>
       sendMultiTradeInteractiveMessage(id, text),
     );
+
+    // A page that is loaded again may no longer stream an account, whose socket would come back for ever.
+    mainWindow.onNewPage(closeAngelOneOrderSockets);
+    mainWindow.onNewPage(closeMultiTradeInteractiveSockets);
 
     platform.handle('wsAngleOneMarket', (_, { brokerId, url }) =>
       connectAngelOneMarketSocket(brokerId, url, push),

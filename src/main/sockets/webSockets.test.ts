@@ -45,6 +45,14 @@ const pushed = (channel: string, times = 1) =>
     return valuesOf(channel);
   });
 
+it('closes the order sockets of a page that is loaded again', async () => {
+  await platform.invoke(main, 'wsAngleOne', 'token7', 7);
+  await platform.invoke(main, 'wsMultitradeInteractive', 8, address);
+  await vi.waitUntil(() => server.clients.size === 2);
+  main.beginLoad();
+  await vi.waitFor(() => expect(server.clients.size).toBe(0));
+});
+
 describe('AngelOne order sockets', () => {
   it('are one per account', async () => {
     await platform.invoke(main, 'wsAngleOne', 'token5', 5);

@@ -17,7 +17,7 @@ import {
 } from './decideAtmValues';
 
 /** What the keeper asks of the page. */
-export interface AtmSurroundings {
+interface AtmSurroundings {
   /** The kind of the broker whose feed runs. */
   brokerKind: BrokersAlias;
   /** The id of an option there; 0 or nothing when it is not listed. */

@@ -3,7 +3,7 @@ import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, AtmValuesEntry, InstrumentId } from '../records';
 
 /** Last prices, by instrument id at the primary broker. */
-export type QuoteOf = (id: InstrumentId | undefined) => number | undefined;
+type QuoteOf = (id: InstrumentId | undefined) => number | undefined;
 
 /** The call and the put of one strike, with their ids where the primary broker lists them. */
 export interface StrikeLegs {

@@ -4,7 +4,7 @@ import { type AngleOneInstrument, type BrokerAccount, deployment } from '../../m
 import { useInstrumentStoreContext } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { createFrameBatch } from '../frameBatch';
-import { watchLine } from '../line/watchLine';
+import { reportNoSession, watchLine } from '../line/watchLine';
 import type { InstrumentId } from '../records';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
 import { useTickRoutine } from '../ticks';
@@ -45,7 +45,7 @@ const useAngleOneSubscription = (): void => {
 
   const url = feedAddress(account);
   useEffect(() => {
-    if (!url) return;
+    if (!url) return reportNoSession(cache, () => watched());
     const frames = createFrameBatch<InstrumentId, number>((prices) => takeTicks(prices));
     const feed: AngelOneFeed = {
       url,

@@ -68,7 +68,14 @@ let connections: ServerSocket[];
 const requestsFor = (count: number): BroadcastRequest[] =>
   Array.from({ length: count }, (_, id) => ({ Message: 'Broadcast', EXC: 'NSEFO', SECID: String(id) }));
 
-const watch = { opened: vi.fn(), lost: vi.fn(), refused: vi.fn(), pricesCame: vi.fn(), end: vi.fn() };
+const watch = {
+  opened: vi.fn(),
+  lost: vi.fn(),
+  refused: vi.fn(),
+  lacksSession: vi.fn(),
+  pricesCame: vi.fn(),
+  end: vi.fn(),
+};
 const openFive = (opening: BroadcastRequest[]) =>
   openBroadcast({ address, count: 5, opening, watch, onPrices: () => {} });
 

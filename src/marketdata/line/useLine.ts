@@ -1,11 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type Line, type LinePlan, openLine } from './openLine';
-import { type WatchedLine, watchLine } from './watchLine';
+import { reportNoSession, type WatchedLine, watchLine } from './watchLine';
 
 export interface AccountLine extends LinePlan, WatchedLine {
-  /** Another session ends the connection and begins a new one. Without a session there is none. */
+  /** Another session ends the connection and begins a new one. Without one there is none, and the user is told. */
   session: string | null | undefined;
+  /** False while no connection is wanted. */
+  isWanted?: boolean;
 }
 
 /** Holds a line to a broker while mounted. The plan is always the one last drawn; what is returned never changes. */
@@ -13,15 +15,16 @@ export const useLine = (plan: AccountLine): Line => {
   const cache = useQueryClient();
   const latest = useEffectEvent(() => plan);
   const current = useRef<Line>(undefined);
-  const { session } = plan;
+  const { session, isWanted = true } = plan;
 
   useEffect(() => {
-    if (!session) return;
+    if (!isWanted) return;
     const read = () => latest();
+    if (!session) return reportNoSession(cache, read);
     const line = openLine(read, watchLine(cache, read));
     current.current = line;
     return line.close;
-  }, [cache, session]);
+  }, [cache, session, isWanted]);
 
   const [line] = useState<Line>(() => ({
     isOpen: () => current.current?.isOpen() ?? false,

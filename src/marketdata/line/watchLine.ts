@@ -22,12 +22,24 @@ export interface LineWatch {
   lost(): void;
   /** The broker does not accept the login. */
   refused(): void;
+  lacksSession(): void;
   pricesCame(): void;
   end(): void;
 }
 
 const LOST = 'The connection is down. If it stays so, regenerate token or press (Ctrl + R)';
 const REFUSED = 'The broker has refused the login. Regenerate token';
+const NO_SESSION = 'The account is not logged in at its broker. Generate token';
+
+/** Tells of a line that cannot even be tried, unless the returned function is called soon: a session has come. */
+export const reportNoSession = (cache: QueryClient, line: () => WatchedLine): (() => void) => {
+  const watch = watchLine(cache, line);
+  const timer = setTimeout(watch.lacksSession, LOOK_AGAIN);
+  return () => {
+    clearTimeout(timer);
+    watch.end();
+  };
+};
 
 /** One notice for each outage, and no further one for a line that flickers. */
 export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatch => {
@@ -69,6 +81,7 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
     },
     lost: () => fail(LOST),
     refused: () => fail(REFUSED),
+    lacksSession: () => fail(NO_SESSION),
     pricesCame: () => {
       // A batch may still bring prices of the connection that was lost.
       if (openedAt === undefined) return;

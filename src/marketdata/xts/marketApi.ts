@@ -10,7 +10,7 @@ export interface XtsMarketAccess {
 }
 
 /** A last price as the quotes call tells it. */
-export interface XtsQuote {
+interface XtsQuote {
   ExchangeInstrumentID: number;
   LastTradedPrice?: number | string;
 }

@@ -9,7 +9,7 @@ import { inflateSync } from 'fflate';
  */
 
 /** Receives the prices of a packet in their order. */
-export type PriceSink = (instrumentId: number, price: number) => void;
+type PriceSink = (instrumentId: number, price: number) => void;
 
 const TOUCHLINE = 1501;
 const MARKET_DEPTH = 1502;
@@ -115,7 +115,7 @@ const walkFrames = (
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-export const decodeXtsLegacyRecord = (
+const decodeXtsLegacyRecord = (
   messageCode: number,
   view: DataView,
   offset: number,
@@ -137,7 +137,7 @@ export const decodeXtsLegacyRecord = (
   if (id && price) sink(id, price);
 };
 
-export const decodeXtsV4Record = (
+const decodeXtsV4Record = (
   messageCode: number,
   view: DataView,
   offset: number,

@@ -22,7 +22,7 @@ const fetchQuotes = async (
   return reply;
 };
 
-export const fetchContractQuotes = (
+const fetchContractQuotes = (
   access: XtsMarketAccess,
   instrumentId: number,
   cache: QueryClient,
@@ -30,7 +30,7 @@ export const fetchContractQuotes = (
 ) => fetchQuotes(access, [refOfInstrument(instrumentId, underlying)], cache);
 
 /** Raises the notice of a scarce subscription limit as well, for as long as the user has not put it away. */
-export const fetchSubscribedInstrumentQuotes = async (
+const fetchSubscribedInstrumentQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,
@@ -45,7 +45,7 @@ export const fetchSubscribedInstrumentQuotes = async (
 };
 
 /** The last price of one instrument; nothing while it has not traded. */
-export const fetchInstrumentLtp = async (
+const fetchInstrumentLtp = async (
   access: XtsMarketAccess,
   instrumentId: number,
   underlying: string,

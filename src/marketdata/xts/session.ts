@@ -40,7 +40,7 @@ export const useXtsAuth = () => {
 const isXtsMarketAccount = ({ brokerName, MarketUrl, MarketApiKey, MarketSecretKey }: BrokerAccount) =>
   brokerName === BrokersAlias.XTS && Boolean(MarketUrl && MarketApiKey && MarketSecretKey);
 
-export const loginXtsMarketApi = async (
+const loginXtsMarketApi = async (
   { MarketUrl = '', MarketApiKey = '', MarketSecretKey = '' }: BrokerAccount,
   forgetSubscriptions: () => void,
 ): Promise<{ data: XtsMarketLoginReply }> => {

@@ -4,7 +4,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
 import type { TradingAccount } from '../../../sandbox/exchange/tradingAccount';
 import { subscriptionNoticeEntry } from '../../gateway/storedKeys';
-import { InstrumentIDs, type PositionsStoryRow, positionsStoryKey, VIXInstrumentIDs } from '../../model';
+import {
+  InstrumentIDs,
+  type PositionsStoryRow,
+  pause,
+  positionsStoryKey,
+  VIXInstrumentIDs,
+} from '../../model';
 import { getStoredValue } from '../../model/page';
 import { atmValuesKey, xtsMarketLoginKey } from '../keys';
 import { openFeedPage } from '../testing/feedPage';
@@ -45,7 +51,7 @@ beforeEach(async () => {
     if (address.endsWith('/instruments/subscription')) subscriptionRequests += 1;
     const reply = await fetch(address, options);
     const delay = address.endsWith('/auth/login') && loginDelays.shift();
-    if (delay) await new Promise((resolve) => setTimeout(resolve, delay));
+    if (delay) await pause(delay);
     return reply;
   });
 });
@@ -71,7 +77,7 @@ test('a subscription that is lost on its way is sent again', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   await vi.waitFor(() => expect(page.stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
   // The feed has joined by then, and does not subscribe everything once more.
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await pause(1500);
   const [position] = positions(340).filter(
     ({ instrumentId }) => !subscribed().includes(Number(instrumentId)),
   );
@@ -79,7 +85,7 @@ test('a subscription that is lost on its way is sent again', async () => {
   const mend = sandbox.faults.set('xtsmarket', { kind: 'dropRequest', on: '/instruments/subscription' });
   page.cache.setQueryData(positionsStoryKey(1), { data: [position!] });
   await vi.waitUntil(() => subscriptionRequests > before);
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await pause(1000);
   mend();
   await vi.waitFor(() => expect(subscribed()).toContain(position!.instrumentId));
 });
@@ -88,11 +94,11 @@ test('a session without room for the chain keeps quiet', async () => {
   sandbox.feeds.xts.subscriptionLimit = 20;
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   await vi.waitFor(() => expect(getStoredValue(subscriptionNoticeEntry)).toBe(true));
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await pause(1500);
   const before = subscriptionRequests;
   for (let move = 0; move < 20; move++) {
     sandbox.market.step();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await pause(50);
   }
   expect(page.stores.tokens.subScribedInstruments).toEqual([]);
   expect(getStoredValue(subscriptionNoticeEntry)).toBe(true);
@@ -135,7 +141,7 @@ test('a login that has been overtaken by the next one no longer empties the list
     expect(remembered).toEqual(expect.arrayContaining(Object.values(InstrumentIDs)));
   };
   await vi.waitFor(remembersIndices);
-  await new Promise((resolve) => setTimeout(resolve, 2000));
+  await pause(2000);
   remembersIndices();
 });
 

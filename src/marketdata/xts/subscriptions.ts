@@ -57,7 +57,7 @@ export const useSingleSubscribeInstrument = () => {
   });
 };
 
-export type SubscriptionRequest =
+type SubscriptionRequest =
   | { instruments: InstrumentToSubscribe[]; isTradingSymbol: true }
   | { instruments: XtsInstrumentRef[]; isTradingSymbol: false };
 

@@ -13,7 +13,7 @@ export const ORDER_TAG = 'PV';
 export type PriceRuleCode = 'PC' | 'PA';
 export type StopLossCode = 'SL' | `SL${'A' | 'C'}${1 | 2 | 3}`;
 
-export interface OrderTag {
+interface OrderTag {
   /** False for an order from outside the program. */
   isOwn: boolean;
   isStopLoss: boolean;

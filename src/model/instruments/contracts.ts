@@ -6,7 +6,7 @@ import { stocks } from './underlyings';
 const listed = (lotSize: string, freezeQty: string, time: string, days: string[]): ContractExpiration[] =>
   days.map((day) => ({ expiry: `${day}T${time}`, LotSize: lotSize, FreezeQty: freezeQty }));
 
-export const niftyDefaultExpirations = listed('65', '1801', '14:30:00', [
+const niftyDefaultExpirations = listed('65', '1801', '14:30:00', [
   '2026-08-11',
   '2026-08-18',
   '2026-08-25',
@@ -27,7 +27,7 @@ export const niftyDefaultExpirations = listed('65', '1801', '14:30:00', [
   '2031-06-24',
 ]);
 
-export const sensexDefaultExpirations = listed('20', '1000', '00:00:00', [
+const sensexDefaultExpirations = listed('20', '1000', '00:00:00', [
   '2026-08-13',
   '2026-08-20',
   '2026-08-27',
@@ -95,7 +95,7 @@ export const getInstrumentDetails = (
   };
 };
 
-export interface NearestContract extends ContractExpiration {
+interface NearestContract extends ContractExpiration {
   /** The underlying. */
   key: string;
   /** End of the contract's last day. */

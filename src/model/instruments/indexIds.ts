@@ -27,7 +27,7 @@ export const MultiTradeInstrumentIDs: IndexIds<number> = {
 };
 
 export const GreekInstrumentIDs = MultiTradeInstrumentIDs;
-export const KambalaInstrumentIDs = MultiTradeInstrumentIDs;
+const KambalaInstrumentIDs = MultiTradeInstrumentIDs;
 
 export const UpstoxInstrumentIDs: IndexIds<string> = {
   NIFTY: 'NSE_INDEX|Nifty 50',

@@ -48,7 +48,7 @@ const makeLists = async (make: MakeList): Promise<Omit<InstrumentData, 'indexCon
 const BEGIN_MS = 20_000;
 const FILE_MS = 180_000;
 
-export const fetchInstrumentFile = async (address: string): Promise<Blob> => {
+const fetchInstrumentFile = async (address: string): Promise<Blob> => {
   const { instrumentAccessKeyId, instrumentAccessSecret } = deployment().model;
   const request = new AbortController();
   const within = <Part>(limit: number, part: Promise<Part>): Promise<Part> => {

@@ -8,7 +8,7 @@ export interface ChainStrike {
   derivativeType: OptionType;
 }
 
-export interface RollingStrikeList {
+interface RollingStrikeList {
   /** The ATM strike, then calls upwards and puts downwards from it. */
   strangleStrike: ChainStrike[];
   straddleStrikeList: number[];

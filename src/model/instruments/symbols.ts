@@ -5,7 +5,7 @@ import type { TradingSymbol } from '../records';
 const months = ['JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP', 'OCT', 'NOV', 'DEC'];
 
 /** The expiry word of a trading symbol, "28AUG2025"; empty for a date that is none. */
-export const expiryWord = (date: Date): string =>
+const expiryWord = (date: Date): string =>
   Number.isNaN(date.getTime())
     ? ''
     : `${String(date.getDate()).padStart(2, '0')}${months[date.getMonth()]}${date.getFullYear()}`;

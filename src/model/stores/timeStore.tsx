@@ -16,7 +16,7 @@ interface TimeValues {
   autoDeltaButtonClicked: boolean;
 }
 
-export interface TimeStore extends TimeCells, TimeValues, Setters<TimeValues> {}
+interface TimeStore extends TimeCells, TimeValues, Setters<TimeValues> {}
 
 const TimeStoreContext = createContext<TimeStore | null>(null);
 

@@ -2,7 +2,7 @@ import type { DataTag, QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
-import { overwrite } from '../cacheWrites';
+import { overwriteAsItIs } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { readOrders } from './changes';
@@ -80,9 +80,11 @@ export class CachedBooks {
   writeFill(fill: Fill, isCopied: boolean): BrokerRow | undefined {
     const { fills, tradeBook } = this.format;
     if (!fills) return undefined;
-    const { idOf, positions, isPositionOf, positionAfter, withTrade } = fills;
+    const { idOf, wholeOrderOf, positions, isPositionOf, positionAfter, withTrade } = fills;
+    const isListed = (row: BrokerRow) =>
+      idOf?.(row) === fill.id || (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId);
     // The event has come late: positions and trades are read together, and hold it already.
-    if (idOf && this.trades.some((row) => idOf(row) === fill.id)) return undefined;
+    if (idOf && this.trades.some(isListed)) return undefined;
 
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
     if (fill.unpatched) return undefined;
@@ -114,6 +116,6 @@ export class CachedBooks {
     const before = place.rowsOf(entry?.data);
     const rows = change(before);
     if (!rows?.length || rows === before) return;
-    overwrite(this.cache, this.#keys[book], { ...entry, data: place.withRows(entry?.data, rows) });
+    overwriteAsItIs(this.cache, this.#keys[book], { ...entry, data: place.withRows(entry?.data, rows) });
   }
 }

@@ -6,6 +6,7 @@ import { retrySocketOrder } from '../../execution/page';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  pause,
   positionsStoryKey,
   primaryBrokerKey,
   type UserSettings,
@@ -160,7 +161,7 @@ it.each<[Kind, BrokerRow, placed: string[], notices: string[]]>([
     [`throttled: ${canceled(CALL, 'SELF')}`],
   ],
   ['multitrade', { status: 'Execute', tag: 'PVX' }, [], []],
-  ['Upstox', { status: 'rejected' }, [], ['Order rejected, reason: why']],
+  ['Upstox', { status: 'rejected' }, [], [`Order rejected, reason: why (${CALL})`]],
   ['Upstox', { status: 'complete', tag: null }, [], []],
   ['Kotak', { ordSt: 'rejected', fldQty: 75 }, ['PV R1 75'], []],
   ['Kotak', { ordSt: 'complete', strategyCode: '', GuiOrdId: 'G7' }, ['PV 150 family'], []],
@@ -217,6 +218,50 @@ it.each([
     trade({ tradeid: part + 1, traded_qty: 75, order_status, userTag: '' });
   }
   expect(placed()).toEqual(quantities.map((quantity) => `PV ${quantity} family`));
+});
+
+describe('an outside order of the primary that is filled in parts', () => {
+  const notCopied = (quantity: number) => `BUY ${quantity} ${CALL}: not copied to the family accounts`;
+  const half = (tradeid: number, order_status: string) => ({
+    tradeid,
+    traded_qty: 75,
+    order_status,
+    userTag: '',
+  });
+  const halves = [half(1, 'Pending'), half(2, 'Executed')];
+  const listAsTraded = () =>
+    cache.setQueryData(tradeBookKey(1), {
+      data: { data: [{ ...rows.Greek, userTag: '', order_status: 'Traded' }] },
+    });
+
+  it('is not copied at Greek when it was filled before the page began', () => {
+    listAsTraded();
+    const { stream, trade } = streamOf('Greek', { family: 1 });
+    stream.rememberDay();
+    halves.forEach(trade);
+    vi.advanceTimersByTime(60_000);
+    expect([placed(), notices()]).toEqual([[], []]);
+  });
+
+  it('is named at Greek as far as it was not heard, and not copied by a replay', () => {
+    const { trade } = streamOf('Greek', { family: 1 });
+    trade(halves[1]!);
+    listAsTraded();
+    vi.advanceTimersByTime(60_000);
+    halves.forEach(trade);
+    expect([placed(), notices()]).toEqual([['PV 75 family'], [notCopied(75)]]);
+  });
+
+  it.each<[Kind, BrokerRow]>([
+    ['Zerodha', { status: 'CANCELLED', tag: null, filled_quantity: 75 }],
+    ['Greek', { order_status: 'Cancel', userTag: '' }],
+  ])('is named at %s when its rest is cancelled', (kind, fields) => {
+    const { order, trade } = streamOf(kind, { family: 1 });
+    trade(halves[0]!);
+    order(fields);
+    order(fields);
+    expect([placed(), notices()]).toEqual([[], [notCopied(75)]]);
+  });
 });
 
 describe('the positions after a fill', () => {
@@ -387,9 +432,7 @@ describe('a price rule whose exit has ended', () => {
   });
 
   it('is not armed while a retry is unanswered', async () => {
-    vi.mocked(retrySocketOrder).mockImplementationOnce(
-      () => new Promise((answer) => setTimeout(answer, 9000)),
-    );
+    vi.mocked(retrySocketOrder).mockImplementationOnce(() => pause(9000));
     streamOf('Kotak').order({ ordSt: 'rejected', strategyCode: 'PV PC 24600' });
     await vi.advanceTimersByTimeAsync(12_999);
     expect(rearm).not.toHaveBeenCalled();

@@ -3,6 +3,7 @@ import type { OrderId } from '../../gateway';
 import { quoteKey } from '../../marketdata';
 import {
   DEFAULT_TICK_SIZE,
+  inPaise,
   ORDER_TAG,
   primaryBrokerKey,
   readOrderTag,
@@ -18,8 +19,6 @@ import type { ReportedOrder, StreamDuties } from './format';
 /** How far beyond the market a chased order goes. */
 const LEAD = 0.1;
 
-const toPaise = (price: number): number => Number(price.toFixed(2));
-
 /** The next limit price of a chased order: beyond the last price, or beyond its own if that is further. */
 export const chasePrice = (
   { side, limitPrice }: Pick<ReportedOrder, 'side' | 'limitPrice'>,
@@ -27,8 +26,8 @@ export const chasePrice = (
 ): number => {
   const isSell = side === 'SELL';
   const isAhead = lastPrice > 0 && (isSell ? lastPrice < limitPrice : lastPrice > limitPrice);
-  const price = toPaise((isAhead ? lastPrice : limitPrice) * (isSell ? 1 - LEAD : 1 + LEAD));
-  return toPaise(Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE);
+  const price = inPaise((isAhead ? lastPrice : limitPrice) * (isSell ? 1 - LEAD : 1 + LEAD));
+  return inPaise(Math.round(price / DEFAULT_TICK_SIZE) * DEFAULT_TICK_SIZE);
 };
 
 /**

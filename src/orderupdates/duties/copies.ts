@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { copiesItsFills } from '../../execution';
-import { quoteKey, writeQuote } from '../../marketdata';
+import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
   isOn,
@@ -10,12 +10,16 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
+import type { BrokerRow } from '../brokerRows';
 import type { CachedBooks } from './books';
 import { errorNoticeOf, type OrderDesk } from './changes';
-import type { Fill, FillCopy, ReportedOrder } from './format';
-import { isFirstEnd, memoryOf, type StreamMemory } from './memory';
+import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
+import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, prepareOrder } from './placeReported';
 import { rejectionText } from './retries';
+
+/** By then the trade book has been read again. */
+const LOOK_AGAIN_MS = 5000;
 
 export const isPrimary = ({ cache, account }: OrderDesk): boolean =>
   cache.getQueryData(primaryBrokerKey)?.id === account.id;
@@ -41,6 +45,7 @@ export const isForFamily = (desk: OrderDesk, copied: 'orders' | 'fills', tag: st
 /** Gives the family accounts what the primary has traded, each quantity once. */
 export class FamilyCopies {
   readonly #memory: StreamMemory;
+  readonly #lookAgain = debounce(() => this.reportMissed(), LOOK_AGAIN_MS);
 
   constructor(
     private readonly deskNow: () => OrderDesk,
@@ -55,7 +60,7 @@ export class FamilyCopies {
     // Nobody places it again, and the family does not get it.
     if (isNews && order.state === 'rejected' && isOwn && !isStopLoss)
       enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
-    const quantity = isNews && order.state === 'filled' ? order.quantity : 0;
+    const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
     this.#copy(order, { quantity, price: order.limitPrice || order.averagePrice, isExit });
   }
 
@@ -64,12 +69,48 @@ export class FamilyCopies {
     const desk = this.deskNow();
     const order = desk.format.readOrder(row);
     this.#copy(order, { quantity: this.#dueOf(copy), price: copy.price, isExit: isExitOrder(desk, order) });
+    // Such a trade book did not list the order when a lost line came back, and an earlier part may have been missed.
+    if (copy.isDue && desk.format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
 
   /** Names what the books hold and the stream has not heard of. It is not copied now: the market has moved on. */
   reportMissed(): void {
     const desk = this.deskNow();
-    const missed = desk.format.duties.copies === 'fills' ? this.#missedFills(desk) : this.#missedOrders(desk);
+    this.#name(desk.format.duties.copies === 'fills' ? this.#missedFills(desk) : this.#missedOrders(desk));
+  }
+
+  /** Whether there is something to be named so. */
+  get hasUnheard(): boolean {
+    const desk = this.deskNow();
+    return desk.format.duties.copies === 'fills'
+      ? this.#listedFills(desk).some(({ row, copy }) => this.#unheardOf(desk, row, copy.quantity) > 0)
+      : this.#filledOrders(desk).some(({ id }) => id && !this.#memory.filledOrders.has(id));
+  }
+
+  /** Names what an order has filled, where its copy was waiting for the rest. Only that rest is copied later. */
+  reportPartFill(order: ReportedOrder): void {
+    const desk = this.deskNow();
+    const quantity = isForFamily(desk, 'orders', order.tag)
+      ? this.#takePart(order)
+      : this.#takeWaiting(desk.format.fills?.read?.(order.row).copy?.orderId ?? '');
+    if (quantity > 0) this.#name([{ ...order, quantity }]);
+  }
+
+  /** The same for all orders of the book that are still open. */
+  reportOpenParts(): void {
+    for (const order of this.books.orders) {
+      const isOpen = order.unfilled > 0 && order.state !== 'filled' && !wasTakenBack(order);
+      if (isOpen && order.isCarried && !order.isDoubtful && !isOutdated(this.#memory, order))
+        this.reportPartFill(order);
+    }
+  }
+
+  end(): void {
+    this.#lookAgain.cancel();
+  }
+
+  #name(missed: (ReportedOrder | Fill)[]): void {
+    const desk = this.deskNow();
     if (missed.length === 0 || !hasFamily(desk)) return;
     const names = missed.map(
       (each) => `${each.side} ${each.quantity} ${each.tradingSymbol || each.shownSymbol}`,
@@ -80,45 +121,84 @@ export class FamilyCopies {
     });
   }
 
-  #missedOrders(desk: OrderDesk): ReportedOrder[] {
+  #filledOrders(desk: OrderDesk): ReportedOrder[] {
     return this.books.orders.filter(
       (order) =>
         order.isCarried &&
         !order.isDoubtful &&
         order.state === 'filled' &&
-        isForFamily(desk, 'orders', order.tag) &&
-        isFirstEnd(this.#memory, order),
+        isForFamily(desk, 'orders', order.tag),
     );
+  }
+
+  #missedOrders(desk: OrderDesk): ReportedOrder[] {
+    return this.#filledOrders(desk)
+      .filter((order) => isFirstEnd(this.#memory, order))
+      .map((order) => ({ ...order, quantity: order.quantity - this.#namedPartOf(order) }));
+  }
+
+  #namedPartOf({ id }: ReportedOrder): number {
+    return this.#memory.namedParts.get(id) ?? 0;
+  }
+
+  #takePart(order: ReportedOrder): number {
+    const filled = order.quantity - order.unfilled;
+    const part = filled - this.#namedPartOf(order);
+    if (part > 0) this.#memory.namedParts.set(order.id, filled);
+    return part;
+  }
+
+  /** The rows of the trade book that concern the family. */
+  #listedFills(desk: OrderDesk): { row: BrokerRow; fill: Fill; copy: FillCopy }[] {
+    return this.books.trades.flatMap((row) => {
+      const fill = desk.format.fills?.read?.(row);
+      const isOwed = fill?.isCarried && isForFamily(desk, 'fills', fill.tag);
+      return isOwed && fill.copy ? { row, fill, copy: fill.copy } : [];
+    });
   }
 
   /** With a missed fill goes what was waiting for it. */
   #missedFills(desk: OrderDesk): Fill[] {
-    const { seenTrades, namedFills, waitingCopies, releasedOrders } = this.#memory;
-    const { read, idOf } = desk.format.fills ?? {};
-    return this.books.trades.flatMap((row) => {
-      const id = idOf?.(row);
-      const fill = id && !seenTrades.has(id) && !namedFills.has(id) ? read?.(row) : undefined;
-      if (!fill?.copy || !fill.isCarried || !isForFamily(desk, 'fills', fill.tag)) return [];
-      const { orderId, quantity, isDue } = fill.copy;
-      const waiting = waitingCopies.get(orderId) ?? 0;
-      namedFills.add(fill.id);
-      waitingCopies.delete(orderId);
-      if (isDue) releasedOrders.add(orderId);
-      return [{ ...fill, quantity: quantity + waiting }];
+    return this.#listedFills(desk).flatMap(({ row, fill, copy }) => {
+      const unheard = this.#unheardOf(desk, row, copy.quantity);
+      this.#countAsNamed(desk, row);
+      if (unheard <= 0) return [];
+      if (copy.isDue) this.#memory.releasedOrders.add(copy.orderId);
+      return [{ ...fill, quantity: unheard + this.#takeWaiting(copy.orderId) }];
     });
+  }
+
+  /** How much of a row of the trade book is neither heard of nor named. */
+  #unheardOf({ format }: OrderDesk, row: BrokerRow, quantity: number): number {
+    const { seenTrades, namedFills, heardQuantities, settledOrders } = this.#memory;
+    const id = format.fills?.idOf?.(row);
+    if (id) return seenTrades.has(id) || namedFills.has(id) ? 0 : quantity;
+    const orderId = format.fills?.wholeOrderOf?.(row);
+    if (!orderId || settledOrders.has(orderId)) return 0;
+    return quantity - (heardQuantities.get(orderId) ?? 0);
+  }
+
+  #countAsNamed({ format }: OrderDesk, row: BrokerRow): void {
+    const id = format.fills?.idOf?.(row);
+    const orderId = format.fills?.wholeOrderOf?.(row);
+    if (id) this.#memory.namedFills.add(id);
+    else if (orderId) this.#memory.settledOrders.add(orderId);
+  }
+
+  #takeWaiting(orderId: string): number {
+    const waiting = this.#memory.waitingCopies.get(orderId) ?? 0;
+    this.#memory.waitingCopies.delete(orderId);
+    return waiting;
   }
 
   /** A fill that was to wait for a later one waits no more when that one has overtaken it. */
   #dueOf({ orderId, quantity, isDue }: FillCopy): number {
     const { waitingCopies, releasedOrders } = this.#memory;
-    const sum = (waitingCopies.get(orderId) ?? 0) + quantity;
+    const sum = this.#takeWaiting(orderId) + quantity;
     if (isDue) releasedOrders.add(orderId);
-    if (!releasedOrders.has(orderId)) {
-      waitingCopies.set(orderId, sum);
-      return 0;
-    }
-    waitingCopies.delete(orderId);
-    return sum;
+    if (releasedOrders.has(orderId)) return sum;
+    waitingCopies.set(orderId, sum);
+    return 0;
   }
 
   #copy(

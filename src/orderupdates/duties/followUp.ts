@@ -3,7 +3,7 @@ import { type BrokerAccount, InstrumentIntervals, now, type OptionType, readOrde
 import type { Fill } from './format';
 
 /** The order that a fill asks for by its tag. */
-export type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
+type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
 
 export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | undefined => {
   const { priceRule, shift } = readOrderTag(fill.tag);

@@ -81,6 +81,8 @@ interface FillFormat {
   read?(row: BrokerRow): Fill;
   /** Of the same; empty when the row has none. */
   idOf?(row: BrokerRow): string;
+  /** Where the trade book lists filled orders, not their trades: the `orderId` of such a row; else empty. */
+  wholeOrderOf?(row: BrokerRow): string;
   /** The fill that an order message stands for. */
   within?(order: ReportedOrder, known: KnownOfOrder): Fill | undefined;
   positions: RowsPlace;

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type ReportedOrder, wasTakenBack } from './format';
+import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 
 /**
  * What an account's stream has dealt with. Brokers send events again, some of them the whole day's after a new
@@ -14,10 +14,16 @@ export interface StreamMemory {
   seenTrades: Set<string>;
   /** Trades that the user has been told were not copied. */
   namedFills: Set<string>;
+  /** By order: the same for the quantity that it has filled before its end. */
+  namedParts: Map<string, number>;
   /** By order: the quantity of fills whose copy waits for the order's last fill. */
   waitingCopies: Map<string, number>;
   /** Orders whose fills wait no more. */
   releasedOrders: Set<string>;
+  /** By order: the quantity of the fills that the stream has heard of. */
+  heardQuantities: Map<string, number>;
+  /** Filled orders that are dealt with as a whole, for the trade book does not tell their trades apart. */
+  settledOrders: Set<string>;
 }
 
 const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
@@ -31,8 +37,11 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     endedOrders: new Set(),
     seenTrades: new Set(),
     namedFills: new Set(),
+    namedParts: new Map(),
     waitingCopies: new Map(),
     releasedOrders: new Set(),
+    heardQuantities: new Map(),
+    settledOrders: new Set(),
   };
   ofPage.set(accountId, memory);
   return memory;
@@ -46,6 +55,14 @@ export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: R
   const known = order.state === 'filled' ? filledOrders : wasTakenBack(order) ? endedOrders : undefined;
   if (!known || !order.id || known.has(order.id)) return false;
   known.add(order.id);
+  return true;
+};
+
+/** Whether the event is the first to tell of the fill. */
+export const isFirstFill = ({ seenTrades, heardQuantities }: StreamMemory, { id, copy }: Fill): boolean => {
+  if (!id || seenTrades.has(id)) return false;
+  seenTrades.add(id);
+  if (copy) heardQuantities.set(copy.orderId, (heardQuantities.get(copy.orderId) ?? 0) + copy.quantity);
   return true;
 };
 

@@ -8,7 +8,14 @@ import {
   type OrderLatencyStore,
 } from '../../execution/page';
 import { debounce } from '../../marketdata';
-import { type BrokerAccount, brokerAccountsKey, pause, readOrderTag, userSettingsKey } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  pause,
+  readOrderTag,
+  userSettingsKey,
+  within,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
@@ -19,7 +26,7 @@ import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp } from './followUp';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
-import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
+import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, prepareOrder, reportUnlisted, takeOffEnded } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
 import { decideAftermath } from './retries';
@@ -40,6 +47,10 @@ export interface StreamPage {
 
 const STOP_ORDER_PAUSE_MS = 1000;
 const READ_AGAIN_MS = 2000;
+/** How long a reconcile waits for the books, and then for the event of a fill that they show. */
+const BOOKS_PATIENCE_MS = 5000;
+const EVENT_PATIENCE_MS = 2000;
+const EVENT_LOOK_MS = 50;
 
 /**
  * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
@@ -82,6 +93,7 @@ export class OrderStream {
     const isNews = isFirstEnd(this.#memory, order);
     const isExit = isNews && isExitOrder(desk, order);
     if (isNews) takeOffEnded(desk, order);
+    if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isExit });
     else this.#follow(order, { isNews, isExit });
 
@@ -117,8 +129,11 @@ export class OrderStream {
   rememberDay(): void {
     this.#knowsDay = this.#books.has(this.#copiedBook);
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
-    const idOf = this.format.fills?.idOf;
-    if (idOf) for (const trade of this.#books.trades) this.#memory.seenTrades.add(idOf(trade));
+    const { idOf, wholeOrderOf } = this.format.fills ?? {};
+    for (const trade of this.#books.trades) {
+      if (idOf) this.#memory.seenTrades.add(idOf(trade));
+      if (wholeOrderOf) this.#memory.settledOrders.add(wholeOrderOf(trade));
+    }
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -140,11 +155,23 @@ export class OrderStream {
     this.#copies.reportMissed();
   }
 
+  /** Lets a late event of the primary bring its copy, and gives up the copies that are still owed then. */
+  async catchUp(): Promise<void> {
+    if (!this.format.duties.copies || !this.#knowsDay || !isPrimary(this.#desk)) return;
+    const readings = this.#books.readAll();
+    const books = Promise.all([readings.orderBook, readings[this.#copiedBook]]);
+    const [hasOrders, hasCopied] = await within(BOOKS_PATIENCE_MS, books).catch(() => []);
+    for (let waited = 0; this.#copies.hasUnheard && waited < EVENT_PATIENCE_MS; waited += EVENT_LOOK_MS)
+      await pause(EVENT_LOOK_MS);
+    if (hasCopied) this.#copies.reportMissed();
+    if (hasOrders) this.#copies.reportOpenParts();
+  }
+
   /** Orders that are due in a moment still go out. */
   end(): void {
     this.#line += 1;
     this.#stopOrders.cancel();
-    for (const duty of [this.#books, this.#chase, this.#priceRules, this.#latency]) duty.end();
+    for (const duty of [this.#books, this.#copies, this.#chase, this.#priceRules, this.#latency]) duty.end();
   }
 
   /** The account as the page knows it now; its session may be newer than the stream. */
@@ -204,8 +231,11 @@ export class OrderStream {
 
   #takeFill(fill: Fill): void {
     this.#log('updatedTrade', fill.row);
-    if (!fill.id || !fill.isCarried || this.#memory.seenTrades.has(fill.id)) return;
-    this.#memory.seenTrades.add(fill.id);
+    if (!fill.isCarried || !isFirstFill(this.#memory, fill)) return;
+    if (fill.copy && this.#memory.settledOrders.has(fill.copy.orderId)) {
+      this.#books.readLaterAfter('fill');
+      return;
+    }
 
     const desk = this.#desk;
     if (this.format.duties.keepsStopOrders && isPrimary(desk)) this.#stopOrders.ask();

@@ -5,7 +5,7 @@ import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 
 /** What a stream orders in answer to a reported order. */
-export interface Placing {
+interface Placing {
   tag: string;
   quantity: number;
   /** On the family accounts, or on this account alone. */

@@ -12,8 +12,10 @@ interface Aftermath {
 
 type Settings = UserSettings | null | undefined;
 
-export const rejectionText = ({ shownSymbol, reason }: ReportedOrder): string =>
-  `Order rejected${shownSymbol && ` for ${shownSymbol}`}, reason: ${reason}`;
+export const rejectionText = ({ shownSymbol, tradingSymbol, reason }: ReportedOrder): string =>
+  shownSymbol
+    ? `Order rejected for ${shownSymbol}, reason: ${reason}`
+    : `Order rejected, reason: ${reason}${tradingSymbol && ` (${tradingSymbol})`}`;
 
 export const decideAftermath = (
   order: ReportedOrder,

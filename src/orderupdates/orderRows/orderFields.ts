@@ -28,7 +28,7 @@ const commonFields: FieldNames<OrderField> = {
 };
 
 /** What each broker calls the fields of an order. */
-export const brokerFieldMapping: Record<BrokersAlias, FieldNames<OrderField>> = {
+const brokerFieldMapping: Record<BrokersAlias, FieldNames<OrderField>> = {
   [BrokersAlias.XTS]: {
     symbol: 'TradingSymbol',
     ExchangeTransactTime: 'ExchangeTransactTime',

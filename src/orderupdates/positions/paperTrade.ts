@@ -23,7 +23,7 @@ export const paperTrade: PositionsFormat = {
 };
 
 /** What a list of executed orders of one option comes to. */
-export const calculateOrderStats = (
+const calculateOrderStats = (
   orders: BrokerRow[],
 ): Omit<HeldOption, 'tradingSymbol' | 'instrumentId' | 'exchangeSegment'> => {
   const [bought, buyValue] = totalOf(orders, 'buy');

@@ -16,23 +16,19 @@ export const useAngleOneInteractive = (account: BrokerAccount): void => {
   }, [navigate]);
 
   const stream = useBrokerStream(account, angelOneFormat);
-  const { id, token } = account;
-  useMainProcessLine(
-    account,
-    stream.isReady ? token?.interactive_token : undefined,
-    ({ bridge, on, watch, session }) => {
-      on(`onopen-${id}`, () => {
-        watch.opened();
-        stream.joined();
-      });
-      on(`onmessage-${id}`, (_event, text) => {
-        const order = messageIn(text)?.orderData as BrokerRow | undefined;
-        if (order?.symboltoken) stream.take('ORDER', order);
-      });
-      on(`onerror-${id}`, (_event, error) => console.error(`[${id}] AngelOne order socket`, error));
-      on(`onClose-${id}`, (_event, { isLost }) => isLost && watch.lost());
-      bridge.invoke('wsAngleOne', session, id).catch(watch.lost);
-      return () => bridge.invoke('dcwsAngleOne', id);
-    },
-  );
+  const { id } = account;
+  useMainProcessLine(account, stream, ({ bridge, on, watch, session }) => {
+    on(`onopen-${id}`, () => {
+      watch.opened();
+      stream.joined();
+    });
+    on(`onmessage-${id}`, (_event, text) => {
+      const order = messageIn(text)?.orderData as BrokerRow | undefined;
+      if (order?.symboltoken) stream.take('ORDER', order);
+    });
+    on(`onerror-${id}`, (_event, error) => console.error(`[${id}] AngelOne order socket`, error));
+    on(`onClose-${id}`, (_event, { isLost }) => isLost && watch.lost());
+    bridge.invoke('wsAngleOne', session, id).catch(watch.lost);
+    return () => bridge.invoke('dcwsAngleOne', id);
+  });
 };

@@ -204,6 +204,17 @@ test('a refused login at Kambala is told', async () => {
   await vi.waitFor(() => expect(page.notices()).toMatch(/no prices and order updates.*refused/));
 });
 
+test('an account without a session says what it goes without', async () => {
+  clients = (['Zerodha', 'Upstox', 'AngleOne'] as const).map((kind) => sandbox.exchange.open(kind));
+  const accounts = accountsOf(sandbox, clients).map((account) => ({ ...account, token: undefined }));
+  page = openStreamPage(sandbox, { accounts });
+  const missing = ['prices and order updates', 'order updates', 'order updates'];
+  await vi.waitFor(() => {
+    for (const [at, { clientCode }] of clients.entries())
+      expect(page.notices()).toContain(`${clientCode}: no ${missing[at]}. The account is not logged in`);
+  });
+});
+
 const priceOf = (id: number | string) => page.cache.getQueryData(quoteKey(id));
 
 test.each([

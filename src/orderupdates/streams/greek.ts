@@ -13,7 +13,8 @@ export const useGreekInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    session: stream.isReady && MarketUrl ? token?.interactive_token : undefined,
+    isWanted: stream.isReady,
+    session: MarketUrl && token?.interactive_token,
     address: () => greekAddress(account, 'Iris_Port'),
     onOpen: ({ send }) => {
       logSocket(`[onopen] :${id} Connected ${WebSocket.OPEN}`);

@@ -120,6 +120,8 @@ export const greekFormat: StreamFormat = {
   fills: {
     read: readFill,
     idOf: fillId,
+    wholeOrderOf: (row) =>
+      !row.tradeid && stateOf(row.order_status) === 'filled' ? textIn(row.eorderid) : '',
     positions: orNone(rowsAt('data')),
     isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken),
     positionAfter,

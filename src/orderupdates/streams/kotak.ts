@@ -19,7 +19,8 @@ export const useKotakInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    session: stream.isReady ? account.token?.interactive_token : undefined,
+    isWanted: stream.isReady,
+    session: account.token?.interactive_token,
     address: () => deployment().orderUpdates.kotakOrderSocketUrl,
     onOpen: ({ send }) => {
       send(connectionRequest(account));

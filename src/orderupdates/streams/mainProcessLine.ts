@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { type LineWatch, watchLine } from '../../marketdata/page';
+import { type LineWatch, reportNoSession, watchLine } from '../../marketdata/page';
 import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import type { PushChannels } from '../../shell';
@@ -29,18 +29,20 @@ interface MainProcessLine {
 
 /**
  * Has the main process hold an account's order socket, and open it again by itself. `connect` returns what closes
- * it. Without a session, and in a plain browser, there is none.
+ * it. Before the stream is ready, without a session, and in a plain browser there is none.
  */
 export const useMainProcessLine = (
   account: BrokerAccount,
-  session: string | undefined,
+  { isReady }: { isReady: boolean },
   connect: (line: MainProcessLine) => () => Promise<unknown>,
 ): void => {
   const cache = useQueryClient();
   const watched = useEffectEvent(() => ({ account, carries: 'order updates' as const }));
-  useWhenChanged([session], () => {
+  const session = account.token?.interactive_token;
+  useWhenChanged([isReady, session], () => {
     const bridge = ipcBridge();
-    if (!bridge || !session) return;
+    if (!bridge || !isReady) return;
+    if (!session) return reportNoSession(cache, () => watched());
     const watch = watchLine(cache, () => watched());
     const { on, end } = listenTo(bridge);
     const disconnect = connect({ bridge, on, watch, session });

@@ -4,7 +4,7 @@ import { logError } from '../../shell/logging/page';
 import type { InteractivePortMessage } from '../records';
 
 /** What takes the order and trade events of one account. */
-export interface MessageHandlers {
+interface MessageHandlers {
   updatedOrder(message: unknown): void;
   updatedTrade(message: unknown): void;
   updatedPosition(message: unknown): void;

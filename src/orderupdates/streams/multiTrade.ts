@@ -16,7 +16,7 @@ const loginMessage = (session = ''): string => {
 export const useMultiTradeInteractive = (account: BrokerAccount): void => {
   const stream = useBrokerStream(account, multiTradeFormat);
   const { id, token } = account;
-  const session = stream.isReady ? token?.interactive_token : undefined;
+  const session = token?.interactive_token;
   const address = (token?.interactive_url ?? '').replace(/^http(s?):/, 'ws$1:');
 
   const takeFrame = (frame: string | ArrayBuffer) => {
@@ -26,7 +26,7 @@ export const useMultiTradeInteractive = (account: BrokerAccount): void => {
     }
   };
 
-  useMainProcessLine(account, session, ({ bridge, on, watch }) => {
+  useMainProcessLine(account, stream, ({ bridge, on, watch }) => {
     on(`onopen-interactive-${id}`, () => {
       watch.opened();
       bridge.send('send-multiTrade-interactive-socket-message', id, loginMessage(session));
@@ -40,7 +40,8 @@ export const useMultiTradeInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    session: ipcBridge() ? undefined : session,
+    isWanted: stream.isReady && !ipcBridge(),
+    session,
     address: () => address,
     onOpen: ({ send }) => {
       console.log('WebSocket interactive connected');

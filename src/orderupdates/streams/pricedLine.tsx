@@ -56,7 +56,7 @@ export const usePricedLine = ({ orders, batchInterval, priceRequests, ...plan }:
   const line = useLine({
     ...plan,
     carries: isPrimary ? primaryCargo : 'order updates',
-    session: isPrimary || orders?.isReady ? plan.session : undefined,
+    isWanted: isPrimary || Boolean(orders?.isReady),
     onOpen: (opened) => {
       isJoined.current = false;
       plan.onOpen({ ...opened, joined, takePrice: undefined });

@@ -13,7 +13,8 @@ export const useUpstoxinteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    session: stream.isReady ? token : undefined,
+    isWanted: stream.isReady,
+    session: token,
     address: () => authorizeUpstox(deployment().orderUpdates.upstoxOrdersApiUrl + AUTHORIZE, token),
     onOpen: () => {
       console.log('Upstox Intractive WebSocket connected');

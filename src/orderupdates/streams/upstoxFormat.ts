@@ -10,7 +10,7 @@ export const upstoxFormat: StreamFormat = {
     ...plainOrder(BrokersAlias.UPSTOX, row),
     state: stateOf(row.status),
     isCarried: true,
-    // The one notice of this stream names no option.
+    // The one notice of this stream names the option after the reason.
     shownSymbol: '',
   }),
   changeOf: (order) => ({ ...plainChange(order), modifiedOrderQuantity: order.quantity }),

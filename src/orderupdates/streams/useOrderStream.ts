@@ -1,5 +1,6 @@
-import { type UseQueryResult, useQueryClient } from '@tanstack/react-query';
+import { QueryObserver, type UseQueryResult, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { orderBookKey } from '../../execution';
 import {
   useBrokerSLTarget,
   useCustomBuy,
@@ -7,8 +8,8 @@ import {
   useOrderLatency,
   useXtsOrderBook,
 } from '../../execution/page';
+import { debounce } from '../../marketdata';
 import type { BrokerAccount } from '../../model';
-import { useWhenChanged } from '../../model/page';
 import { useXtsBalance, useXtsTradeBook } from '../accountBooks';
 import { useExecutionCooldowns } from '../duties/cooldowns';
 import type { StreamFormat } from '../duties/format';
@@ -16,6 +17,7 @@ import { OrderStream } from '../duties/orderStream';
 import { positionsKey } from '../keys';
 import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
+import { registerCatchUp } from '../uncopiedFills';
 
 /** The cache may still hold what the book was before the account was last switched off. */
 const isUpToDate = ({ isFetchedAfterMount, isEnabled }: UseQueryResult): boolean =>
@@ -60,13 +62,24 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   );
   usePositionsStory(account, positionsKey(account.id), () => stream.refresh());
   useEffect(() => () => stream.end(), [stream]);
+  useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
   const isDayKnown = isUpToDate(orderBook) && isUpToDate(tradeBook);
   useEffect(() => {
-    if (isDayKnown) stream.rememberDay();
-  }, [stream, isDayKnown]);
-  useWhenChanged([isDayKnown, orderBook.data], () => {
-    if (isDayKnown) stream.chaseMarketLimitOrders();
-  });
+    if (!isDayKnown) return;
+    stream.rememberDay();
+    // Most brokers' messages are written into the book one by one: too many to be drawn again for each.
+    const chase = debounce(() => stream.chaseMarketLimitOrders(), 0);
+    const stopWatching = new QueryObserver(cache, {
+      queryKey: orderBookKey(account.id),
+      enabled: false,
+      notifyOnChangeProps: ['data'],
+    }).subscribe(() => chase.ask());
+    chase.ask();
+    return () => {
+      stopWatching();
+      chase.cancel();
+    };
+  }, [cache, account.id, stream, isDayKnown]);
   return isDayKnown ? stream : undefined;
 };

@@ -3,7 +3,7 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { openDesktop } from '../../marketdata/testing/desktop';
-import { brokerAccountsKey, isBrokerEnableTriggredKey } from '../../model';
+import { brokerAccountsKey, isBrokerEnableTriggredKey, pause } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { chasePrice } from '../duties/chase';
 import { InteractiveTestWorker, offerPort } from '../testing/port';
@@ -80,7 +80,7 @@ test.each(ways)(
     await allAreConnected(clients);
     sandbox.orderStreams.xts.dismiss(family);
     await allAreConnected(clients);
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await pause(500);
 
     sandbox.orderStreams.xts.drop(family);
     order(family, 'SELL', 2, 'PV');

@@ -7,12 +7,13 @@ import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import type { ExitWishes } from '../reconcile/safeExit';
 import { useSafeExit } from '../reconcile/useSafeExit';
+import type { LimitKind } from '../records';
 import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
 
 type StartExit = (account: BrokerAccount, wishes: ExitWishes) => void;
 
 /** A limit of 0 is off, and an MTM of 0 unknown. */
-export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): 'SL' | 'Target' | undefined => {
+export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): LimitKind | undefined => {
   if (!mtm) return undefined;
   if (Number(sl) && mtm < Number(sl)) return 'SL';
   return Number(target) && mtm > Number(target) ? 'Target' : undefined;

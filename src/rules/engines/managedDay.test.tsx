@@ -8,9 +8,15 @@ import { InstrumentIDs, type PriceRuleRow, pause, positionsStoryKey } from '../.
 import { initialPriceRule, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { writeSlTarget } from '../../orderupdates/page';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { initialAutoDeltaRule } from '../../rulescreens/autoDelta/deltaForm';
 import { freshRow } from '../../rulescreens/rolling/rollingRows';
-import type { RollingRuleRow } from '../records';
+import { autoDeltaRuleKey } from '../keys';
+import { AUTO_DELTA_METHODS, type RollingRuleRow } from '../records';
 import { openRulesPage } from '../testing/rulesPage';
+import { changeAtmLevel, readAtmLevel } from './atmLimits/atmLevels';
+import { useAtmLimits } from './atmLimits/useAtmLimits';
+import { useDeltaExecuation } from './autoDelta/deltaEngine';
+import { saveAutoDeltaRule } from './autoDelta/deltaRule';
 import { usePriceRuleKeeping } from './price/keepPriceRules';
 import { addPriceRule } from './price/priceBook';
 import { useRangeCheckRuleExecution } from './price/rangeCheck';
@@ -27,7 +33,9 @@ let stores: ReturnType<typeof useInstrumentStoreContext> & ReturnType<typeof use
 
 const Engines = () => {
   stores = { ...useInstrumentStoreContext(), ...useOrderStoreContext() };
+  useDeltaExecuation();
   useSpotWiseSlTargetExecution();
+  useAtmLimits();
   useBandRuleKeeping();
   usePriceRuleKeeping();
   useRangeCheckRuleExecution();
@@ -52,6 +60,7 @@ const SIZE = 130;
 const FRAMES = 240;
 const shorts = ['CE 24500', 'PE 24500', 'CE 24800', 'PE 24200'];
 const contractOf = (option: string) => sandbox.market.contract(`NIFTY 18AUG2026 ${option}`)!;
+const priceOf = (option: string) => sandbox.market.price(contractOf(option));
 const idOf = (option: string) => Number(contractOf(option).ids.xts);
 
 /** A rising market that jumps by 90 points now and then. */
@@ -69,47 +78,98 @@ const difference = () => ({
   ...{ selectedRollingOption: '3', difference: '40', ceStrike: '24500-NIFTY', peStrike: '24500-NIFTY' },
   ...{ ceInstrumentId: idOf('CE 24500'), peInstrumentId: idOf('PE 24500') },
 });
+const priceCheck = () => ({
+  selectedRollingOption: '1',
+  upperBound: String(priceOf('CE 24500') + 30),
+  lowerBound: '900',
+});
+const priceAction = { selectedRollingOption: '2', upperBound: '30', lowerBound: '25' };
 
-test.each<[string, Partial<RollingRuleRow>[], () => Partial<PriceRuleRow>[]]>([
-  ['a straddle and a strangle', [straddle, strangle], () => []],
-  [
-    'a rule for all and a range check',
-    [{ ...band, selectedRollingOption: '3' }],
-    () => [{ selectedRollingOption: '4', from: 'ITM-1', to: 'OTM+1' }],
-  ],
-  [
-    'a price action and a difference',
-    [],
-    () => [{ selectedRollingOption: '2', upperBound: '30', lowerBound: '25' }, difference()],
-  ],
-])('%s beside stop losses, with slow, refused and unclear orders', async (_, rollingRows, priceRows) => {
+const ORDERS = 'POST /xts/interactive/orders';
+
+/** A primary and an account that copies it, both with all the shorts. */
+const openDay = async (): Promise<TradingAccount[]> => {
   const clients = [sandbox.exchange.open('xts'), sandbox.exchange.open('xts')];
   for (const client of clients) {
-    for (const option of shorts)
-      client.carry(contractOf(option), -SIZE, sandbox.market.price(contractOf(option)));
+    for (const option of shorts) client.carry(contractOf(option), -SIZE, priceOf(option));
   }
   page = await openRulesPage(sandbox, clients[0]!, {
     settings: { isNetWise: 1 },
     family: clients.slice(1),
     children: <Engines />,
   });
-  const { cache } = page;
-  await vi.waitUntil(() => stores.instrumentExpiry && cache.getQueryData(positionsStoryKey(2)));
+  await vi.waitUntil(
+    () =>
+      stores.instrumentExpiry &&
+      page.cache.getQueryData(positionsStoryKey(2)) &&
+      clients.every((client) => sandbox.orderStreams.xts.isHeard(client)),
+  );
   act(() => stores.setInstrumentExpiry(stores.indexContractExpirations.NIFTY![1]!.expiry));
-  page.tick();
+  const strikeMap = page.contracts.map(
+    ({ strike, type, ids }) => [`${strike}${type}`, Number(ids.xts)] as const,
+  );
+  act(() => stores.setStrikePriceMapper(new Map(strikeMap)));
+  act(() => moveTo(24_500));
+  return clients;
+};
 
-  const place = { cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
-  for (const row of rollingRows) addRollingRule({ ...freshRow('NIFTY'), ...row }, place);
+const moveTo = (NIFTY: number) => {
+  sandbox.market.step({ NIFTY });
+  page.tick();
+  page.cache.setQueryData(atmValuesKey, { NIFTY: { spotPrice: NIFTY, syntheticFuturesPrice: NIFTY } });
+  stores.setAtmPrice(Math.round(NIFTY / 50) * 50);
+};
+
+const setRollingRules = (...rows: Partial<RollingRuleRow>[]) => {
+  const place = { cache: page.cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
+  for (const row of rows) addRollingRule({ ...freshRow('NIFTY'), ...row }, place);
+};
+
+const setPriceRules = (...rows: Partial<PriceRuleRow>[]) => {
+  const { cache } = page;
   const book = {
     cache,
     positions: cache.getQueryData(positionsStoryKey(1))!.data,
     setRows: stores.setPriceRules,
   };
-  act(() =>
-    stores.setPriceRules(priceRows().map((row) => addPriceRule({ ...initialPriceRule, ...row }, book)!)),
-  );
+  act(() => stores.setPriceRules(rows.map((row) => addPriceRule({ ...initialPriceRule, ...row }, book)!)));
+};
+
+/** Only the rise of the volatility reaches it. */
+const setAtmStopLoss = (qty: string) =>
+  changeAtmLevel(page.cache, 'SL', { value: String(priceOf('CE 24500') + priceOf('PE 24500') + 15), qty });
+
+const setAutoDelta = () =>
+  saveAutoDeltaRule(page.cache, {
+    ...initialAutoDeltaRule,
+    ...{ fromDelta: '15', toDelta: '0', fromDeltaPE: '-900', toDeltaPE: '0' },
+    ...{ method: AUTO_DELTA_METHODS.SHIFTING, maxCount: '1' },
+  });
+
+test.each<[string, () => unknown]>([
+  ['a straddle and a strangle', () => setRollingRules(straddle, strangle)],
+  [
+    'a rule for all and a range check',
+    () => {
+      setRollingRules({ ...band, selectedRollingOption: '3' });
+      setPriceRules({ selectedRollingOption: '4', from: 'ITM-1', to: 'OTM+1' });
+    },
+  ],
+  ['a price action and a difference', () => setPriceRules(priceAction, difference())],
+  [
+    'a price check, auto delta and an ATM stop loss',
+    () => {
+      setPriceRules(priceCheck());
+      setAutoDelta();
+      setAtmStopLoss('E 0.5');
+    },
+  ],
+])('%s beside stop losses, with slow, refused and unclear orders', async (_, setRules) => {
+  const clients = await openDay();
+  const { cache } = page;
+  setRules();
   // These are reached by the jump that breaks the first band.
-  const stopLoss = sandbox.market.price(contractOf('CE 24800')) + 20;
+  const stopLoss = priceOf('CE 24800') + 20;
   writeSlTarget(cache, 'sl', idOf('CE 24800'), { value: stopLoss, qty: '1 E' });
   const instrumentId = idOf('PE 24200');
   writeSpotLevel(cache, instrumentId, {
@@ -121,31 +181,39 @@ test.each<[string, Partial<RollingRuleRow>[], () => Partial<PriceRuleRow>[]]>([
   });
 
   const faults: string[] = [];
-  const look = (client: TradingAccount) => {
+  const look = (client: TradingAccount, everSold: Set<string>) => {
     const holdings = Object.entries(client.holdings());
+    for (const [symbol, size] of holdings) if (size < 0) everSold.add(symbol);
+    // A copying account that has missed a roll gets the next one all the same, and buys what it never sold.
+    const isTurned = ([symbol, size]: [string, number]) =>
+      size > 0 && (client === clients[0] || everSold.has(symbol));
     const sold = (type: string) =>
       holdings.reduce((sum, [symbol, size]) => sum - (symbol.includes(type) ? size : 0), 0);
-    if (holdings.some(([, size]) => size > 0) || Math.max(sold(' CE '), sold(' PE ')) > 2 * SIZE) {
+    if (holdings.some(isTurned) || Math.max(sold(' CE '), sold(' PE ')) > 2 * SIZE) {
       faults.push(JSON.stringify(holdings));
     }
   };
-  for (const client of clients) client.on('trade', () => look(client));
+  for (const client of clients) {
+    const everSold = new Set(Object.keys(client.holdings()));
+    client.on('trade', () => look(client, everSold));
+  }
 
-  const on = 'POST /xts/interactive/orders';
-  sandbox.faults.set('xts', { kind: 'refuse', on, chance: 0.2 });
-  sandbox.faults.set('xts', { kind: 'dropReply', on, chance: 0.05 });
-  sandbox.faults.set('xts', { kind: 'late', on, delay: 150 });
+  sandbox.faults.set('xts', { kind: 'refuse', on: ORDERS, chance: 0.2 });
+  sandbox.faults.set('xts', { kind: 'dropReply', on: ORDERS, chance: 0.05 });
+  sandbox.faults.set('xts', { kind: 'late', on: ORDERS, delay: 150 });
   for (let frame = 0; frame < FRAMES; frame++) {
-    const NIFTY = spotAt(frame);
-    sandbox.market.step({ NIFTY });
-    page.tick();
-    cache.setQueryData(atmValuesKey, { NIFTY: { spotPrice: NIFTY, syntheticFuturesPrice: NIFTY } });
-    stores.setAtmPrice(Math.round(NIFTY / 50) * 50);
+    if (frame === 60) sandbox.market.setVolatility({ NIFTY: 0.135 });
+    moveTo(spotAt(frame));
     await pause(25);
   }
-  await vi.waitUntil(() => cache.isMutating() === 0, 60_000);
+  // Auto delta waits for five seconds without an order.
+  await vi.waitUntil(() => {
+    moveTo(spotAt(FRAMES) + Math.random());
+    return cache.getQueryData(autoDeltaRuleKey)?.currentCount !== 0 && cache.isMutating() === 0;
+  }, 60_000);
 
   expect(faults).toEqual([]);
+  expect(readAtmLevel(cache, 'SL')).toBeNull();
   // On a way up, a roll that has gone through is never needed again.
   const rolls = cache
     .getMutationCache()
@@ -156,4 +224,21 @@ test.each<[string, Partial<RollingRuleRow>[], () => Partial<PriceRuleRow>[]]>([
     .map(({ state }) => JSON.stringify((state.variables as { orders: unknown }).orders));
   expect(rolls).toEqual([...new Set(rolls)]);
   expect(clients.flatMap(({ orders }) => orders.map(({ side }) => side))).toContain('SELL');
+});
+
+test.each<[string, () => unknown]>([
+  ['a straddle', () => setRollingRules(straddle)],
+  ['a price action', () => setPriceRules(priceAction)],
+])('a full exit leaves nothing open of what %s moves at the same jump', async (_, setRules) => {
+  const clients = await openDay();
+  setRules();
+  setAtmStopLoss('E 1');
+  sandbox.faults.set('xts', { kind: 'late', on: ORDERS, delay: 150 });
+  sandbox.market.setVolatility({ NIFTY: 0.135 });
+  moveTo(24_590);
+
+  for (const client of clients) {
+    await vi.waitUntil(() => client.orders.some(({ side }) => side === 'SELL'));
+    await expect.poll(() => client.holdings(), { timeout: 30_000 }).toEqual({});
+  }
 });

@@ -6,9 +6,11 @@ import {
   useExitAddSelectedPosition,
   useExitAllPositions,
 } from '../../execution/page';
-import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import type { BrokerAccount, PositionsStoryRow } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { hasOpenOrder } from '../../orderupdates/page';
+import { storyOf } from '../engines/heldPositions';
+import { openingsUnderWay } from '../engines/openingsUnderWay';
 
 /** Whether the position is still open when the orders that were closing it have ended, and none of them rests. */
 const staysOpen = async (
@@ -19,13 +21,13 @@ const staysOpen = async (
   const { tradingSymbol, netQuantity } = position;
   if (!(await awaitLeaving(cache, account.id, position))) return false;
   if (await hasOpenOrder(cache, account, tradingSymbol)) return false;
-  const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
+  const story = storyOf(cache, account.id) ?? [];
   return story.some((row) => row.tradingSymbol === tradingSymbol && row.netQuantity * netQuantity > 0);
 };
 
 /**
  * A full exit that is not lost with an order that it gives way to: where that one comes to nothing, the position is
- * exited afterwards. Resolves with the first exit.
+ * exited afterwards. So is what a roll or any other order opens that was under way. Resolves with the first exit.
  */
 export const useExitWhatStays = () => {
   const cache = useQueryClient();
@@ -33,11 +35,18 @@ export const useExitWhatStays = () => {
   const { mutateAsync: exitAll } = useExitAllPositions();
   const { exit: exitSelected } = useExitAddSelectedPosition();
   return (exit: ExitAllInput): Promise<FlowResult | ''> => {
-    const { logContext, forExitPositionBroker } = exit;
+    const { logContext, forExitPositionBroker, onlyBuySell: underlying } = exit;
+    const account = forExitPositionBroker ?? primaryBroker;
     const exitWhatStays = async (position: PositionsStoryRow) => {
-      if (!(await staysOpen(cache, forExitPositionBroker ?? primaryBroker, position))) return;
+      if (!(await staysOpen(cache, account, position))) return;
       exitSelected.mutate({ tradingSymbols: [position.tradingSymbol], logContext, forExitPositionBroker });
     };
+    const exitOpened = (symbols: string[]) =>
+      storyOf(cache, account.id)
+        ?.filter((row) => row.netQuantity !== 0 && symbols.includes(row.tradingSymbol))
+        .filter((row) => !underlying || row.instrument === underlying)
+        .forEach(exitWhatStays);
+    for (const opening of openingsUnderWay(cache, account.id)) void opening.then(exitOpened);
     return exitAll({ ...exit, onGivingWay: (positions) => positions.forEach(exitWhatStays) });
   };
 };

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mtmKey, unrealizedMtmKey } from '../../execution';
@@ -15,6 +16,7 @@ import {
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { mtmSlTargetKey } from '../keys';
+import type { LimitKind } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 import { positionOf } from '../testing/positions';
 import { computeBrokerMtm, refreshMtm } from './computeBrokerMtm';
@@ -108,7 +110,7 @@ test('a trailing MTM stop loss rises with new highs, in whole steps', () => {
 
 test('the settings give a level once, and what the page has stored goes before them', () => {
   const settings = { predefined_mtm_sl: -3000, predefined_mtm_target: null };
-  const seed = (kind: 'SL' | 'Target') => {
+  const seed = (kind: LimitKind) => {
     updateMTMPredefine(cache, kind, settings, cache.getQueryData(mtmSlTargetKey(kind)));
     return cache.getQueryData(mtmSlTargetKey(kind));
   };

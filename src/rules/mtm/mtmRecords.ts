@@ -2,11 +2,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import { getStoredValue } from '../../model/page';
 import { keepStored } from '../../orderupdates/page';
 import { mtmSlTargetKey } from '../keys';
-import { ENDED_MTM_LIMIT, type MtmSlTargetRecord } from '../records';
+import { ENDED_MTM_LIMIT, type LimitKind, type MtmSlTargetRecord } from '../records';
 import { storedMtmSlTarget } from '../storedKeys';
 
 /** What storage holds of the MTM stop loss or target; nothing when it cannot be read. */
-export const storedMtmRecord = (kind: 'SL' | 'Target'): MtmSlTargetRecord | undefined => {
+export const storedMtmRecord = (kind: LimitKind): MtmSlTargetRecord | undefined => {
   const text = getStoredValue(storedMtmSlTarget(kind));
   try {
     return text ? JSON.parse(text) : undefined;
@@ -16,16 +16,12 @@ export const storedMtmRecord = (kind: 'SL' | 'Target'): MtmSlTargetRecord | unde
 };
 
 /** Changes some fields of the MTM stop loss or target, and keeps it for the next start of the page. */
-export const changeMtmRecord = (
-  cache: QueryClient,
-  kind: 'SL' | 'Target',
-  changes: MtmSlTargetRecord,
-): void => {
+export const changeMtmRecord = (cache: QueryClient, kind: LimitKind, changes: MtmSlTargetRecord): void => {
   const key = mtmSlTargetKey(kind);
   const record = { ...cache.getQueryData(key), ...changes };
   cache.setQueryData(key, record);
   keepStored(storedMtmSlTarget(kind), JSON.stringify(record));
 };
 
-export const clearMtmLimit = (cache: QueryClient, kind: 'SL' | 'Target'): void =>
+export const clearMtmLimit = (cache: QueryClient, kind: LimitKind): void =>
   changeMtmRecord(cache, kind, ENDED_MTM_LIMIT);

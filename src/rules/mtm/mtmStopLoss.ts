@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { isValidValue, now, setting, type UserSettings } from '../../model';
 import { mtmSlTargetKey } from '../keys';
-import type { MtmSlTargetRecord } from '../records';
+import type { LimitKind, MtmSlTargetRecord } from '../records';
 import { wholeSteps } from '../trailingSteps';
 import { changeMtmRecord, storedMtmRecord } from './mtmRecords';
 
@@ -11,7 +11,7 @@ import { changeMtmRecord, storedMtmRecord } from './mtmRecords';
  */
 export const updateMTMPredefine = (
   cache: QueryClient,
-  kind: 'SL' | 'Target',
+  kind: LimitKind,
   settings: UserSettings,
   currentRecord: MtmSlTargetRecord | undefined,
 ): void => {
@@ -31,7 +31,7 @@ export const updateMTMPredefine = (
  * What a new MTM changes in a trailing stop loss: for each whole step that a new high lies above the anchor, the
  * stop loss rises by the amount. It never falls.
  */
-export const trailMtmStopLoss = (
+const trailMtmStopLoss = (
   record: MtmSlTargetRecord,
   stopLoss: number,
   mtm: number,

@@ -1,8 +1,8 @@
 import { isValidValue } from '../../model';
-import type { MtmQtyCode, MtmSlTargetRecord } from '../records';
+import type { LimitKind, MtmQtyCode, MtmSlTargetRecord } from '../records';
 
 export interface ReachedLimit {
-  kind: 'SL' | 'Target';
+  kind: LimitKind;
   code: MtmQtyCode;
   fraction: string;
   letter: string;

@@ -9,6 +9,7 @@ import { useWhenChanged } from '../../model/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
 import { mtmSlTargetKey } from '../keys';
+import type { LimitKind } from '../records';
 import { handleResetActiveRules } from '../resetRules';
 import { useExitWhatStays } from './exitWhatStays';
 import { useMtmData } from './mtmHooks';
@@ -22,7 +23,7 @@ const SAVE_INTERVAL = 30_000;
 
 const kinds = ['SL', 'Target'] as const;
 
-const recordOf = (cache: QueryClient, kind: 'SL' | 'Target') => cache.getQueryData(mtmSlTargetKey(kind));
+const recordOf = (cache: QueryClient, kind: LimitKind) => cache.getQueryData(mtmSlTargetKey(kind));
 
 const logContextOf = (
   cache: QueryClient,

@@ -18,13 +18,10 @@ const storyOf = (cache: QueryClient, accountId: number): PositionsStoryRow[] =>
 const lastPrice = (cache: QueryClient, id: InstrumentId | undefined) =>
   id ? readQuote(cache, id) : undefined;
 
-export const computePositionValue = (
-  cache: QueryClient,
-  account: Pick<BrokerAccount, 'id'>,
-): PositionValueSummary =>
+const computePositionValue = (cache: QueryClient, account: Pick<BrokerAccount, 'id'>): PositionValueSummary =>
   summarizePositions(storyOf(cache, account.id), (row) => lastPrice(cache, row.instrumentId));
 
-export const computePositionValueForInstrument = (
+const computePositionValueForInstrument = (
   cache: QueryClient,
   underlying: string,
   account: Pick<BrokerAccount, 'id'>,

@@ -25,7 +25,7 @@ export const openRows = <Row extends Holding>(rows: readonly Row[]): Row[] =>
 export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg =>
   legOfSymbol(tradingSymbol, change > 0 ? 'BUY' : 'SELL', Math.abs(change));
 
-export interface Comparison {
+interface Comparison {
   primary: readonly Holding[];
   held: readonly Holding[];
   terms: CopyTerms;

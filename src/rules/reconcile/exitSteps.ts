@@ -25,7 +25,7 @@ export interface ExitRound {
   lotSizeOf: LotSizeOf;
 }
 
-export type ExitStep = { do: 'finish' | 'giveUp' | 'cancel' | 'wait' } | { do: 'exit'; legs: OrderLeg[] };
+type ExitStep = { do: 'finish' | 'giveUp' | 'cancel' | 'wait' } | { do: 'exit'; legs: OrderLeg[] };
 
 /** Each position less what other orders may yet close of it: filled beside the exit, they would turn it round. */
 const closingLegs = ({ open, pending = [], orderedOf }: ExitReading, lotSizeOf: LotSizeOf): OrderLeg[] =>

@@ -6,7 +6,14 @@ import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbo
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
 import { isStopped, resumeOrders, stopOrders } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
-import { type BrokerAccount, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  pause,
+  positionsStoryKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { checkAccountLimits, useBrokerMtmSlTargetExit } from '../engines/accountLimits';
 import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
@@ -177,6 +184,37 @@ describe('a pass', () => {
     await pass(false);
     await copies;
     expect(member.holdings()).toEqual(primary.holdings());
+  });
+
+  describe.each(['xts', 'Kambala', 'Greek'])('beside an outside order at %s', (kind) => {
+    const halfFilled = () => {
+      primary.depth = LOT;
+      trade(primary, CALL, -3);
+    };
+    const late = (delay: number) => () => {
+      sandbox.faults.set(`${kind.toLowerCase()}orders`, { kind: 'late', delay });
+      trade(primary, CALL, -3);
+    };
+
+    it.each([
+      ['whose event comes late', late(300)],
+      ['whose event comes after the pass', late(120_000)],
+      ['that is filled in part', halfFilled],
+    ])('%s, adds nothing to its copy', async (_, order) => {
+      primary = sandbox.exchange.open(kind as BrokersAlias);
+      await open();
+      order();
+      await pass(false);
+      primary.depth = Number.POSITIVE_INFINITY;
+      primary.matchAll();
+      sandbox.orderStreams.replay(primary);
+      await vi.waitUntil(
+        () => page.cache.getQueryData(reconcileIsResetKey) && member.holdings()[CALL]! <= -3 * LOT,
+      );
+      // Time for a copy too many.
+      await pause(400);
+      expect(member.holdings()).toEqual({ [CALL]: -3 * LOT });
+    });
   });
 
   it('opens what the primary holds, past the strike limit and up to the cap times the multiplier', async () => {

@@ -12,7 +12,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow, Holding } from '../../orderupdates';
-import { pendingOrders, readOrderBook, readPositions } from '../../orderupdates/page';
+import { pendingOrders, readOrderBook, readPositions, settleUncopiedFills } from '../../orderupdates/page';
 import {
   cachedOrderBook,
   cachedPositions,
@@ -121,7 +121,8 @@ const runPass = async (pass: Pass, family: BrokerAccount[]): Promise<void> => {
     if (await hasNoRows(pass, family)) return;
     if (isAutoReconcile) return reportsOn(cache, primary).emptyPrimary();
   }
-  if (!isCorrecting && cache.getQueryData(reconcileIsResetKey)) return;
+  if (isCorrecting) await settleUncopiedFills(cache);
+  else if (cache.getQueryData(reconcileIsResetKey)) return;
   for (const { id } of family) {
     const account = stillInFamily(pass, id);
     if (account) await reconcileAccount(pass, account, expected).catch(reportsOn(cache, account).failed);

@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type FlowResult, failedBrokersKey, type OrderLeg } from '../../execution';
+import { failedBrokersKey, type OrderLeg } from '../../execution';
 import { resumeOrders, stopOrders } from '../../execution/page';
-import type { LogContext } from '../../gateway';
 import { type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { logWarn } from '../../shell/logging/page';
@@ -17,6 +16,7 @@ import {
 } from './exitReading';
 import { type ExitReading, LAST_POLL, nextExitStep } from './exitSteps';
 import { accountById, isTradingOnPaper, tellAbout } from './family';
+import type { PlaceOrderLegs } from './reconcilePass';
 import type { SaveAccount } from './saveAccount';
 
 const POLL_MS = 6000;
@@ -25,7 +25,7 @@ const INITIATING = 'Initiating safe exit process for broker';
 /** What a safe exit uses of its page. */
 export interface ExitPage {
   cache: QueryClient;
-  placeOrderLegs(input: { orders: OrderLeg[]; logContext: LogContext }): Promise<FlowResult>;
+  placeOrderLegs: PlaceOrderLegs;
   saveAccount: SaveAccount;
 }
 

@@ -21,7 +21,7 @@ export type StopOrderStep =
   | ({ modify: ReportedOrder } & StopOrderTerms)
   | ({ place: 'BUY' | 'SELL' } & StopOrderTerms);
 
-export interface StopOrderSizes extends QuantitySizes {
+interface StopOrderSizes extends QuantitySizes {
   /** Largest quantity of one order. */
   freezeQuantity: number;
 }

@@ -4,7 +4,7 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
-import { positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
+import { pause, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
 import { readSlTarget } from '../../orderupdates/page';
@@ -60,7 +60,7 @@ const openPage = async (quantity: number, settings: UserSettings = {}) => {
 const waiting = () => client.orders.filter(({ status }) => status === 'waiting');
 const termsOf = ({ side, quantity, triggerPrice, tag }: Order) =>
   `${side} ${quantity} @${triggerPrice} ${tag}`;
-const answered = () => new Promise((resolve) => setTimeout(resolve, 300));
+const answered = () => pause(300);
 
 test('one stop order stands at the broker, however often and through whatever book it is asked for', async () => {
   const stopLoss = await openPage(130);

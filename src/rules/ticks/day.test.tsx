@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox } from '../../../sandbox';
 import { customOrderMutationKey } from '../../execution';
+import { pause } from '../../model';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { openRulesPage } from '../testing/rulesPage';
@@ -94,7 +96,7 @@ test('a stop loss that is armed again at once waits for what is on its way out',
   for (let NIFTY = 24_500; NIFTY < 24_700; NIFTY += 2) {
     sandbox.market.step({ NIFTY });
     page.tick();
-    await new Promise((resolve) => setTimeout(resolve, 10));
+    await pause(10);
   }
   await vi.waitFor(() => expect(client.holdings()).toEqual({}));
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 65', 'BUY 65']);

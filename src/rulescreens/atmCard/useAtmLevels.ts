@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type AtmLevelKind, changeAtmLevel, readAtmLevel, useAtmPremium } from '../../rules/page';
+import type { LimitKind } from '../../rules';
+import { changeAtmLevel, readAtmLevel, useAtmPremium } from '../../rules/page';
 import type { LevelActions } from '../mtmCard/LevelField';
 
 const refusals = {
@@ -34,7 +35,7 @@ export const useAtmLevels = () => {
   return {
     premium,
     saveLevel,
-    chooseCode: (kind: AtmLevelKind, qty: string) => changeAtmLevel(cache, kind, { isManual: true, qty }),
+    chooseCode: (kind: LimitKind, qty: string) => changeAtmLevel(cache, kind, { isManual: true, qty }),
     toggleTrailing: () => changeAtmLevel(cache, 'SL', { trailing: !isTrailing(), ...anchors() }),
   };
 };

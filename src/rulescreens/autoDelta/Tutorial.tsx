@@ -7,6 +7,7 @@ import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import { useState } from 'react';
 import { deployment } from '../../model';
+import { inDesktop } from '../../shell/bridge/page';
 
 const TITLE = 'Auto Delta Tutorial';
 
@@ -14,10 +15,12 @@ export const Tutorial = () => {
   const [isOpen, setIsOpen] = useState(false);
   const address = deployment().app.autoDeltaTutorialAddress;
   if (!address) return null;
+  // A window that has the bridge loads no foreign page, so the user's own browser plays it.
+  const watch = () => (inDesktop() ? window.open(address, '_blank', 'noopener') : setIsOpen(true));
   return (
     <>
       <Tooltip title="Watch Tutorial">
-        <IconButton edge="end" onClick={() => setIsOpen(true)} sx={{ ml: 'auto', mr: 0 }}>
+        <IconButton edge="end" onClick={watch} sx={{ ml: 'auto', mr: 0 }}>
           <InfoOutlined fontSize="small" />
         </IconButton>
       </Tooltip>

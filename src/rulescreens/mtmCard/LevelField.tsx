@@ -10,8 +10,9 @@ import { styled } from '@mui/material/styles';
 import TextField from '@mui/material/TextField';
 import Tooltip from '@mui/material/Tooltip';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { LimitKind } from '../../rules';
 import { readable, selectMenuProps } from '../../ui/page';
-import type { MtmCodeOption, MtmLimitKind } from './mtmLimits';
+import type { MtmCodeOption } from './mtmLimits';
 
 const IDLE_SAVE_MS = 2500;
 
@@ -21,16 +22,16 @@ export const LevelCard = styled(Card)({
   height: 89,
   padding: 8,
   minWidth: 'min-content',
-  // Two fields with a level of seven digits each; longer levels and actions widen the card.
-  '& > :last-child': { minWidth: 286 },
+  // Two fields with a level of six digits each; longer levels and actions widen the card.
+  '& > :last-child': { minWidth: 268 },
 });
 
 type Outcome = 'saved' | 'failed' | 'refused';
 
 export interface LevelActions {
   /** An empty text clears the level. */
-  saveLevel: (kind: MtmLimitKind, text: string) => Outcome | Promise<Outcome>;
-  chooseCode: (kind: MtmLimitKind, code: string) => void;
+  saveLevel: (kind: LimitKind, text: string) => Outcome | Promise<Outcome>;
+  chooseCode: (kind: LimitKind, code: string) => void;
   toggleTrailing: () => void;
 }
 
@@ -40,7 +41,7 @@ interface CodeGroup {
 }
 
 interface LevelFieldProps {
-  kind: MtmLimitKind;
+  kind: LimitKind;
   /** Begins the accessible names, which tells two cards apart. */
   of?: string;
   /** Empty while none is set. */
@@ -149,7 +150,7 @@ export const LevelField = (props: LevelFieldProps) => {
         '& .MuiInputBase-root': { px: 0.5, fontSize: 12 },
         '& .MuiInputBase-root > input': {
           flex: '1 0 auto',
-          width: `${Math.max(text.length, 7) + 0.5}ch`,
+          width: `${(text ? Math.max(text.length, 4) : 7) + 0.5}ch`,
           pl: 0.5,
           pr: 0,
           fontWeight: 'bold',

@@ -3,7 +3,7 @@ import { act, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { demoUsers, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { storedAccessToken } from '../../model';
+import { pause, storedAccessToken } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
 import { writeSlTarget } from '../../orderupdates/page';
@@ -59,7 +59,7 @@ const moveTo = async (NIFTY: number) => {
 };
 
 /** Time for what the account service has been told. */
-const answered = () => new Promise((resolve) => setTimeout(resolve, 1000));
+const answered = () => pause(1000);
 
 test('a level is saved where it makes sense, and kept for the next start', async () => {
   const user = userEvent.setup();
@@ -143,7 +143,7 @@ test('a level that is being saved while another one is reached does not close th
   await user.type(field, '-2000{Enter}');
   await moveTo(24_700);
   await vi.waitFor(() => expect(client.orders).toHaveLength(1));
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await pause(1500);
   await moveTo(24_750);
   await vi.waitFor(async () => expect(await savedLevel()).toBeNull());
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
@@ -165,6 +165,6 @@ test.each([
   await moveTo(24_700);
   await vi.waitFor(() => expect(page.text()).toContain('MTM SL reached'));
   await vi.waitFor(() => expect(client.holdings()).toEqual({}));
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await pause(1500);
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
 });

@@ -16,6 +16,16 @@ import { mtmCodeGroups, targetCodeGroups } from './mtmLimits';
 import { ShareMtmButton } from './ShareMtmButton';
 import { useMtmLimits } from './useMtmLimits';
 
+/** The percentage stands under the label, which leaves the line to the figure. */
+const head = {
+  display: 'grid',
+  gridTemplateColumns: 'minmax(52px, auto) auto 1fr auto',
+  alignItems: 'center',
+  columnGap: 0.5,
+  whiteSpace: 'nowrap',
+  '& > :not(p)': { gridRow: 'span 2' },
+};
+
 /** The MTM of the primary account, with the stop loss and the target on it. */
 export const MTMPrice = () => {
   const cache = useQueryClient();
@@ -35,15 +45,10 @@ export const MTMPrice = () => {
 
   return (
     <LevelCard>
-      <Stack direction="row" sx={{ alignItems: 'center', gap: 0.5 }}>
-        <Stack sx={{ minWidth: 52, flexShrink: 0, whiteSpace: 'nowrap', '& > p': { lineHeight: 1.1 } }}>
-          <Typography variant="body2">MTM :</Typography>
-          {isShown && (
-            <Typography sx={{ fontSize: 11, color: gainColour(mtm) }}>
-              ( {percentageOfMargin(mtm, margin)} )
-            </Typography>
-          )}
-        </Stack>
+      <Box sx={head}>
+        <Typography variant="body2" sx={{ gridArea: isShown ? '1 / 1' : '1 / 1 / 3', lineHeight: 1.1 }}>
+          MTM :
+        </Typography>
         <IconButton
           aria-label={isMTMShow ? 'Hide MTM' : 'Show MTM'}
           edge="end"
@@ -56,7 +61,7 @@ export const MTMPrice = () => {
           variant="body2"
           noWrap
           sx={{
-            flexShrink: 0,
+            gridRow: 'span 2',
             fontWeight: 'bold',
             ...(isShown
               ? { fontSize: 22, lineHeight: 1, color: gainColour(mtm) }
@@ -65,9 +70,13 @@ export const MTMPrice = () => {
         >
           {isShown ? indianCurrencyFormatter(mtm) : '(Hidden)'}
         </Typography>
-        <Box sx={{ flex: 1 }} />
+        {isShown && (
+          <Typography sx={{ gridArea: '2 / 1', fontSize: 11, lineHeight: 1.1, color: gainColour(mtm) }}>
+            ( {percentageOfMargin(mtm, margin)} )
+          </Typography>
+        )}
         {canShare() && <ShareMtmButton accountId={primaryBroker.id} />}
-      </Stack>
+      </Box>
       <Stack direction="row" sx={{ gap: 1 }}>
         <LevelField kind="SL" {...fieldOf(sl)} groups={mtmCodeGroups} isTrailing={sl?.trailing} />
         <LevelField kind="Target" {...fieldOf(target)} groups={targetCodeGroups} isAccented />

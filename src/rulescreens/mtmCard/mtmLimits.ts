@@ -1,6 +1,4 @@
-import type { MtmQtyCode } from '../../rules';
-
-export type MtmLimitKind = 'SL' | 'Target';
+import type { LimitKind, MtmQtyCode } from '../../rules';
 
 /** The number that a typed level is; nothing for any other text. Commas that group its digits do not count. */
 export const readLevel = (text: string): number | undefined => {
@@ -9,7 +7,7 @@ export const readLevel = (text: string): number | undefined => {
 };
 
 /** A stop loss lies below the MTM of the moment, a target above it. */
-export const isOnItsSide = (kind: MtmLimitKind, level: number, mtm: number): boolean =>
+export const isOnItsSide = (kind: LimitKind, level: number, mtm: number): boolean =>
   kind === 'SL' ? level <= mtm : level >= mtm;
 
 export const fractions = [

@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { mtmKey } from '../../execution';
-import { type MtmQtyCode, mtmSlTargetKey } from '../../rules';
+import { type LimitKind, type MtmQtyCode, mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord, clearMtmLimit, useMtmData, useSaveMtmLimits } from '../../rules/page';
-import { isOnItsSide, type MtmLimitKind, readLevel } from './mtmLimits';
+import { isOnItsSide, readLevel } from './mtmLimits';
 
 const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
 
@@ -20,14 +20,14 @@ export const useMtmLimits = (accountId: number) => {
   const currentMtm = () => cache.getQueryData(mtmKey(accountId))?.data ?? 0;
   const save = useSaveMtmLimits();
 
-  const clear = async (kind: MtmLimitKind): Promise<boolean> => {
+  const clear = async (kind: LimitKind): Promise<boolean> => {
     const isSaved = await save({ [settingOf[kind]]: null }, kind);
     if (isSaved) clearMtmLimit(cache, kind);
     return isSaved;
   };
 
   /** Sets the level that the text names, or none for an empty text. */
-  const saveLevel = async (kind: MtmLimitKind, text: string): Promise<'saved' | 'failed' | 'refused'> => {
+  const saveLevel = async (kind: LimitKind, text: string): Promise<'saved' | 'failed' | 'refused'> => {
     if (text.trim() === '') return (await clear(kind)) ? 'saved' : 'failed';
     const level = readLevel(text);
     const mtm = currentMtm();
@@ -41,7 +41,7 @@ export const useMtmLimits = (accountId: number) => {
     return 'saved';
   };
 
-  const chooseCode = (kind: MtmLimitKind, qty: MtmQtyCode) =>
+  const chooseCode = (kind: LimitKind, qty: MtmQtyCode) =>
     changeMtmRecord(cache, kind, { isManual: true, qty });
 
   const toggleTrailing = () => {

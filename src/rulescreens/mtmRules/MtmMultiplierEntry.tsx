@@ -1,3 +1,4 @@
+import Box from '@mui/material/Box';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
@@ -77,7 +78,7 @@ const RuleRows = ({ primary, secondaries }: { primary: BrokerAccount; secondarie
   const activeMargin = Math.max(Number(draft.primaryMargin || primaryMargin) || 0, 0);
   const around = { secondaries, primaryId: primary.id, primaryMargin };
   return (
-    <div>
+    <Box role="group" aria-label="MTM multiplier rules">
       <Stack direction="row" sx={{ flexWrap: 'wrap', columnGap: 3, mb: 1 }}>
         <Typography variant="caption">
           Primary Account: <b>{primary.interactiveUserId || primary.brokerName || 'None'}</b>
@@ -97,7 +98,7 @@ const RuleRows = ({ primary, secondaries }: { primary: BrokerAccount; secondarie
         <AddButton title="Add Rule" onClick={form.addMultiplierRule} />
       </MtmRuleRow>
       <FormError>{error}</FormError>
-    </div>
+    </Box>
   );
 };
 

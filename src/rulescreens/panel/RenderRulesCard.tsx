@@ -64,7 +64,7 @@ export const RenderRulesCard = () => {
   useEffect(() => setDefaultRule(tab), [tab, setDefaultRule]);
 
   return (
-    <Card sx={{ p: 1, gap: 0.5 }}>
+    <Card sx={{ flexGrow: 1, p: 1, gap: 0.5 }}>
       <Tabs
         value={tab}
         onChange={(_, value: string) => setDefaultRule(value)}

@@ -5,7 +5,7 @@ import { askAccountService } from './accountActions';
 import { useAction } from './hooks';
 
 /** Saves these fields of the user's profile. */
-export const updateProfile = (reqPayload: UserProfile) =>
+const updateProfile = (reqPayload: UserProfile) =>
   askAccountService('updateUserProfile', { reqPayload, authToken: getUserData().access_token });
 
 export const useUpsertProfile = () => useAction(upsertProfileMutationKey, updateProfile);

@@ -8,7 +8,7 @@ import { failureSaying } from './failureSaying';
 const HOUR_MS = 3_600_000;
 
 /** The profile as the account service answers it; null, without a request, when nobody is signed in. */
-export const getProfileData = async (): Promise<{ data: UserProfile } | null> => {
+const getProfileData = async (): Promise<{ data: UserProfile } | null> => {
   const authToken = getUserData().access_token;
   if (!authToken) return null;
   const answer = await askAccountService('fetchUserProfile', { authToken });

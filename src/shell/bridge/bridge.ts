@@ -26,7 +26,7 @@ export type PushListener<Channel extends keyof PushChannels> = (
   ...values: PushChannels[Channel]
 ) => void;
 
-export interface FileLogEntry {
+interface FileLogEntry {
   message: string;
   level: string;
 }

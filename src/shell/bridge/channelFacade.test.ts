@@ -76,6 +76,15 @@ it('never fails a page that sends or logs what cannot be sent', async () => {
   await expect(ipcBridge.invoke('getServerTime')).rejects.toThrow('circular');
 });
 
+it('sends the order lines of one moment together, in their order', async () => {
+  const messages: unknown[] = [];
+  const { logger } = createChannelFacade((message) => messages.push(message));
+  for (const line of ['a', 'b']) logger.binarySocketMessage(line);
+  await Promise.resolve();
+  const entries = ['a', 'b'].map((message) => ({ message, level: 'INFO' }));
+  expect(messages).toEqual([['send', 'binary-socket-message', entries]]);
+});
+
 it('writes log entries at level INFO unless told otherwise', () => {
   facade.logger.logMessage('started');
   facade.logger.socketMessage('lost', 'error');

@@ -49,10 +49,15 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
     (channel: string) =>
     (message: string, level = 'INFO') =>
       ipcBridge.send(channel, { message, level });
+  // A burst of orders writes hundreds of lines, and each crossing to the main process has its price.
+  const orderLines: { message: string; level: string }[] = [];
+  const sendOrderLines = () => ipcBridge.send('binary-socket-message', ...orderLines.splice(0));
   const logger: FileLogger = {
     logMessage: log('log-message'),
     socketMessage: log('socket-message'),
-    binarySocketMessage: log('binary-socket-message'),
+    binarySocketMessage: (message, level = 'INFO') => {
+      if (orderLines.push({ message, level }) === 1) queueMicrotask(sendOrderLines);
+    },
     logBatch: (entries) => ipcBridge.send('log-batch', entries),
   };
 

@@ -6,7 +6,10 @@ export const showLoadingOverlay = (): { remove(): void } => {
   const spinner = document.createElement('div');
   spinner.style.cssText =
     'width:40px;height:40px;border:4px solid #ffffff33;border-top-color:#fff;border-radius:50%';
-  spinner.animate({ transform: ['rotate(0)', 'rotate(1turn)'] }, { duration: 1000, iterations: Infinity });
+  const turning = spinner.animate(
+    { transform: ['rotate(0)', 'rotate(1turn)'] },
+    { duration: 1000, iterations: Infinity },
+  );
   overlay.append(spinner);
 
   let isRemoved = false;
@@ -19,6 +22,8 @@ export const showLoadingOverlay = (): { remove(): void } => {
   return {
     remove: () => {
       isRemoved = true;
+      // An endless animation keeps the page drawing frames, also when its element is gone.
+      turning.cancel();
       overlay.remove();
     },
   };

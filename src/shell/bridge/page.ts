@@ -1,6 +1,6 @@
 import type { FileLogger, IpcBridge } from './bridge';
 
-export type { ChannelEvent, FileLogEntry, FileLogger, IpcBridge, PushListener } from './bridge';
+export type { ChannelEvent, FileLogger, IpcBridge, PushListener } from './bridge';
 
 /** False in a plain browser, where the page does without the main process. */
 export const inDesktop = (): boolean => globalThis.IN_DESKTOP_ENV === true;

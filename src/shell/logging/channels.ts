@@ -7,12 +7,12 @@ export interface LogEntry {
 export interface LoggingMessages {
   'log-message': [entry: LogEntry];
   'socket-message': [entry: LogEntry];
-  'binary-socket-message': [entry: LogEntry];
+  'binary-socket-message': LogEntry[];
   'log-batch': [entries: LogEntry[]];
 }
 
 /** A call that the main process made, for the main page to log. */
-export interface ErrorLogEvent {
+interface ErrorLogEvent {
   level: 'info' | 'error';
   message: string;
   data: Record<string, unknown>;

@@ -10,7 +10,7 @@ let pending: LogEntry[] = [];
 let isFlushPending = false;
 
 /** Logs one line, to the log service and to the log file. Never throws, and no secret gets through. */
-export const logEvent = (message: string, context: object = {}, level: LogLevel = 'info'): void => {
+const logEvent = (message: string, context: object = {}, level: LogLevel = 'info'): void => {
   try {
     const email = getStoredEmail();
     const text = email ? `${message} [User: ${email}]` : message;
@@ -28,7 +28,7 @@ export const logInfo = (message: string, context?: object): void => logEvent(mes
 export const logWarn = (message: string, context?: object): void => logEvent(message, context, 'warn');
 export const logError = (message: string, context?: object): void => logEvent(message, context, 'error');
 
-export const scheduleLogBatchFlush = (): void => {
+const scheduleLogBatchFlush = (): void => {
   if (isFlushPending) return;
   isFlushPending = true;
   setTimeout(flush, FLUSH_DELAY_MS);

@@ -1,2 +1,2 @@
-export { logError, logEvent, logInfo, logWarn } from './logEvent';
+export { logError, logInfo, logWarn } from './logEvent';
 export { startLogService } from './logService';

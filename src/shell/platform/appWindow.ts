@@ -8,7 +8,7 @@ import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './pla
 import { Signal } from './signal';
 import { WorkerPort } from './workerPort';
 
-export interface PageSource {
+interface PageSource {
   /** The whole address of the page. */
   address: string;
   /** Runs before the page's own scripts, on every load. */
@@ -20,6 +20,7 @@ export class EngineWindow implements AppWindow {
   readonly #engine: Engine;
   readonly #origin: string;
   readonly #isReady: Promise<OpenedPage>;
+  readonly #newPage = new Signal();
   readonly #loaded = new Signal();
   readonly #openRefused = new Signal<string>();
   readonly #closed = new Signal();
@@ -123,6 +124,7 @@ export class EngineWindow implements AppWindow {
   close = () =>
     this.#whenReady(({ targetId }) => this.#engine.browser.tell('Target.closeTarget', { targetId }));
 
+  onNewPage = (listener: () => void) => this.#newPage.add(listener);
   onLoaded = (listener: () => void) => this.#loaded.add(listener);
   onClosing = (listener: () => Promise<void>) => void this.#closing.push(listener);
   onClosed = (listener: () => void) => this.#closed.add(listener);
@@ -148,6 +150,7 @@ export class EngineWindow implements AppWindow {
       if (frame.parentId) return;
       isShown = frame.url !== this.#engine.blankPage;
       this.#closeBoxes();
+      this.#newPage.call();
     });
     session.on('Page.loadEventFired', () => {
       if (!isShown) return;

@@ -12,7 +12,7 @@ import { RESTART } from './restart';
 import { Signal } from './signal';
 import { blockSuspension, openExternal, watchSuspension } from './system';
 
-export interface DesktopOptions {
+interface DesktopOptions {
   /** Holds package.json and the built program. */
   programFolder: string;
   /** The browser to open windows with. */

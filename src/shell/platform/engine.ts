@@ -5,7 +5,7 @@ import type { Protocol } from 'devtools-protocol';
 import { EnginePipe, type EngineSession } from './enginePipe';
 import type { Size } from './platform';
 
-export interface EngineOptions {
+interface EngineOptions {
   executable: string;
   profileFolder: string;
   /** A page without content, on which the first window waits. */

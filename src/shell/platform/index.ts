@@ -1,11 +1,7 @@
 export type {
   AppWindow,
   LoginView,
-  LoginViewOptions,
-  MessageBox,
   PageName,
   PagePort,
   Platform,
-  Size,
-  WindowOptions,
 } from './platform';

@@ -1,5 +1,5 @@
 export { startDesktop } from './desktop';
 export { findBrowser } from './findBrowser';
 export { deliverLink } from './links';
-export { type PageServer, startPageServer } from './pageServer';
+export { startPageServer } from './pageServer';
 export { RESTART } from './restart';

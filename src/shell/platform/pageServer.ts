@@ -7,7 +7,7 @@ import { WebSocketServer } from 'ws';
 import type { ClockReading } from '../../model/clock';
 import type { DeploymentSettings } from '../../model/deployment';
 
-export interface PageServerOptions {
+interface PageServerOptions {
   /** Holds the built pages. */
   programFolder: string;
   settings: DeploymentSettings;

@@ -90,6 +90,8 @@ export interface AppWindow {
   setAlwaysOnTop(on: boolean): void;
   close(): void;
 
+  /** Called when a new document takes the window, before any of its messages. The one before cannot say goodbye. */
+  onNewPage(listener: () => void): void;
   /** Called after every finished load of the page. */
   onLoaded(listener: () => void): void;
   /** Called when the window closes, with what has to end before `onClosed` is called. */
@@ -137,12 +139,12 @@ export interface LoginView {
   onClosed(listener: () => void): void;
 }
 
-export type RequestHandler<Channel extends keyof RequestChannels> = (
+type RequestHandler<Channel extends keyof RequestChannels> = (
   from: AppWindow,
   ...values: Parameters<RequestChannels[Channel]>
 ) => ReturnType<RequestChannels[Channel]> | Promise<ReturnType<RequestChannels[Channel]>>;
 
-export type MessageListener<Channel extends keyof OneWayChannels> = (
+type MessageListener<Channel extends keyof OneWayChannels> = (
   from: AppWindow,
   ...values: OneWayChannels[Channel]
 ) => void;

@@ -59,7 +59,7 @@ export const areSameLegs = (some: readonly CustomOrderLeg[], others: readonly Cu
   return some.map(orderOf).join() === others.map(orderOf).join();
 };
 
-export interface LegCheck {
+interface LegCheck {
   hasValidationError: boolean;
   /** The legs with what is wrong with them; earlier messages stay. */
   updatedOrders: CustomOrderLeg[];

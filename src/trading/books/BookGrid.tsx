@@ -1,3 +1,4 @@
+import Box from '@mui/material/Box';
 import { useTheme } from '@mui/material/styles';
 import type { ColDef } from 'ag-grid-community';
 import type { AgGridReact } from 'ag-grid-react';
@@ -48,7 +49,7 @@ export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGrid
   useMemo(() => nameRows(rows, nameOf, names), [rows, nameOf, names]);
   const getRowId = useCallback(({ data }: { data: Row }) => names.get(data)!, [names]);
   return (
-    <>
+    <Box sx={{ '& .number .ag-header-cell-label': { justifyContent: 'flex-end', pr: 0.5 } }}>
       <AgCustomPagination gridRef={gridRef} themeMode={palette.mode} isTop />
       <DataGrid<Row>
         ref={gridRef}
@@ -63,6 +64,6 @@ export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGrid
         tooltipShowDelay={0}
         onCellKeyDown={copyCell}
       />
-    </>
+    </Box>
   );
 };

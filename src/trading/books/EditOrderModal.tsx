@@ -17,7 +17,7 @@ import { logInfo } from '../../shell/logging/page';
 import { ignoreWheel } from '../quantity/QuantityField';
 import { faultIn, modifyRequestOf } from './orderActions';
 
-export const BoxStyled = styled(Box)(({ theme }) => ({
+const BoxStyled = styled(Box)(({ theme }) => ({
   position: 'absolute',
   top: '50%',
   left: '50%',

@@ -18,5 +18,7 @@ export const timeColumn = { ...textColumn, minWidth: 210 } satisfies ColDef;
 export const numberColumn = {
   ...textColumn,
   type: 'rightAligned',
+  // The grid would put the filter on the left, where it is taken for that of the column before.
+  headerClass: 'number',
   comparator: (one: unknown, other: unknown) => (Number(one) || 0) - (Number(other) || 0),
 } satisfies ColDef;

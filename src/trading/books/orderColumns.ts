@@ -23,7 +23,7 @@ const statusColours: Partial<Record<string, (mode: ThemeMode) => string>> = {
   reject: readable.error,
 };
 
-export const statusColour = (status: BrokerValue | undefined, mode: ThemeMode): string | undefined =>
+const statusColour = (status: BrokerValue | undefined, mode: ThemeMode): string | undefined =>
   statusColours[String(status).toLowerCase()]?.(mode);
 
 /** The price at which an order was filled, or may be. */

@@ -22,7 +22,7 @@ const commonFields: FieldNames<TradeField> = {
 };
 
 /** What each broker calls the fields of a trade. */
-export const tradeBookFieldMapping: Record<BrokersAlias, FieldNames<TradeField>> = {
+const tradeBookFieldMapping: Record<BrokersAlias, FieldNames<TradeField>> = {
   [BrokersAlias.XTS]: {
     id: 'TradingSymbol',
     symbol: 'TradingSymbol',

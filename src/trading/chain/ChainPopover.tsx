@@ -29,7 +29,7 @@ interface HeaderInfoProps {
 }
 
 /** What the popover trades. */
-export const StraddlePopoverHeaderInfo = ({ price, type, mode, instrumentId }: HeaderInfoProps) => {
+const StraddlePopoverHeaderInfo = ({ price, type, mode, instrumentId }: HeaderInfoProps) => {
   const isDark = useTheme().palette.mode === 'dark';
   // White alone is too faint on the light grounds.
   const textShadow = isDark ? undefined : '0 0 2px #000a, 0 0 3px #000a';

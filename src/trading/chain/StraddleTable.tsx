@@ -12,7 +12,7 @@ export interface ChainProps {
 }
 
 /** The strikes on screen, and what they were chosen for. */
-export interface ShownStrikes {
+interface ShownStrikes {
   chain: string;
   atmPrice: number;
   strikes: number[];

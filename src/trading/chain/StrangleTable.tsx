@@ -17,7 +17,7 @@ interface StranglePair extends ChainLegs {
 }
 
 /** The pairs on screen, and what they were chosen for. */
-export interface ShownPairs {
+interface ShownPairs {
   chain: string;
   /** False until the ATM strike is known: till then distances stand where the strikes will. */
   isFrozen: boolean;

@@ -15,6 +15,22 @@ const columns: Record<ChainKind | 'oi' | 'end', string> = {
 const templateOf = (kind: ChainKind, hasOi: boolean): string =>
   (hasOi ? [columns.oi, columns[kind], columns.oi, columns.end] : [columns[kind], columns.end]).join(' ');
 
+/** The widest chain, strangles with open interest, closes ranks where its columns would not fit. */
+const closeRanks = {
+  '@container (width < 710px)': {
+    '& table': { fontSize: 12 },
+    '& thead tr, & tbody tr': {
+      gridTemplateColumns: '40px minmax(116px, 1fr) 70px 54px 70px minmax(116px, 1fr) 40px 58px 62px',
+    },
+    '& thead tr': { fontSize: 11 },
+    '& th.call, & th.put': { padding: 0 },
+    '& .price, & .total': { width: 56 },
+    '& .oi': { width: 40 },
+    '& .held': { width: 27 },
+    '& .buy, & .sell': { minWidth: 22, fontSize: 11 },
+  },
+};
+
 /** Tinted, so that the prices are read first; solid in the row under the pointer. */
 const orderButton = (side: 'buy' | 'sell', colour: string) => ({
   [`& .${side}`]: { color: colour, backgroundColor: alpha(colour, 0.12) },
@@ -41,6 +57,7 @@ export const ChainArea = styled('div', {
   return {
     height: 323,
     overflow: 'auto',
+    containerType: 'inline-size',
     overscrollBehavior: 'contain',
     scrollPaddingTop: 30,
     border: '1px solid transparent',
@@ -141,5 +158,6 @@ export const ChainArea = styled('div', {
       '& td': { gap: 4 },
       '& .buy, & .sell': { minWidth: 32 },
     },
+    ...(kind === 'Strangle' && hasOi && closeRanks),
   };
 });

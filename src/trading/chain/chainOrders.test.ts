@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createOrderPromises } from '../../execution/placement/createOrderPromises';
 import type { OrderTicket } from '../../execution/records';
-import { type BrokerAccount, type UserSettings, userSettingsKey } from '../../model';
+import { type BrokerAccount, pause, type UserSettings, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/instruments/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
 
@@ -30,7 +30,7 @@ beforeEach(() => {
       brokerId,
       execute: async () => {
         road.push(`${brokerId} > ${order}`);
-        await new Promise((settle) => setTimeout(settle, 1));
+        await pause(1);
         road.push(`${brokerId} < ${order}`);
         return null;
       },

@@ -75,7 +75,7 @@ export const computeTopOIRanks = (
 };
 
 /** The caches whose open interest is ranked whenever it changes. */
-export const subscribedClients = new WeakSet<QueryClient>();
+const subscribedClients = new WeakSet<QueryClient>();
 
 /** Keeps the ranks of a cache current, each contract's side once a frame at the most. */
 export const initOIHeatmapQuerySync = (cache: QueryClient): void => {

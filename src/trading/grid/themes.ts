@@ -16,7 +16,7 @@ const common = {
   accentColor: brand[500],
 };
 
-export const lightModeTheme = themeQuartz.withPart(colorSchemeLight).withParams({
+const lightModeTheme = themeQuartz.withPart(colorSchemeLight).withParams({
   ...common,
   backgroundColor: '#fff',
   foregroundColor: gray[800],
@@ -26,7 +26,7 @@ export const lightModeTheme = themeQuartz.withPart(colorSchemeLight).withParams(
   borderColor: alpha(gray[800], 0.14),
 });
 
-export const darkModeTheme = themeQuartz.withPart(colorSchemeDark).withParams({
+const darkModeTheme = themeQuartz.withPart(colorSchemeDark).withParams({
   ...common,
   backgroundColor: gray[800],
   foregroundColor: gray[50],

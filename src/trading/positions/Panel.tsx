@@ -58,6 +58,7 @@ export const Panel = ({ title, head, children }: { title: string; head: ReactNod
           py: 0.5,
           '& .MuiInputBase-root': { height: 26, fontSize: 12 },
           '& .MuiButton-root': { minWidth: 0 },
+          '@media (width < 1366px)': { columnGap: 0.5, '& .MuiTypography-body2': { fontSize: 11 } },
         }}
       >
         <Typography variant="subtitle2">{title}</Typography>

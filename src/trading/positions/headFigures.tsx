@@ -40,7 +40,7 @@ const Figures = ({ children }: { children: ReactNode }) => (
 );
 
 /** What positions have brought, open and closed. An open one without a price counts nothing. */
-export const sumMtm = (cache: QueryClient, rows: readonly PositionsStoryRow[]): number =>
+const sumMtm = (cache: QueryClient, rows: readonly PositionsStoryRow[]): number =>
   rows.reduce((sum, row) => {
     if (!row.marketFeedId) return sum;
     if (row.netQuantity === 0) return sum + (row.realizedMtm || 0);

@@ -14,6 +14,7 @@ export const PositionsArea = styled('div')(({ theme }) => {
   return {
     '& .ag-header-cell.number .ag-header-cell-label': { justifyContent: 'flex-end', textAlign: 'right' },
     '& .ag-header-cell.centred .ag-header-cell-label': { justifyContent: 'center' },
+    '& .ag-sort-order': { display: 'none' },
     // The grid's own mark goes by row number.
     '& .ag-cell:focus-within': { outline: `1px solid ${brand[500]}`, outlineOffset: -1 },
     '& .ag-cell.number': { textAlign: 'right' },

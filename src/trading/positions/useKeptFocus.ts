@@ -1,3 +1,4 @@
+import { popoverClasses } from '@mui/material/Popover';
 import type { GridApi } from 'ag-grid-community';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 
@@ -19,11 +20,21 @@ export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAt
 
 /**
  * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
- * the other can be closed without a hand on the mouse. Whoever types elsewhere by then is left alone.
+ * the other can be closed without a hand on the mouse. Whoever types or has clicked elsewhere by then is left alone.
  */
 export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | null>): void => {
   const focused = useLastFocusedCell(area);
   const [heir, setHeir] = useState<{ column: string }>();
+
+  // A cell of the chain is selected without taking the keyboard, and the next F1 is meant for it.
+  useEffect(() => {
+    const forget = ({ target }: PointerEvent) => {
+      const place = target as Element;
+      if (!area.current?.contains(place) && !place.closest(`.${popoverClasses.root}`)) focused.current = null;
+    };
+    document.addEventListener('pointerdown', forget);
+    return () => document.removeEventListener('pointerdown', forget);
+  }, [area, focused]);
 
   useEffect(() => {
     if (!api) return;

@@ -13,7 +13,7 @@ type Side = 'BUY' | 'SELL';
 
 const closingSide = { Sold: 'BUY', Bought: 'SELL' } as const;
 
-export interface PositionShift {
+interface PositionShift {
   position: PositionActions;
   direction: ShiftDirection;
   /** Empty or absent where no strike lies there. */

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { SnackbarIpcListener } from './SnackbarIpcListener';
 import { SyncSnackbarContent } from './SyncSnackbarContent';
 
-export const syncSnackbarComponents = {
+const syncSnackbarComponents = {
   default: SyncSnackbarContent,
   success: SyncSnackbarContent,
   error: SyncSnackbarContent,
@@ -13,7 +13,7 @@ export const syncSnackbarComponents = {
   info: SyncSnackbarContent,
 };
 
-export const renderSnackbarCloseAction = (key: SnackbarKey) => (
+const renderSnackbarCloseAction = (key: SnackbarKey) => (
   <ButtonBase
     aria-label="Close"
     onClick={() => closeSnackbar(key)}

@@ -11,7 +11,7 @@ interface ThemeModeStore {
   setThemeMode: (mode: ThemeMode) => void;
 }
 
-export const ThemeModeContext = createContext<ThemeModeStore | null>(null);
+const ThemeModeContext = createContext<ThemeModeStore | null>(null);
 
 /** Starts in the mode of the user's settings; later changes of the settings come in through `setThemeMode`. */
 export const ThemeProviderWithContext = ({ children }: { children: ReactNode }) => {

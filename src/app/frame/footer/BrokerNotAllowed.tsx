@@ -12,7 +12,7 @@ import { logoutColours } from '../logoutColours';
 import { forgetUser } from '../startupLoad';
 
 /** For the desktop program, which cannot serve the broker either: the same pages in the system's browser. */
-export const BrowserSection = () => {
+const BrowserSection = () => {
   const { webAddress } = deployment().app;
   return (
     webAddress && (
@@ -29,9 +29,7 @@ export const BrowserSection = () => {
   );
 };
 
-export const DownloadSection = () => (
-  <InstallerButtons windows="Download for Windows" macOS="Download for macOS" />
-);
+const DownloadSection = () => <InstallerButtons windows="Download for Windows" macOS="Download for macOS" />;
 
 /** Where an account leads that cannot be served in this surrounding. */
 export const BrokerNotAllowed = () => {

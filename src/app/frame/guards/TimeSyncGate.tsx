@@ -16,7 +16,7 @@ interface TimeSyncState {
 const MOST_SECONDS_APART = 300;
 
 /** Compares the clock with the reference clock. One that cannot be asked lets the user in. */
-export const checkClock = async (bridge: IpcBridge): Promise<TimeSyncState> => {
+const checkClock = async (bridge: IpcBridge): Promise<TimeSyncState> => {
   let serverIso: string;
   try {
     serverIso = await bridge.invoke('getServerTime');

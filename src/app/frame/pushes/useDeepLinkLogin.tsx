@@ -13,7 +13,7 @@ interface LinkedUser {
 }
 
 /** The token that a "pavona" link brings; nothing when it brings none. The link is a key and is never printed. */
-export const tokenOfLink = (link: string): string | null => {
+const tokenOfLink = (link: string): string | null => {
   const address = link.replace('pavona', 'https');
   if (URL.canParse(address)) return new URL(address).searchParams.get('access_token');
   console.error('Invalid URL:', new TypeError('The link is no address.'));

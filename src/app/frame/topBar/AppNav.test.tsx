@@ -14,8 +14,16 @@ import {
 } from '../../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
 import { userSettingsKey } from '../../../model/user/keys';
-import { storedTimeBasedEntryRules } from '../../../rules';
-import { changeMtmRecord, storedMtmRecord } from '../../../rules/page';
+import { storedSpotWiseSlTarget } from '../../../orderupdates';
+import { type AutoDeltaRule, storedTimeBasedEntryRules } from '../../../rules';
+import {
+  changeAtmLevel,
+  changeMtmRecord,
+  storedMtmRecord,
+  writeAutoDeltaRule,
+  writeSpotLevel,
+} from '../../../rules/page';
+import { storedAtmSlTarget, storedAutoDeltaRule } from '../../../rules/storedKeys';
 import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
 import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
 import { UtilityStoreProvider } from '../../../ui/utilityStore';
@@ -106,6 +114,15 @@ describe('the switch between paper and live trading', () => {
   it('goes live with the whole record, and without the rules of paper trading', async () => {
     open(1, [{ id: 1 }]);
     changeMtmRecord(cache, 'SL', { value: '5000' });
+    changeAtmLevel(cache, 'SL', { value: '180' });
+    writeAutoDeltaRule(cache, { maxCount: '20' } as AutoDeltaRule);
+    writeSpotLevel(cache, 42, {
+      value: '24600',
+      qty: '1',
+      instrumentId: 42,
+      type: 'SL',
+      instrument: 'NIFTY',
+    });
     await press('Paper Trade', 'switch');
     await waitFor(() => expect(reload).toHaveBeenCalledOnce());
     expect(saved()).toEqual([
@@ -121,6 +138,9 @@ describe('the switch between paper and live trading', () => {
     ]);
     expect(storedMtmRecord('SL')?.value).toBeNull();
     expect(getStoredValue(storedTimeBasedEntryRules)).toBeNull();
+    expect(getStoredValue(storedAtmSlTarget('SL'))).toBeNull();
+    expect(getStoredValue(storedAutoDeltaRule)).toBeNull();
+    expect(getStoredValue(storedSpotWiseSlTarget)).toBeNull();
   });
 
   it('needs an account to go live, and leads to where one is added', async () => {

@@ -31,6 +31,19 @@ const refreshHint = (
   </>
 );
 
+const barStyle = {
+  minHeight: 49,
+  gap: 1.5,
+  px: { xs: 1.5 },
+  '& .name': { display: 'flex', alignItems: 'center', columnGap: 1.5 },
+  // On half a screen everything moves together, so that the market's figures stay whole.
+  '@media (900px <= width < 1260px)': {
+    gap: 0.75,
+    '& .name': { display: 'block' },
+    '& .MuiFormControlLabel-label': { width: 'min-content', lineHeight: 1.1, whiteSpace: 'normal' },
+  },
+};
+
 /** The bar above every signed-in page. */
 export const AppNav = ({ setContextResetKey }: { setContextResetKey: Dispatch<SetStateAction<number>> }) => {
   const { pathname } = useLocation();
@@ -51,11 +64,13 @@ export const AppNav = ({ setContextResetKey }: { setContextResetKey: Dispatch<Se
             : {};
         }}
       >
-        <Toolbar variant="dense" sx={{ minHeight: 49, gap: 1.5, px: { xs: 1.5 } }}>
-          <Typography component="span" variant="h6" sx={{ fontWeight: 700 }}>
-            Pavona
-          </Typography>
-          <Clock />
+        <Toolbar variant="dense" sx={barStyle}>
+          <div className="name">
+            <Typography component="span" variant="h6" sx={{ fontWeight: 700, lineHeight: 1.2 }}>
+              Pavona
+            </Typography>
+            <Clock />
+          </div>
           {isTrading ? <InstrumentPanel /> : <span style={{ flex: 1 }} />}
           {isTrading && <PaperModeSwitch />}
           {isDashboard && (

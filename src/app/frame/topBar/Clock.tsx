@@ -5,7 +5,7 @@ import { now } from '../../../model';
 const format = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', second: '2-digit' });
 
 /** 9:05:07 PM */
-export const formatClock = (time: number): string => format.format(time).replace('\u202f', ' ');
+const formatClock = (time: number): string => format.format(time).replace('\u202f', ' ');
 
 /** The local time. It writes into its element, so that a second redraws nothing else. */
 export const Clock = () => {

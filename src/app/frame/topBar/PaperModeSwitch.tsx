@@ -5,7 +5,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useBrokerCredential } from '../../../execution/page';
 import { setting } from '../../../model';
-import { clearPrimaryAccountRules, saveWithoutMtmLimits } from '../../../rules/page';
+import { clearRulesOfTradingMode, saveWithoutMtmLimits } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
 import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
@@ -50,7 +50,7 @@ export const PaperModeSwitch = () => {
     if (toPaper) await saveSettings({ ...settings, isPaperMode: 1 });
     // A level that was set on the paper MTM would close the live positions.
     else await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: 0 }, saveSettings);
-    clearPrimaryAccountRules(cache);
+    clearRulesOfTradingMode(cache);
     location.reload();
   };
 

@@ -2,7 +2,7 @@ import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { type IndexMetricsSample, indexMetricsHistoryKey, utcDay } from '../../../model';
 import { loadIndexMetricsHistory, mergeSamples } from '../../../model/page';
 
-export interface HistoryListener {
+interface HistoryListener {
   /** Draws the day anew. */
   onDay: (samples: readonly IndexMetricsSample[]) => void;
   /** Moves the last bar or adds one. */

@@ -26,7 +26,7 @@ export interface WireCase {
   failure?: Partial<ApiError>;
 }
 
-export interface SentRequest {
+interface SentRequest {
   /** Method and address. */
   to: string;
   /** All headers, where they are not those of the broker. */

@@ -2,18 +2,16 @@ import type { QueryClient } from '@tanstack/react-query';
 import { getStoredValue, removeLocalStorageData } from '../../../model/page';
 import { keepStored } from '../../../orderupdates/page';
 import { atmSlTargetKey } from '../../keys';
-import type { AtmQtyCode, AtmSlTargetRecord } from '../../records';
+import type { AtmQtyCode, AtmSlTargetRecord, LimitKind } from '../../records';
 import { storedAtmSlTarget } from '../../storedKeys';
 import { wholeSteps } from '../../trailingSteps';
 
-export type AtmLevelKind = 'SL' | 'Target';
-
-export const readAtmLevel = (cache: QueryClient, kind: AtmLevelKind): AtmSlTargetRecord | null => {
+export const readAtmLevel = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
   const held = cache.getQueryData(atmSlTargetKey(kind));
   return held === undefined ? getStoredValue(storedAtmSlTarget(kind)) : held;
 };
 
-export const changeAtmLevel = (cache: QueryClient, kind: AtmLevelKind, changes: AtmSlTargetRecord): void => {
+export const changeAtmLevel = (cache: QueryClient, kind: LimitKind, changes: AtmSlTargetRecord): void => {
   const record = { ...readAtmLevel(cache, kind), ...changes };
   cache.setQueryData(atmSlTargetKey(kind), record);
   keepStored(storedAtmSlTarget(kind), record);
@@ -27,7 +25,7 @@ export const removeAtmLevels = (cache: QueryClient): void => {
 };
 
 export interface ReachedAtmLevel {
-  kind: AtmLevelKind;
+  kind: LimitKind;
   code: AtmQtyCode;
   action: string;
   fraction: number;

@@ -24,7 +24,7 @@ export interface DeltaBook extends Selection, NetValues {
   priceOf: (symbol: TradingSymbol) => number | undefined;
 }
 
-export type Strikes = Record<OptionType, number>;
+type Strikes = Record<OptionType, number>;
 
 interface Adjustment {
   orders: OrderLeg[];

@@ -142,7 +142,9 @@ beforeEach(() => {
   guard.current = false;
   const engine = new AutoDeltaEngine();
   const page = { ...book.page, hedgeDistance: 0, guard, raiseGuard: vi.fn(), clearRequest: vi.fn() };
-  pass = () => engine.pass(page as unknown as DeltaPage);
+  pass = async () => {
+    await Promise.all([engine.pass(page as unknown as DeltaPage), vi.advanceTimersByTimeAsync(250)]);
+  };
 });
 afterEach(() => vi.useRealTimers());
 
@@ -181,6 +183,21 @@ it('sends and writes nothing when the rule is deleted during its search', async 
   writeAutoDeltaRule(book.cache, null);
   await running;
   expect([book.sent, getStoredValue(storedAutoDeltaRule)]).toEqual([[], null]);
+});
+
+it('is not misled by a move of which only the call has come yet', async () => {
+  book.hold(held('CE 24000', -130), held('PE 24000', -130));
+  saveAutoDeltaRule(book.cache, ruleOf());
+  book.quote({ 'CE 24000': 200 });
+  setTimeout(() => book.quote({ 'PE 24000': 200 }), 100);
+  await pass();
+  expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+});
+
+it('takes no due recheck into a rule that is saved again: one by delta would never end it', async () => {
+  saveAutoDeltaRule(book.cache, ruleOf({ fromDelta: '500', isNeedRecheck: true }));
+  await pass();
+  expect(book.sent).toEqual([]);
 });
 
 it('stores no band without a price', () => {

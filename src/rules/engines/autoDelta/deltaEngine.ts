@@ -2,7 +2,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import { orderBookKey } from '../../../execution';
 import { readQuote } from '../../../marketdata';
-import { BrokersAlias, getInstrumentDetails, indexContractExpirationsKey } from '../../../model';
+import { BrokersAlias, getInstrumentDetails, indexContractExpirationsKey, pause } from '../../../model';
 import {
   useCacheEntry,
   useInstrumentStoreContext,
@@ -39,6 +39,11 @@ export interface DeltaPage extends TickPage {
 
 const RULE = 'Auto delta';
 const BETWEEN_STARTS = 5000;
+/**
+ * The prices of one move of the market do not come together: the index may be there before the options, the call
+ * before the put. A delta from some old and some new prices would size, or cause, a wrong adjustment.
+ */
+const PRICES_SETTLE = 250;
 
 const hasNewOrder = ({ cache, primary }: TickPage): boolean => {
   const broker = primary.isPaperTrade ? BrokersAlias.PAPERTRADE : primary.brokerName;
@@ -65,6 +70,10 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   return lotSize ? { ...selection, ...values, positions, lotSize, hedgeDistance } : undefined;
 };
 
+/** The same after a wait, in which the rule may have gone and the positions become others. */
+const stillDueBook = (rule: AutoDeltaRule, page: DeltaPage) =>
+  page.cache.getQueryData(autoDeltaRuleKey) === rule ? dueBook(rule, page) : undefined;
+
 const execute = async (
   rule: AutoDeltaRule,
   before: NonNullable<ReturnType<typeof dueBook>>,
@@ -78,8 +87,7 @@ const execute = async (
   };
   const { priceOf } = await optionPrices(cache, primary.brokerName);
 
-  // The search has taken its time: the rule may be gone, and the positions others.
-  const book = cache.getQueryData(autoDeltaRuleKey) === rule && dueBook(rule, page);
+  const book = stillDueBook(rule, page);
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
   const { result, isUnreachable, ...input } = adjustment;
@@ -101,13 +109,15 @@ export class AutoDeltaEngine {
     const isResting = page.guard.current || performance.now() - this.#lastStart < BETWEEN_STARTS;
     if (!rule || this.#isExecuting || isResting) return;
     if (Number(rule.currentCount) >= Number(rule.maxCount)) return this.#remove(page);
-    const book = dueBook(rule, page);
-    if (!book) return;
+    if (!dueBook(rule, page)) return;
 
     this.#isExecuting = true;
-    this.#lastStart = performance.now();
-    page.clearRequest();
     try {
+      await pause(PRICES_SETTLE);
+      const book = !page.guard.current && stillDueBook(rule, page);
+      if (!book) return;
+      this.#lastStart = performance.now();
+      page.clearRequest();
       await execute(rule, book, page);
     } finally {
       this.#isExecuting = false;

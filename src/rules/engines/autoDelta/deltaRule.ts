@@ -31,7 +31,7 @@ export const saveAutoDeltaRule = (cache: QueryClient, values: AutoDeltaRule): bo
   const price = bandPriceOf(cache, values);
   const band =
     values.checkMethod === '1' ? { upperBound: 0, lowerBound: 0 } : price && bandRound(price, values);
-  if (band) writeAutoDeltaRule(cache, { ...values, ...band, currentCount: 0 });
+  if (band) writeAutoDeltaRule(cache, { ...values, ...band, currentCount: 0, isNeedRecheck: false });
   else tellPriceMissing(values.checkMethod === '2' ? 'SPOT' : 'SYNT_FUT');
   return Boolean(band);
 };

@@ -61,7 +61,7 @@ const addRangeCheckRule = (values: PriceRuleValues, { cache, positions }: PriceB
   const isItsLine = (line: RuleDescription) => isOfKind(line, 'RangeCheck');
   if (!selected.some(isShort)) return replaceLines(cache, isItsLine);
   putLine(cache, isItsLine, {
-    desc: `When your strike reaches ${from}, it will move to ${to}`,
+    desc: `When your strike reches ${from}, it will move to ${to}`,
     strike: `${from} ${to}`,
     queryKey: rangeCheckDescriptionKey,
   });

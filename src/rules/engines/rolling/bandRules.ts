@@ -24,7 +24,7 @@ export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
   'strike' in rule ? { CE: rule.strike, PE: rule.strike } : { CE: rule.ceStrike, PE: rule.peStrike };
 
 /** The positions at the rule's strikes, of every expiry, open or closed. */
-export const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
+const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
   const strikes = strikesOf(rule);
   return rows.filter((row) => strikeKeyOf(row.strikePrice, row.instrument) === strikes[row.derivativeType]);
 };

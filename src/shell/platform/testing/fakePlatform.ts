@@ -19,7 +19,7 @@ export class FakeWindow implements AppWindow {
   /** What was asked of the window itself, in order: "maximize", "bringToFront", "alwaysOnTop true", "close". */
   readonly calls: string[] = [];
   #open = true;
-  #events = listeners<'loaded' | 'closing' | 'closed' | 'openRefused'>();
+  #events = listeners<'newPage' | 'loaded' | 'closing' | 'closed' | 'openRefused'>();
 
   constructor(readonly options: WindowOptions) {}
 
@@ -47,12 +47,14 @@ export class FakeWindow implements AppWindow {
     this.#end();
   };
 
+  onNewPage = this.#events.add('newPage');
   onLoaded = this.#events.add('loaded');
   onClosing = this.#events.add('closing');
   onClosed = this.#events.add('closed');
   onOpenRefused = this.#events.add('openRefused');
 
   /** The page has finished a load. */
+  beginLoad = () => void this.#events.call('newPage');
   finishLoad = () => void this.#events.call('loaded');
   /** The user closes the window. */
   closeByUser = async () => {

@@ -27,7 +27,7 @@ export const PositionalPos = ({ data: { posValue } }: PositionCellProps) => {
 };
 
 /** What a position of the shown account has brought so far. */
-export const usePositionMtm = (tradingSymbol: string) => {
+const usePositionMtm = (tradingSymbol: string) => {
   const { positionBroker } = useInstrumentStoreContext();
   return useCacheEntry(unrealizedMtmKey(tradingSymbol, positionBroker.id));
 };
