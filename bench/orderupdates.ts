@@ -23,8 +23,14 @@ const ROUNDS = 9;
 type Kind = keyof typeof MESSAGES_AN_ORDER;
 
 export const orderUpdates = async (): Promise<Figure[]> => {
-  const xts = await burstAt(['xts']);
-  const all = await burstAt(Object.keys(MESSAGES_AN_ORDER) as Kind[]);
+  const xtsDesk = await openDesk(['xts']);
+  const allDesk = await openDesk(Object.keys(MESSAGES_AN_ORDER) as Kind[]);
+  // In turns, so that nothing else on the machine decides.
+  for (let round = 0; round < ROUNDS; round++) {
+    await xtsDesk.burst();
+    await allDesk.burst();
+  }
+  const [xts, all] = [await xtsDesk.close(), await allDesk.close()];
   const over = 'Order updates: all kinds over XTS alone';
   return [
     { name: 'Order updates: messages taken in', value: (1000 * xts.messages) / xts.time, unit: '/s' },
@@ -34,9 +40,10 @@ export const orderUpdates = async (): Promise<Figure[]> => {
   ];
 };
 
-/** A burst of orders from the exchange to the positions on the page, through the whole program; medians in ms. */
-const burstAt = async (kinds: Kind[]) => {
-  const { sandbox, mainPage, stop } = await openDesktop();
+/** Bursts of orders from the exchange to the positions on the page, through the whole program; medians in ms. */
+const openDesk = async (kinds: Kind[]) => {
+  // A watched page reports every frame of its sockets to the watcher, and XTS's do not pass there.
+  const { sandbox, mainPage, stop } = await openDesktop({ networkEnabled: false });
   const options = sandbox.market.contracts.slice(0, POSITIONS);
   const kindOf = (place: number) => kinds[(place % ACCOUNTS) % kinds.length]!;
   const clients = Array.from({ length: ACCOUNTS }, (_, place) => sandbox.exchange.open(kindOf(place)));
@@ -61,7 +68,7 @@ const burstAt = async (kinds: Kind[]) => {
   let messages = 0;
   const times: number[] = [];
   const pauses: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
+  const burst = async () => {
     await mainPage.evaluate(() => streams.nextBurst());
     messages = 0;
     for (let order = 0; order < ORDERS; order++) {
@@ -73,15 +80,18 @@ const burstAt = async (kinds: Kind[]) => {
     }
     // Whoever asks for all positions meanwhile keeps the page busy.
     const { start, end, longestPause } = await until(async () => {
-      const burst = await mainPage.evaluate(() => streams.burst());
-      return burst.messages >= messages ? burst : undefined;
+      const seen = await mainPage.evaluate(() => streams.burst());
+      return seen.messages >= messages ? seen : undefined;
     });
     times.push(end - start);
     pauses.push(longestPause);
     await until(isTrue);
-  }
-  await stop();
-  return { messages, time: median(times), pause: median(pauses) };
+  };
+  const close = async () => {
+    await stop();
+    return { messages, time: median(times), pause: median(pauses) };
+  };
+  return { burst, close };
 };
 
 const bundle = async (entry: string): Promise<string> => {

@@ -57,18 +57,18 @@ export const fastDay = async (): Promise<Figure[]> => {
   const contract = market.contract('NIFTY 11AUG2026 CE 25200')!;
   let orders = 0;
   const tradeUntil = async (time: string) => {
+    clock.run(FAST);
     while (clock.now() < today(time)) {
       const side = orders++ % 2 ? 'SELL' : 'BUY';
       client.place({ contract, side, quantity: 130, limitPrice: 0, triggerPrice: 0, tag: '' });
       await wait(Math.min(ORDER_EVERY, today(time) - clock.now()) / FAST);
     }
+    clock.stand();
     return memoryOf(page);
   };
   const stopPrices = movePrices(desktop, client);
-  clock.run(FAST);
   const early = await tradeUntil('09:45');
-  // Before the exit of all, which would free the positions' memory.
-  const late = await tradeUntil('15:25');
+  const late = await tradeUntil('15:30');
   stopPrices();
   await desktop.stop();
   const name = "Page's memory at the close of a fast day, over that at 09:45";

@@ -197,10 +197,12 @@ it('arranges the columns, and says so when that is not saved', async () => {
     message: 'Not now',
     times: 1,
   });
+  // The button stands over every book.
+  await page.locator('[role=tab]::-p-text(Trade Book)').click();
   await click(page, 'Customize Columns');
   await page.locator('::-p-text(Reset Changes)').click();
   await page.locator('::-p-text(Save Settings failed. Not now)').wait();
-  expect(await firstColumns()).toBe('expiry,instrument,derivativeType');
+  expect(await until(firstColumns)).toBe('expiry,instrument,derivativeType');
   await page.locator('::-p-text(Reset Changes)').click();
   await until(async () => (await firstColumns()) === 'instrument,expiry,strikePrice');
   expect(saved()).toBeUndefined();

@@ -9,7 +9,8 @@ export const findClipped = (parts: string): string[] => {
       const room = box.getBoundingClientRect();
       const { textOverflow, paddingRight } = getComputedStyle(box);
       // The dots come as soon as the text reaches the padding.
-      const end = room.right - (textOverflow === 'ellipsis' ? Number.parseFloat(paddingRight) : 0);
+      const padding = Number.parseFloat(paddingRight) * box.currentCSSZoom;
+      const end = room.right - (textOverflow === 'ellipsis' ? padding : 0);
       if (isBox(box) && (left < room.left - 1 || right > end + 1)) return true;
       if (box.matches('td, .ag-cell, .MuiCard-root')) return false;
     }

@@ -9,21 +9,30 @@ let window: Page;
 /** The account that copies twice the primary's quantity. */
 let double: TradingAccount;
 
+const user = () => desktop.sandbox.accountService.store.byEmail(demoUsers[1]!.email)!;
+
+const changeSettings = (changes: Record<string, number>) => {
+  const { id, settings } = user();
+  desktop.sandbox.accountService.store.save({ id, settings: { ...settings, ...changes } });
+};
+
+const typeQuantity = async () => {
+  const { mainPage } = desktop;
+  await mainPage.locator('tr[aria-current]').wait();
+  await mainPage.locator('::-p-xpath(//label[.="Quantity"]/..//input)').click({ count: 3 });
+  await mainPage.keyboard.type('130\n');
+};
+
 beforeAll(async () => {
   desktop = await openDesktop();
   const { mainPage, sandbox } = desktop;
   double = sandbox.exchange.account('XTS3');
-  const { store } = sandbox.accountService;
-  const { id, settings, accounts } = store.byEmail(demoUsers[1]!.email)!;
-  store.save({
-    id,
-    accounts: accounts.slice(0, 3),
-    settings: { ...settings, retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 },
-  });
+  const { id, accounts } = user();
+  sandbox.accountService.store.save({ id, accounts: accounts.slice(0, 3) });
+  changeSettings({ retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 });
   await mainPage.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
-  await mainPage.locator('::-p-aria(Quantity)').click({ count: 3 });
-  await mainPage.keyboard.type('130\n');
+  await typeQuantity();
   await mainPage.locator('[aria-label="Open Position for all brokers"]').click();
   window = await desktop.window('brokerPositions');
   await window.setViewport({ width: 1920, height: 1080 });
@@ -47,18 +56,24 @@ const sellWithoutCopy = async () => {
   double.rejects = undefined;
 };
 
-it('a refused copy turns the row red until "Reconcile" is pressed', async () => {
-  await sellWithoutCopy();
-  await expect.poll(redRows).toEqual(['SDouble']);
-  await window.locator('[aria-label="Reconcile"]').click();
-  await expect.poll(held).toEqual([-260, -260]);
-  await expect.poll(redRows).toEqual([]);
-});
-
-it('or until the countdown has ended', async () => {
+it('a refused copy turns the row red until the countdown has ended', async () => {
+  // An account that has never traded is left to the user.
+  await sellStraddle();
   await sellWithoutCopy();
   await expect.poll(redRows).toEqual(['SDouble']);
   await expect.poll(held).toEqual([-520, -520]);
+  await expect.poll(redRows).toEqual([]);
+});
+
+it('without a countdown, until "Reconcile" is pressed', async () => {
+  changeSettings({ autoReconcile: 0 });
+  await desktop.mainPage.reload();
+  await typeQuantity();
+  await until(() => desktop.sandbox.orderStreams.isHeard(double));
+  await sellWithoutCopy();
+  await expect.poll(redRows).toEqual(['SDouble']);
+  await window.locator('[aria-label="Reconcile"]').click();
+  await expect.poll(held).toEqual([-780, -780]);
   await expect.poll(redRows).toEqual([]);
 });
 

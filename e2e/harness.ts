@@ -39,6 +39,8 @@ interface DesktopOptions {
   link?: string;
   /** To start again where an earlier program has been. */
   home?: string;
+  /** False where the test does not watch the pages' requests and sockets. */
+  networkEnabled?: boolean;
 }
 
 export const openDesktop = async (options: DesktopOptions = {}): Promise<Desktop> => {
@@ -69,7 +71,7 @@ export const openDesktop = async (options: DesktopOptions = {}): Promise<Desktop
   );
   sandbox.clock.on('change', program.followClock);
 
-  const browser = await connect(join(userData, `instance-${program.process.pid}`));
+  const browser = await connect(join(userData, `instance-${program.process.pid}`), options.networkEnabled);
   const window = (name: PageName) => findPage(browser, name);
   return {
     sandbox,
@@ -99,11 +101,11 @@ const standInPrograms = (home: string, opened: string): string => {
 };
 
 /** The engine writes the port that it has opened for the test into its profile. */
-export const connect = async (profileFolder: string): Promise<Browser> => {
+export const connect = async (profileFolder: string, networkEnabled = true): Promise<Browser> => {
   const port = await until(
     () => readFileSync(join(profileFolder, 'DevToolsActivePort'), 'utf8').split('\n')[0],
   );
-  return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled });
 };
 
 /** The same pages in a plain browser, without the program. */

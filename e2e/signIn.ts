@@ -1,11 +1,14 @@
 import { demoUsers } from '../sandbox';
 import type { Desktop } from './harness';
 
-/** Signs one of the sandbox's users in and waits for the option chain. */
+/**
+ * Signs one of the sandbox's users in and waits for the option chain. Not by accessible names: after one search for
+ * them the engine keeps their tree until the next reload, which slows every frame and grows with every price.
+ */
 export const signIn = async ({ mainPage }: Pick<Desktop, 'mainPage'>, place: number): Promise<void> => {
   const { email, password } = demoUsers[place]!;
-  await mainPage.locator('::-p-aria(Email*)').fill(email);
-  await mainPage.locator('::-p-aria(Password*)').fill(password);
-  await mainPage.locator('::-p-aria(Login now)').click();
+  await mainPage.locator('[placeholder="you@example.com"]').fill(email);
+  await mainPage.locator('[autocomplete=current-password]').fill(password);
+  await mainPage.locator('::-p-xpath(//button[.="Login now"])').click();
   await mainPage.locator('tr[aria-current]').wait();
 };

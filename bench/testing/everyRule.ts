@@ -63,13 +63,13 @@ const armLevels = async (page: Page) => {
 
   await press(page, 'button[aria-label="Schedule Exit 100%"]');
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Exit 100% Time');
-  await page.keyboard.type('032900\n');
+  await page.keyboard.type('035900\n');
   await page.waitForSelector('::-p-text(Exit 100% at)');
 };
 
 /**
- * Arms a rule of every form and every level by hand, out of the market's reach. Two wait for their time: an entry
- * at 10:01 and the exit of all at 15:29.
+ * Arms a rule of every form and every level by hand, out of the market's reach. Only the timed entry comes due
+ * during the day, at 10:01.
  */
 export const armEveryRule = async ({ mainPage: page, sandbox: { market } }: Desktop): Promise<void> => {
   const { setAll, openTab } = entryRuleHands(page);

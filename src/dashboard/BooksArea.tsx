@@ -57,6 +57,11 @@ export const BooksArea = () => {
   const [isMtmOpen, setIsMtmOpen] = useState(false);
 
   const refreshPositions = () => void cache.invalidateQueries({ queryKey: allPositionsKey });
+  // The dialog is a part of the positions' tab.
+  const customizeColumns = () => {
+    setTab('position');
+    setIsColumnDialogOpen(true);
+  };
   return (
     <>
       <Stack direction="row" sx={toolbarStyle}>
@@ -114,7 +119,7 @@ export const BooksArea = () => {
             </ToolbarButton>
           )}
           <PayoffIcon setOpen={setIsPayoffOpen} />
-          <ToolbarButton title="Customize Columns" onClick={() => setIsColumnDialogOpen(true)}>
+          <ToolbarButton title="Customize Columns" onClick={customizeColumns}>
             <ViewColumn />
           </ToolbarButton>
           <TimeBasedExitAll />

@@ -82,7 +82,7 @@ export const InstrumentSelectionPanel = () => {
         '& > *': { flexShrink: 0 },
         typography: 'body2',
         whiteSpace: 'nowrap',
-        '@media (900px <= width < 1100px)': { zoom: 0.85, gap: 1 },
+        '@media (900px <= width < 1150px)': { zoom: 0.8, gap: 1 },
       }}
     >
       <Select

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect } from 'react';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -17,6 +17,7 @@ import { useMultiTradeInteractive } from './streams/multiTrade';
 import { usePaperTradeInteractive } from './streams/paperTrade';
 import { useUpstoxinteractive } from './streams/upstox';
 import { useXtsInteractiveSubscription } from './streams/xts';
+import { closeEarlierXtsSockets } from './streams/xtsConnections';
 import { useZerodhaSubscription, useZerodhaTicker } from './streams/zerodha';
 
 /** Streams the orders of an account for as long as it is mounted, with whatever it returns. */
@@ -46,6 +47,8 @@ const streamKind = ({ tempName, brokerName }: BrokerAccount): string => tempName
 /** Streams the orders of every account that takes part in trading; on paper, of the paper account. Shows nothing. */
 export const MultiBrokerSubscriptions = () => {
   const cache = useQueryClient();
+  // Before any stream's effect has asked for its own.
+  useLayoutEffect(closeEarlierXtsSockets, []);
   // Drawn again with every change of the store, it follows the accounts and settings without watching them.
   const { primaryBroker } = useInstrumentStoreContext();
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];

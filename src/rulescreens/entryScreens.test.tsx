@@ -3,11 +3,17 @@ import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
-import { atmValuesKey } from '../marketdata';
+import { atmValuesKey, writeQuote } from '../marketdata';
 import { defaultContractExpirations, indexContractExpirationsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
-import { described, pairRuleOf, premiumRuleOf, stepMarket } from '../rules/testing/steppingRules';
+import {
+  described,
+  pairRuleOf,
+  premiumLegOf,
+  premiumRuleOf,
+  stepMarket,
+} from '../rules/testing/steppingRules';
 import { MultiLegsEntry } from './entries/MultiLegsEntry';
 import { TimeBasedEntry } from './entries/TimeBasedEntry';
 import { Pair } from './pair/Pair';
@@ -124,6 +130,7 @@ test('a calendar row keeps what is typed through a tick, and places the rule tha
     () => null,
   );
   const button = screen.getAllByRole('button', { name: 'Place Order Now' })[1]!;
+  writeQuote(cache, premiumLegOf().instrumentId!, 95.126);
   act(() => {
     button.click();
     button.click();

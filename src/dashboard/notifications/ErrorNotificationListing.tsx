@@ -51,7 +51,13 @@ const useCopyNotice = () => {
   return { copiedId: mark?.id, copy };
 };
 
-const NoticeTable = ({ rows, whyEmpty }: { rows: ErrorNotification[]; whyEmpty: string }) => {
+/** Nothing while the log is still being read: a long one takes a moment, and is not empty. */
+const whyNoRows = ({ value, isLoading }: { value: ErrorNotification[]; isLoading: boolean }) => {
+  if (value.length > 0) return 'No notifications match your current filter.';
+  return isLoading ? undefined : 'No notifications logged in IndexedDB yet.';
+};
+
+const NoticeTable = ({ rows, whyEmpty }: { rows: ErrorNotification[]; whyEmpty?: string }) => {
   const { copiedId, copy } = useCopyNotice();
   return (
     <TableContainer sx={{ maxHeight: 520 }}>
@@ -74,7 +80,7 @@ const NoticeTable = ({ rows, whyEmpty }: { rows: ErrorNotification[]; whyEmpty: 
               onCopy={() => copy(notice)}
             />
           ))}
-          {rows.length === 0 && (
+          {rows.length === 0 && whyEmpty && (
             <TableRow>
               <TableCell colSpan={5} align="center" sx={{ py: 5, border: 0, color: 'text.secondary' }}>
                 <CheckCircleOutlined sx={{ display: 'block', mx: 'auto', mb: 1, fontSize: 36 }} />
@@ -123,11 +129,7 @@ export const ErrorNotificationListing = () => {
       </Stack>
       <NoticeTable
         rows={found.slice(page * rowsPerPage, (page + 1) * rowsPerPage)}
-        whyEmpty={
-          log.value.length === 0
-            ? 'No notifications logged in IndexedDB yet.'
-            : 'No notifications match your current filter.'
-        }
+        whyEmpty={whyNoRows(log)}
       />
       {found.length > 0 && (
         <TablePagination

@@ -60,6 +60,12 @@ it.each([
   expect((await screen.findByText(text)).className).toContain(`MuiBadge-color${colour}`);
 });
 
+it('does not call a log empty that is still being read', async () => {
+  vi.mocked(loadErrorNotifications).mockReturnValue(new Promise(() => {}));
+  await act(async () => render(<ErrorNotificationListing />));
+  expect(screen.queryByText(/No notifications/)).toBeNull();
+});
+
 it('loads once more after a burst of notices, and no more often', async () => {
   await openLog([]);
   screen.getByText('No notifications logged in IndexedDB yet.');

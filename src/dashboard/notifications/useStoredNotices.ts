@@ -7,7 +7,7 @@ import { NOTICE_STORED_EVENT, useWhenChanged } from '../../model/page';
  */
 export const useStoredNotices = <Value>(load: () => Promise<Value>, initial: Value, failureText: string) => {
   const [value, setValue] = useState(initial);
-  const [isLoading, setIsLoading] = useState(false);
+  const [isLoading, setIsLoading] = useState(true);
   const loads = useRef({ isRunning: false, isWanted: false }).current;
 
   const reload = async () => {

@@ -87,7 +87,12 @@ export const DashboardSettingsBar = () => {
           instruments.setStrategyGroup(group);
           setLocalStorageData(storedStrategyGroup, group);
         }}
-        sx={{ width: 340, ml: -1, '& .MuiTab-root': { px: '5.5px' }, '& .MuiTabScrollButton-root': { width: 16 } }}
+        sx={{
+          width: 340,
+          ml: -1,
+          '& .MuiTab-root': { px: '5.5px' },
+          '& .MuiTabScrollButton-root': { width: 16 },
+        }}
       >
         {strategies.map(({ value, label }) => (
           <Tab key={value} value={value} label={label} />

@@ -243,6 +243,18 @@ describe('an outside order of the primary that is filled in parts', () => {
     expect([placed(), notices()]).toEqual([[], []]);
   });
 
+  it.each([
+    ['still open', { order_status: 'Pending', pending_qty: 75 }, [75]],
+    ['cancelled', { order_status: 'Cancelled', pending_qty: 0 }, []],
+  ])('has at Greek no second follow-up for the half of an order that was %s at a reload', (_, row, sold) => {
+    cache.setQueryData(tradeBookKey(1), { data: { data: [{ ...rows.Greek, ...row }] } });
+    const { stream, trade } = streamOf('Greek');
+    stream.rememberDay();
+    trade({ ...halves[0], userTag: 'PV PC 24400', pending_qty: 75 });
+    if (row.pending_qty) trade({ ...halves[1], userTag: 'PV PC 24400', pending_qty: 0 });
+    expect(vi.mocked(page.sell).mock.calls.map(([order]) => order.orderQuantity)).toEqual(sold);
+  });
+
   it('is named at Greek as far as it was not heard, and not copied by a replay', () => {
     const { trade } = streamOf('Greek', { family: 1 });
     trade(halves[1]!);

@@ -83,6 +83,8 @@ interface FillFormat {
   idOf?(row: BrokerRow): string;
   /** Where the trade book lists filled orders, not their trades: the `orderId` of such a row; else empty. */
   wholeOrderOf?(row: BrokerRow): string;
+  /** Whether the row of an order that is not filled in full counts the fill among its parts. */
+  holdsPart?(row: BrokerRow, fill: Fill): boolean;
   /** The fill that an order message stands for. */
   within?(order: ReportedOrder, known: KnownOfOrder): Fill | undefined;
   positions: RowsPlace;

@@ -66,6 +66,8 @@ export class OrderStream {
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
   /** False while no book has told what happened before the stream began. */
   #knowsDay = false;
+  /** The trade book's rows of the orders that had filled in part by then. */
+  #partlyFilled: BrokerRow[] = [];
   /** Counts joins and ends: each of them ends the search that a join began. */
   #line = 0;
 
@@ -130,6 +132,7 @@ export class OrderStream {
     this.#knowsDay = this.#books.has(this.#copiedBook);
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
     const { idOf, wholeOrderOf } = this.format.fills ?? {};
+    this.#partlyFilled = this.#books.trades.filter((trade) => !idOf?.(trade) && wholeOrderOf?.(trade) === '');
     for (const trade of this.#books.trades) {
       if (idOf) this.#memory.seenTrades.add(idOf(trade));
       if (wholeOrderOf) this.#memory.settledOrders.add(wholeOrderOf(trade));
@@ -231,6 +234,7 @@ export class OrderStream {
 
   #takeFill(fill: Fill): void {
     this.#log('updatedTrade', fill.row);
+    if (this.#partlyFilled.some((row) => this.format.fills?.holdsPart?.(row, fill))) return;
     if (!fill.isCarried || !isFirstFill(this.#memory, fill)) return;
     if (fill.copy && this.#memory.settledOrders.has(fill.copy.orderId)) {
       this.#books.readLaterAfter('fill');

@@ -57,6 +57,14 @@ const readFill = (row: BrokerRow): Fill => {
   };
 };
 
+/** A trade tells how far its order had come by it, and the book how far the order has come since. */
+const holdsPart = (listed: BrokerRow, { row }: Fill): boolean => {
+  const rest = ({ pending_qty }: BrokerRow) => numberIn(pending_qty);
+  const filled = (each: BrokerRow) => numberIn(each.qty) - rest(each);
+  const isSameOrder = Boolean(row.eorderid) && textIn(listed.eorderid) === textIn(row.eorderid);
+  return isSameOrder && 'pending_qty' in listed && rest(row) >= rest(listed) && filled(row) <= filled(listed);
+};
+
 const newPosition = ({ row }: Fill): BrokerRow => ({
   ...{ BSEToken: 0, NSEToken: 0, PAmt: 0, close: 0, isin: '', price_multiplier: 1, preNetQty: 0 },
   ProductType: row.product,
@@ -122,6 +130,7 @@ export const greekFormat: StreamFormat = {
     idOf: fillId,
     wholeOrderOf: (row) =>
       !row.tradeid && stateOf(row.order_status) === 'filled' ? textIn(row.eorderid) : '',
+    holdsPart,
     positions: orNone(rowsAt('data')),
     isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken),
     positionAfter,

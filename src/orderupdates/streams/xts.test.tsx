@@ -8,6 +8,7 @@ import { ipcBridge } from '../../shell/bridge/page';
 import { chasePrice } from '../duties/chase';
 import { InteractiveTestWorker, offerPort } from '../testing/port';
 import { openStreamPage } from '../testing/streamPage';
+import { socketRequest } from './xtsConnections';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 
@@ -111,6 +112,24 @@ test('a reloaded page has nothing copied again, though the broker tells of the w
   await vi.waitFor(() => expect(family.orders).toHaveLength(2));
   expect(family.holdings()).toEqual({ [OPTION]: 130 });
 });
+
+test('a reloaded page ends the socket of an account that has gone', async () => {
+  closeDesktop = openDesktop();
+  const { clients, accounts } = openAccounts(2);
+  const [primary, gone] = clients as [TradingAccount, TradingAccount];
+  await ipcBridge()!.invoke('wsXtsInteractive', JSON.stringify(socketRequest(accounts[1]!)));
+  await allAreConnected([gone]);
+  page = openStreamPage(sandbox, { accounts: accounts.slice(0, 1) });
+  await allAreConnected([primary]);
+  await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(gone)).toBe(false));
+});
+
+test('says that an account without a token has no order updates', async () => {
+  const [account] = openAccounts(1).accounts;
+  page = openStreamPage(sandbox, { accounts: [{ ...account!, token: undefined }] });
+  const notice = 'no order updates. The account is not logged in at its broker';
+  await vi.waitFor(() => expect(page.notices()).toContain(notice), 15_000);
+}, 20_000);
 
 test('what the primary has done while it was switched off is not copied later', async () => {
   const { clients, accounts } = openAccounts(2);

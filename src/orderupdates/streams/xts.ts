@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffectEvent } from 'react';
+import { reportNoSession } from '../../marketdata/page';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -31,7 +32,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const connect = useEffectEvent((listener: XtsOrderListener) => {
     const request = socketRequest(account);
     const bridge = ipcBridge();
-    if (!request) return undefined;
+    if (!request) return reportNoSession(cache, () => ({ account, carries: 'order updates' }));
     return bridge ? connectByMainProcess(bridge, request, listener) : connectByPage(request, listener);
   });
 
@@ -47,7 +48,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
       onDisconnect: (event) => reportDisconnect(event),
     });
     return () => {
-      disconnect?.();
+      disconnect();
       stopHandling();
     };
   });

@@ -1,7 +1,7 @@
 import { BrokerServerMapper } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { openEventSocket } from '../../shell';
-import type { IpcBridge } from '../../shell/bridge/page';
+import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
 import type { XtsInteractiveSocketRequest } from '../records';
 import { listenTo } from './mainProcessLine';
@@ -67,6 +67,12 @@ export const connectByMainProcess = (
     bridge.invoke('dcXtsInteractive', id).catch((error) => console.error(error));
   };
 };
+
+/** The main process keeps its sockets through a reload, also that of an account which is streamed no more. */
+export const closeEarlierXtsSockets = (): void =>
+  void ipcBridge()
+    ?.invoke('dcXtsInteractive')
+    .catch((error) => console.error(error));
 
 /** A plain browser's way: the page holds the socket. */
 export const connectByPage = (

@@ -11,6 +11,7 @@ import { useTheme } from '@mui/material/styles';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { memo, useState } from 'react';
 import { XIcon } from '../../content/page';
 import { mtmKey } from '../../execution';
@@ -43,7 +44,10 @@ const PasteHints = () => (
 const ShareDialog = ({ address, isCopied, onClose }: MtmSnapshot & { onClose: () => void }) => {
   const goOn = () => {
     onClose();
-    void openInBrowser(address);
+    openInBrowser(address).catch((failure) => {
+      console.error('The post could not be opened:', failure);
+      enqueueSnackbar('The browser could not be opened.', { variant: 'error' });
+    });
   };
   return (
     <Dialog open onClose={onClose} fullWidth maxWidth="xs">

@@ -34,6 +34,8 @@ const marked = (isActive: boolean) =>
 /** Many rows scroll, but why one was refused stays in view. */
 const formArea = {
   minHeight: 92,
+  // Where the cards below stand in one row, both halves of the dashboard end together.
+  '@media (width >= 1700px)': { minHeight: 105 },
   maxHeight: 236,
   overflowY: 'auto',
   px: 0.5,
@@ -64,7 +66,7 @@ export const RenderRulesCard = () => {
   useEffect(() => setDefaultRule(tab), [tab, setDefaultRule]);
 
   return (
-    <Card sx={{ flexGrow: 1, p: 1, gap: 0.5 }}>
+    <Card sx={{ p: 1, gap: 0.5 }}>
       <Tabs
         value={tab}
         onChange={(_, value: string) => setDefaultRule(value)}

@@ -79,8 +79,10 @@ it('never fails a page that sends or logs what cannot be sent', async () => {
 it('sends the order lines of one moment together, in their order', async () => {
   const messages: unknown[] = [];
   const { logger } = createChannelFacade((message) => messages.push(message));
-  for (const line of ['a', 'b']) logger.binarySocketMessage(line);
+  logger.binarySocketMessage('a');
   await Promise.resolve();
+  logger.binarySocketMessage('b');
+  await expect.poll(() => messages.length).toBe(1);
   const entries = ['a', 'b'].map((message) => ({ message, level: 'INFO' }));
   expect(messages).toEqual([['send', 'binary-socket-message', entries]]);
 });

@@ -3,6 +3,9 @@ import type { FromPage, ToPage } from './messages';
 
 type Listener = (event: ChannelEvent, ...values: unknown[]) => void;
 
+/** How long the lines of the socket log gather before they are sent together. */
+const ORDER_LINES_MS = 100;
+
 /** `ipcBridge` and `logger`, over any way to send a message. What comes back is given to `receive`. */
 export const createChannelFacade = (send: (message: FromPage) => void) => {
   const listeners = new Map<string, Listener[]>();
@@ -56,7 +59,7 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
     logMessage: log('log-message'),
     socketMessage: log('socket-message'),
     binarySocketMessage: (message, level = 'INFO') => {
-      if (orderLines.push({ message, level }) === 1) queueMicrotask(sendOrderLines);
+      if (orderLines.push({ message, level }) === 1) setTimeout(sendOrderLines, ORDER_LINES_MS);
     },
     logBatch: (entries) => ipcBridge.send('log-batch', entries),
   };

@@ -106,6 +106,11 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
   return (
     <>
       <ChainArea ref={areaRef} kind={kind} hasOi={oiFlag} isActive={selectedCell !== null}>
+        {!atmPrice && (
+          <div className="waiting">
+            <span>Waiting for prices. The strikes come with the first one.</span>
+          </div>
+        )}
         <table aria-label={kind}>
           <thead>
             <tr>

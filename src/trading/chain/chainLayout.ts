@@ -82,6 +82,15 @@ export const ChainArea = styled('div', {
     '& tbody tr': { contain: 'strict' },
     // Until the ATM strike is known, the rows stand for strikes that nobody lists.
     '& tbody[aria-busy=true]': { opacity: 0.35, pointerEvents: 'none' },
+    '& tbody[aria-busy=true] .strike': { visibility: 'hidden' },
+    '& .waiting': { position: 'sticky', top: 160, left: 0, zIndex: 1, height: 0, textAlign: 'center' },
+    '& .waiting span': {
+      padding: '8px 16px',
+      border: `1px solid ${divider}`,
+      borderRadius: 4,
+      fontSize: 13,
+      backgroundColor: isDark ? gray[800] : '#fff',
+    },
     '& th, & td': {
       display: 'flex',
       alignItems: 'center',

@@ -143,7 +143,7 @@ export const inputsOverrides: ThemeOptions['components'] = {
   },
   MuiInputBase: {
     styleOverrides: {
-      input: { '&::placeholder': { opacity: 0.7, color: 'inherit' } },
+      input: { '&::placeholder': { opacity: 0.5, color: 'inherit' } },
     },
   },
   MuiOutlinedInput: {

@@ -40,7 +40,7 @@ const barStyle = {
   '@media (900px <= width < 1260px)': {
     gap: 0.75,
     '& .name': { display: 'block' },
-    '& .MuiFormControlLabel-label': { width: 'min-content', lineHeight: 1.1, whiteSpace: 'normal' },
+    '& .MuiFormControlLabel-label': { width: 52, lineHeight: 1.1, textAlign: 'right', whiteSpace: 'normal' },
   },
 };
 
