@@ -52,7 +52,7 @@ export const family = async (): Promise<Figure[]> => {
     {},
     ACCOUNTS,
   );
-  await window.locator('::-p-xpath(//button[.="Expand All" or @aria-label="Expand All"])').click();
+  await window.locator('::-p-xpath(//button[.="Expand All"])').click();
   await until(async () => (await countRows(window)) === ACCOUNTS * POSITIONS);
 
   const stopPrices = movePrices(desktop, primary!);

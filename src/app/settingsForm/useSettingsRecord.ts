@@ -9,9 +9,8 @@ import { clearMtmLimit } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { notifyFailure, useThemeContext } from '../../ui/page';
+import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
-import { useBusy } from '../../ui/page';
 import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 

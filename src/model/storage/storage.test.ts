@@ -15,8 +15,8 @@ import {
   setLocalStorageData,
   setQueryLocalStorageData,
 } from './storage';
-import { changeListEntry } from './storedLists';
 import { encipheredEntry, plainEntry } from './storedKey';
+import { changeListEntry } from './storedLists';
 
 beforeEach(() => {
   applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
