@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import CssBaseline from '@mui/material/CssBaseline';
 import { QueryClientProvider } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useLocation } from 'react-router';
 import {
   createQueryCache,
@@ -14,12 +14,12 @@ import { useLoading } from '../overlays';
 import { keepReferralCode } from '../referralCode';
 import { AppRoutes } from './AppRoutes';
 import { ContextProviders } from './ContextProviders';
-import { FailedExits } from './FailedExits';
 import { FloatingCommunityButton } from './footer/FloatingCommunityButton';
 import { Footer } from './footer/Footer';
 import { TimeSyncGateManager } from './guards/TimeSyncGate';
 import { DownloadProgressModal } from './pushes/DownloadProgressModal';
 import { ServiceUnreachable } from './ServiceUnreachable';
+import { FamilyActions } from './screens';
 import { forgetUser, loadAccount, type StartupOutcome } from './startupLoad';
 import { AppNav } from './topBar/AppNav';
 
@@ -86,7 +86,7 @@ export const App = () => {
         <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh' }}>
           {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
           <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
-          <FailedExits />
+          <Suspense>{access_token && <FamilyActions />}</Suspense>
           {inDesktop() && (
             <>
               <DownloadProgressModal preloadAPI={runStartupPreload} />

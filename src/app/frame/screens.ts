@@ -23,9 +23,7 @@ export const KambalaRedirect = whenShown(async () => (await import('../../broker
 export const ContactSupportDialog = whenShown(
   async () => (await import('../../brokers/page')).ContactSupportDialog,
 );
-export const SafeExitErrorDialog = whenShown(
-  async () => (await import('../../brokers/page')).SafeExitErrorDialog,
-);
+export const FamilyActions = whenShown(async () => (await import('./FamilyActions')).FamilyActions);
 
 export const SettingStoreProvider = whenShown(
   async () => (await import('../settingsForm/SettingStoreProvider')).SettingStoreProvider,

@@ -24,6 +24,7 @@ import {
 import { isBrokerEnableTriggredKey } from '../../../model/user/keys';
 import { storedAtmEntryRules } from '../../../rules';
 import { openDesktop } from '../../testing/desktop';
+import { FamilyActions } from '../FamilyActions';
 import { DownloadProgressModal } from './DownloadProgressModal';
 import { keepEarlyLink } from './earlyLink';
 
@@ -75,6 +76,7 @@ const open = () =>
         <TimeStoreProvider>
           <OrderLatencyProvider>
             <DownloadProgressModal preloadAPI={preloadAPI} />
+            <FamilyActions />
           </OrderLatencyProvider>
         </TimeStoreProvider>
       </InstrumentStoreProvider>

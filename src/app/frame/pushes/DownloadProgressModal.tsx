@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { mtmHistoryAccountKey } from '../../../execution';
-import { useManualReconcile, useSafeExit } from '../../../rules/page';
 import { ipcBridge } from '../../../shell/bridge/page';
 import { noteSubscriptionLimit } from '../../../shell/gateway/page';
 import { logError, logInfo } from '../../../shell/logging/page';
@@ -18,8 +17,6 @@ const reload = () => location.reload();
 export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promise<void> }) => {
   const cache = useQueryClient();
   const [progress, setProgress] = useState<UpdateProgressView | null>(null);
-  const { reconcile } = useManualReconcile();
-  const { exitUnlessStopped } = useSafeExit();
   const handleBrokerMultiplierUpdate = useBrokerMultiplierUpdate();
   const { handleDeepLink, question } = useDeepLinkLogin(preloadAPI);
 
@@ -31,8 +28,6 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   usePush('refresh-app', reload);
   usePush('refresh-page', reload);
   usePush('mtmhistory-selected-broker', (id) => cache.setQueryData(mtmHistoryAccountKey, Number(id)));
-  usePush('auto-reconcile', reconcile);
-  usePush('execute-exit', exitUnlessStopped);
   usePush('broker-multiplier', handleBrokerMultiplierUpdate);
   usePush('download-progress', (news) => setProgress(viewProgress(news)));
   usePush('deeplink-url', handleDeepLink);

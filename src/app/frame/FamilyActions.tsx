@@ -1,0 +1,27 @@
+import { lazy, Suspense } from 'react';
+import { useManualReconcile, useSafeExit } from '../../rules/page';
+import { usePush } from '../../ui/page';
+
+const SafeExitErrorDialog = lazy(async () => ({
+  default: (await import('../../brokers/page')).SafeExitErrorDialog,
+}));
+
+/**
+ * Carries out what the positions window asks for the family accounts, and asks, on whatever screen, what is to become
+ * of those whose safe exit has given up.
+ */
+export const FamilyActions = () => {
+  const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
+  usePush('auto-reconcile', useManualReconcile().reconcile);
+  usePush('execute-exit', exitUnlessStopped);
+  if (failedBrokers.length === 0) return null;
+  return (
+    <Suspense>
+      <SafeExitErrorDialog
+        failedBrokers={failedBrokers}
+        onRetry={handleManualRetry}
+        onCancel={handleManualCancel}
+      />
+    </Suspense>
+  );
+};
