@@ -110,6 +110,25 @@ it('keeps the typed quantity when the key changes, and moves no more than the po
   await expect.poll(orders).toEqual([...first, 'BUY 130 24750 CE', 'SELL 130 24800 CE']);
 });
 
+it('loses no digit that is typed before the next frame', async () => {
+  await (await cell('Sell Positions', 'CE 24600', 'netQuantity')).click();
+  const frames = await page.evaluateHandle(() => {
+    const { requestAnimationFrame } = window;
+    const held: FrameRequestCallback[] = [];
+    window.requestAnimationFrame = (callback) => -held.push(callback);
+    return () => {
+      window.requestAnimationFrame = requestAnimationFrame;
+      for (const callback of held) callback(performance.now());
+    };
+  });
+  await press('F2', '1');
+  await frames.evaluate((release) => release());
+  await press('3', '0');
+  await expect.poll(popover).toMatch(/^S 24600 CE [\d.]+ 130$/);
+  await press('Escape');
+  await expect.poll(popover).toBeNull();
+});
+
 it('leaves keys to the field of a cell, but for F1 to F4', async () => {
   const field = (await (await cell('Sell Positions', 'CE 24600', 'sl')).$('input'))!;
   const price = async () =>

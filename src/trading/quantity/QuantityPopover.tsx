@@ -1,6 +1,6 @@
 import Popover from '@mui/material/Popover';
 import Stack from '@mui/material/Stack';
-import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useCallback, useLayoutEffect, useRef } from 'react';
 import { useWhenChanged } from '../../model/page';
 import { QuantityField } from './QuantityField';
 
@@ -29,6 +29,11 @@ interface QuantityPopoverProps<Mode extends string> {
 /** For those who go on from the field with the tab key, or have the page read to them. */
 const unseen = { width: 0, height: 0, padding: 0, border: 0, marginLeft: -8, opacity: 0 };
 
+const takeKeyboard = (input: HTMLInputElement | null): void => {
+  input?.focus({ preventScroll: true });
+  input?.select();
+};
+
 /** Asks under a cell how many units to trade. */
 export const QuantityPopover = <Mode extends string>({
   anchor,
@@ -46,16 +51,28 @@ export const QuantityPopover = <Mode extends string>({
 }: QuantityPopoverProps<Mode>) => {
   const field = useRef<HTMLInputElement>(null);
   const isConfirmed = useRef(false);
+  const isEdited = useRef(false);
   // Every opening and every mode begins a new quantity.
-  useWhenChanged([anchor, mode], () => {
+  const beginQuantity = () => {
     if (!anchor) return;
     isConfirmed.current = false;
-    const frame = requestAnimationFrame(() => {
-      field.current?.focus();
-      field.current?.select();
-    });
+    isEdited.current = false;
+    takeKeyboard(field.current);
+    // The grid may have taken the keyboard back. What has been typed since is not selected, or it would be lost.
+    const frame = requestAnimationFrame(() => !isEdited.current && takeKeyboard(field.current));
     return () => cancelAnimationFrame(frame);
-  });
+  };
+  useWhenChanged([anchor, mode], beginQuantity, useLayoutEffect);
+
+  // The field comes a drawing later than the popover, and a fast hand types before the next frame.
+  const attachField = useCallback((input: HTMLInputElement | null) => {
+    field.current = input;
+    takeKeyboard(input);
+  }, []);
+  const edit = (text: string) => {
+    isEdited.current = true;
+    onEdit(text);
+  };
 
   const confirm = () => {
     if (quantity === '' || isConfirmed.current) return;
@@ -98,12 +115,12 @@ export const QuantityPopover = <Mode extends string>({
       <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between', gap: 1 }}>
         {header}
         <QuantityField
-          inputRef={field}
+          inputRef={attachField}
           name="Quantity"
           placeholder="Enter Qty"
           value={quantity}
           lotSize={lotSize}
-          onEdit={onEdit}
+          onEdit={edit}
           sx={{ width: 96, flexShrink: 0 }}
         />
         <button type="button" aria-label="Place order" style={unseen} onClick={confirm} />
