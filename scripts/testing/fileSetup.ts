@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, vi } from 'vitest';
 
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
@@ -20,10 +20,24 @@ if (typeof document !== 'undefined') {
   Element.prototype.scrollBy = () => {};
   Element.prototype.scrollIntoView = () => {};
 
+  // In a browser a page's timers end with its window. Here an order's retry would run on without one.
+  const timers: ReturnType<typeof setTimeout>[] = [];
+  globalThis.setTimeout = new Proxy(setTimeout, {
+    apply: (start, _, values) => {
+      const timer = Reflect.apply(start, globalThis, values);
+      timers.push(timer);
+      return timer;
+    },
+  });
+  const endTimers = () => timers.splice(0).forEach(clearTimeout);
+
   // A page that is still there draws on when its window has gone.
   afterAll(async () => {
     vi.useRealTimers();
     cleanup();
-    await setImmediate();
+    endTimers();
+    // Requests that were under way fail meanwhile, and may set new ones.
+    await wait(100);
+    endTimers();
   });
 }
