@@ -6,6 +6,8 @@ export default defineConfig({
     environment: 'node',
     globalSetup: 'scripts/testSetup.ts',
     setupFiles: 'scripts/testing/fileSetup.ts',
+    // A test of the whole program keeps several cores busy with its browser.
+    maxWorkers: '50%',
     // These end only what hangs.
     testTimeout: 180_000,
     hookTimeout: 180_000,

@@ -74,7 +74,8 @@ it.each(['refuse', 'garbage', 'dropRequest'] as const)(
     const end = sandbox.faults.set('pavona', { kind, on: 'preload', status: 500 });
     open('/dashboard');
     await userEvent.click(await screen.findByRole('button', { name: 'Retry' }));
-    const retry = await screen.findByRole('button', { name: 'Retry' });
+    const retry = await screen.findByRole<HTMLButtonElement>('button', { name: 'Retry' });
+    await vi.waitUntil(() => !retry.disabled);
     expect(screen.queryByText('Pavona')).toBeNull();
 
     end();
