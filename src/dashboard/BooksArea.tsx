@@ -127,7 +127,8 @@ export const BooksArea = () => {
       </Stack>
       {isPayoffOpen && <PayOffGraph open={isPayoffOpen} setOpen={setIsPayoffOpen} />}
       {isMtmOpen && <MTMHistory open={isMtmOpen} setOpen={setIsMtmOpen} />}
-      <Suspense>
+      {/* One for each tab: a grid that was hidden while another tab's code loaded would come back blank. */}
+      <Suspense key={tab}>
         {tab === 'position' && (
           <PositionsAccordions modalOpen={isColumnDialogOpen} setModalOpen={setIsColumnDialogOpen} />
         )}
