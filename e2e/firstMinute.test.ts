@@ -56,14 +56,15 @@ it.each([
 
   await page.locator('::-p-text(Order Book)').click();
   await expect.poll(() => page.evaluate(() => document.querySelectorAll('.ag-row').length)).toBe(4);
-  for (const code of copies) {
-    const { orders } = sandbox.exchange.account(code);
-    expect(orders.map(({ side, contract }) => `${side} ${contract.strike} ${contract.type}`)).toEqual([
-      'SELL 24500 PE',
-      'SELL 24500 CE',
-      'BUY 24600 CE',
-      'BUY 24500 CE',
-    ]);
-  }
+  // The straddle's legs leave side by side, so either may arrive first.
+  const ordersAt = (code: string) =>
+    sandbox.exchange
+      .account(code)
+      .orders.map(({ side, contract }) => `${side} ${contract.strike} ${contract.type}`)
+      .sort();
+  for (const code of copies)
+    await expect
+      .poll(() => ordersAt(code), { message: code })
+      .toEqual(['BUY 24500 CE', 'BUY 24600 CE', 'SELL 24500 CE', 'SELL 24500 PE']);
   await desktop.stop();
 });
