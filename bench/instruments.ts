@@ -83,6 +83,12 @@ const load = async (
   const known = new Set(asked.filter((address) => address.startsWith(instrumentFolder)));
   const readBare = async (address: string) => JSON.parse(await (await fetch(address, { headers })).text());
 
+  const readOurs = async () => {
+    const data = await tested.loadInstrumentFiles();
+    await tested.indexLists(data);
+    return data;
+  };
+
   const blocks: number[] = [];
   const observer = new PerformanceObserver((list) => {
     blocks.push(...list.getEntries().map(({ duration }) => duration));
@@ -90,7 +96,7 @@ const load = async (
   observer.observe({ type: 'longtask' });
   const start = performance.now();
   (globalThis as Keeper).loaded =
-    way === 'ours' ? await tested.loadInstrumentFiles() : await Promise.all([...known].map(readBare));
+    way === 'ours' ? await readOurs() : await Promise.all([...known].map(readBare));
   const time = performance.now() - start;
   await new Promise((resolve) => setTimeout(resolve, 50));
   observer.disconnect();

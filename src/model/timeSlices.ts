@@ -7,6 +7,10 @@ let sliceEnd = 0;
 export const nextTask = (): Promise<void> =>
   'scheduler' in globalThis ? scheduler.postTask(() => {}) : new Promise((resolve) => setTimeout(resolve));
 
+/** Resolves once the page has nothing else to do. */
+export const whenIdle = (): Promise<void> =>
+  'scheduler' in globalThis ? scheduler.postTask(() => {}, { priority: 'background' }) : nextTask();
+
 /** Awaited between the steps of long work: lets the page go on when all such work together has had its slice. */
 export const pauseWhenDue = async (): Promise<void> => {
   if (performance.now() > sliceEnd) {

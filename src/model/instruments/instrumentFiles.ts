@@ -1,6 +1,6 @@
 import { deployment } from '../deployment';
 import type { ContractExpirations, InstrumentData, InstrumentList } from '../records';
-import { pauseWhenDue } from '../timeSlices';
+import { pauseWhenDue, whenIdle } from '../timeSlices';
 import { defaultContractExpirations, filterExpiredContracts } from './contracts';
 import {
   angleOneFormat,
@@ -147,6 +147,15 @@ export const loadInstrumentFiles = async (onProgress?: OnProgress): Promise<Inst
   return { indexContractExpirations: filterExpiredContracts(contracts), ...lists };
 };
 
+/** The first screen does not wait for the indexes; they are made behind it, so that the first order need not. */
+export const indexLists = async (data: InstrumentData): Promise<void> => {
+  for (const list of Object.values(data)) {
+    if (!(list instanceof IndexedInstruments)) continue;
+    do await whenIdle();
+    while (list.indexNextPart());
+  }
+};
+
 /** No instruments, and the contracts that the program knows by itself. */
 const withoutFiles = async (): Promise<InstrumentData> => ({
   indexContractExpirations: filterExpiredContracts(defaultContractExpirations),
@@ -163,6 +172,7 @@ export const loadedInstruments = (): InstrumentData | undefined => loaded;
 const startLoad = async (onProgress?: OnProgress): Promise<InstrumentData> => {
   try {
     loaded = await loadInstrumentFiles(onProgress);
+    void indexLists(loaded);
     return loaded;
   } catch (error) {
     console.error('Failed to fetch instrument data:', error);

@@ -141,9 +141,10 @@ const idKey = (id: unknown): InstrumentId => {
   return Number.isNaN(number) ? String(id) : number;
 };
 
-/** An instrument list that grows row by row and indexes each row as it comes. */
+/** An instrument list that grows part by part. What `indexNextPart` has not reached is indexed at the next question. */
 export class IndexedInstruments<Instrument> implements InstrumentList<Instrument> {
-  readonly rows: Instrument[] = [];
+  readonly #rows: Instrument[] = [];
+  readonly #waitingParts: (readonly Instrument[])[] = [];
   readonly #format: InstrumentFormat<Instrument>;
   readonly #bySymbol = new Map<TradingSymbol, Instrument>();
   readonly #byId = new Map<InstrumentId, Instrument>();
@@ -155,14 +156,24 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     this.add(rows);
   }
 
-  add(rows: readonly Instrument[]): void {
-    for (const row of rows) {
+  add(part: readonly Instrument[]): void {
+    this.#waitingParts.push(part);
+  }
+
+  /** Answers whether another part waits. */
+  indexNextPart(): boolean {
+    for (const row of this.#waitingParts.shift() ?? []) {
       try {
         this.#addRow(this.#format.keep(row));
       } catch {
         // A row without the texts that make its symbol is no option; the others still are.
       }
     }
+    return this.#waitingParts.length > 0;
+  }
+
+  #indexAll(): void {
+    while (this.#waitingParts.length > 0) this.indexNextPart();
   }
 
   #addRow(row: Instrument): void {
@@ -172,7 +183,7 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     const symbol = this.#format.symbolOf(row);
     const contract = symbol.slice(0, symbol.indexOf(' ', symbol.indexOf(' ') + 1));
 
-    this.rows.push(row);
+    this.#rows.push(row);
     if (!this.#bySymbol.has(symbol)) this.#bySymbol.set(symbol, row);
     if (!this.#byId.has(id)) this.#byId.set(id, row);
     const listed = this.#byContract.get(contract);
@@ -180,11 +191,18 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     else this.#byContract.set(contract, [row]);
   }
 
+  get rows(): readonly Instrument[] {
+    this.#indexAll();
+    return this.#rows;
+  }
+
   bySymbol(symbol: TradingSymbol): Instrument | undefined {
+    this.#indexAll();
     return this.#bySymbol.get(symbol);
   }
 
   byId(id: InstrumentId | null | undefined): Instrument | undefined {
+    this.#indexAll();
     return id === null || id === undefined ? undefined : this.#byId.get(idKey(id));
   }
 
@@ -195,6 +213,7 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
   }
 
   ofContract(underlying: string, expiry: string): readonly Instrument[] {
+    this.#indexAll();
     return this.#byContract.get(`${underlying} ${expiry}`) ?? [];
   }
 

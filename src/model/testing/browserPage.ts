@@ -41,12 +41,13 @@ export const openBrowserPage = async (
     executablePath: findBrowser(),
     pipe: true,
     args: ['--no-sandbox'],
+    timeout: 0,
     // Otherwise the browser keeps and decodes every reply for its own tools.
     networkEnabled: false,
   });
   const page = await browser.newPage();
   const reload = async () => {
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { timeout: 0 });
     await page.evaluate((values) => tested.applyDeploymentSettings(values), settings);
   };
   await reload();

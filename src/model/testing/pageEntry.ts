@@ -3,7 +3,7 @@ export { QueryClient } from '@tanstack/react-query';
 export { openDB } from 'idb';
 export { applyDeploymentSettings } from '../deployment';
 export { openMtmDb } from '../history/historyDatabase';
-export { loadInstrumentFiles } from '../instruments/instrumentFiles';
+export { indexLists, loadInstrumentFiles } from '../instruments/instrumentFiles';
 export * from '../page';
 
 /** Starts what flushes regularly, and gives the flush to call at once. */
