@@ -53,8 +53,11 @@ const openDesk = async (kinds: Kind[]) => {
   await mainPage.evaluate(
     `${await bundle('src/orderupdates/testing/burstPage.tsx')};globalThis.streams = streams;`,
   );
-  const worker = await bundle('src/orderupdates/streams/interactiveWorker.ts');
-  await mainPage.evaluate((all, code) => streams.openStreams(all, code), accounts, worker);
+  const workers = {
+    'interactiveWorker.ts': await bundle('src/orderupdates/streams/interactiveWorker.ts'),
+    'socketWorker.ts': await bundle('src/marketdata/line/socketWorker.ts'),
+  };
+  await mainPage.evaluate((all, code) => streams.openStreams(all, code), accounts, workers);
 
   const ids = accounts.map(({ id }) => id);
   const isTrue = async () => {

@@ -7,7 +7,8 @@ export { greekAddress, greekLogin, greekRequest, greekText } from './feeds/greek
 export { authorizeUpstox } from './feeds/upstoxAuthorize';
 export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
-export type { Frame, Line, LinePlan } from './line/openLine';
+export type { Line, LinePlan } from './line/openLine';
+export type { Frame } from './line/socket';
 export { useLine } from './line/useLine';
 export { type LineWatch, reportNoSession, watchLine } from './line/watchLine';
 export { useIndexMetricsRecorder } from './metrics/useIndexMetricsRecorder';

@@ -1,6 +1,6 @@
 import { greekSession } from '../../gateway';
 import { type BrokerAccount, GreekInstrumentIDs, tradesAtBse, VIXInstrumentIDs } from '../../model';
-import type { Frame } from '../line/openLine';
+import type { Frame } from '../line/socket';
 import type { PricedLeg } from '../pricedLegs';
 import type { PriceBatch } from '../records';
 import type { PricedOptions } from '../usePricedOptions';

@@ -1,7 +1,9 @@
 import { QueryClient } from '@tanstack/react-query';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type BrokerAccount, isBrokerEnableTriggredKey } from '../../model';
 import { type LinePlan, openLine } from './openLine';
+import type { OpenSocket } from './socket';
+import { createSocketHolder, type HeldEvents, type HolderRequest } from './socketHolder';
 import { type Cargo, watchLine } from './watchLine';
 
 const notices = vi.hoisted(() => [] as { text: string; isStanding: boolean }[]);
@@ -9,6 +11,9 @@ vi.mock('notistack', () => ({
   enqueueSnackbar: (text: string, { persist = false }) => notices.push({ text, isStanding: persist }) - 1,
   closeSnackbar: (key: number) => Object.assign(notices[key]!, { isStanding: false }),
 }));
+
+const logError = vi.hoisted(() => vi.fn());
+vi.mock('../../shell/logging/page', () => ({ logError }));
 
 let sockets: FakeSocket[];
 
@@ -21,6 +26,7 @@ class FakeSocket {
   onclose?: () => void;
 
   constructor(readonly address: string) {
+    if (!URL.canParse(address)) throw new SyntaxError(`The URL '${address}' is invalid.`);
     sockets.push(this);
   }
   send = (data: unknown) => this.sent.push(data);
@@ -39,10 +45,11 @@ const socket = () => sockets.at(-1)!;
 const pass = (time: number) => vi.advanceTimersByTimeAsync(time);
 const standing = () => notices.map(({ isStanding }) => isStanding);
 
-const open = (carries: Cargo, plan: Partial<LinePlan> = {}) =>
+const open = (carries: Cargo, plan: Partial<LinePlan> = {}, opener?: OpenSocket) =>
   openLine(
     () => ({ address: () => 'ws://broker', onFrame: (_frame, line) => line.pricesCame(), ...plan }),
     watchLine(cache, () => ({ account: { tag: 'Mother' } as BrokerAccount, carries })),
+    opener,
   );
 
 beforeEach(() => {
@@ -134,4 +141,107 @@ test('beats every ten seconds, also after a frame that failed', async () => {
   socket().onmessage?.({ data: '{' });
   await pass(25_000);
   expect(socket().sent).toEqual(['ping', 'ping']);
+});
+
+describe('lines that the worker holds', () => {
+  let worker: FakeWorker;
+  let openHeldSocket: OpenSocket;
+  let heard: string[];
+
+  /** What it posts waits in `posted` until the page takes it. */
+  class FakeWorker {
+    posted: HeldEvents[] = [];
+    onmessage?: (event: { data: HeldEvents }) => void;
+    onerror?: () => void;
+    postMessage: (request: HolderRequest) => void = createSocketHolder((events) => this.posted.push(events));
+    terminate = vi.fn();
+
+    constructor() {
+      worker = this;
+    }
+  }
+
+  const take = () => worker.onmessage?.({ data: worker.posted.shift()! });
+  const takeAll = () => {
+    while (worker.posted.length > 0) take();
+  };
+  const hold = (name: string, plan: Partial<LinePlan> = {}) => {
+    const notes: Partial<LinePlan> = {
+      onOpen: ({ send }) => {
+        heard.push(`${name} open`);
+        send(`${name} login`);
+      },
+      onFrame: (frame) => heard.push(`${name} ${frame}`),
+      onClose: () => heard.push(`${name} close`),
+    };
+    return open('order updates', { ...notes, ...plan }, openHeldSocket);
+  };
+
+  beforeEach(async () => {
+    heard = [];
+    vi.stubGlobal('Worker', FakeWorker);
+    vi.resetModules();
+    ({ openHeldSocket } = await import('./heldSocket'));
+  });
+
+  test('hand one event on at once, and a burst together, in order and up to the last frame before a close', () => {
+    const lines = [hold('A'), hold('B')];
+    const [a, b] = sockets as [FakeSocket, FakeSocket];
+    a.open();
+    b.open();
+    for (const data of ['new', 'filled']) for (const each of [a, b]) each.onmessage?.({ data });
+    a.close();
+    take();
+    expect(heard).toEqual(['A open']);
+    take();
+    expect(heard).toEqual(['A open', 'B open', 'A new', 'B new', 'A filled', 'B filled', 'A close']);
+    expect(lines.map((line) => line.isOpen())).toEqual([false, true]);
+    expect(b.sent).toEqual(['B login']);
+
+    b.onmessage?.({ data: 'cancelled' });
+    take();
+    expect(heard.at(-1)).toBe('B cancelled');
+  });
+
+  test('deliver nothing once they are ended, not even what was on its way, and leave no socket', () => {
+    const line = hold('A');
+    socket().open();
+    take();
+    socket().onmessage?.({ data: 'late' });
+    line.close();
+    takeAll();
+    expect(heard).toEqual(['A open']);
+    expect(socket().readyState).toBe(3);
+  });
+
+  test("lose nothing by another account's fault", () => {
+    vi.stubGlobal('reportError', vi.fn());
+    hold('A', { onClose: () => JSON.parse('{') });
+    hold('B');
+    for (const each of sockets) each.open();
+    sockets[0]!.close();
+    sockets[1]!.onmessage?.({ data: 'filled' });
+    takeAll();
+    expect(heard.at(-1)).toBe('B filled');
+    expect(reportError).toHaveBeenCalledOnce();
+  });
+
+  test('tell of an address that is none, without writing it down', () => {
+    const complaint = vi.spyOn(console, 'error').mockClear().mockReturnValueOnce();
+    hold('A', { address: () => 'token=secret' });
+    takeAll();
+    expect(heard).toEqual(['A close']);
+    expect(complaint.mock.calls).toEqual([['WebSocket error:', 'the connection has failed']]);
+  });
+
+  test('say so when the worker fails, and come back in the page', async () => {
+    hold('A');
+    worker.onerror?.();
+    expect(worker.terminate).toHaveBeenCalled();
+    expect(logError).toHaveBeenCalledOnce();
+    expect(notices).toHaveLength(1);
+    await pass(5000);
+    socket().open();
+    expect(heard).toEqual(['A close', 'A open']);
+  });
 });

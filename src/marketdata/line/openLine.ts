@@ -1,16 +1,11 @@
+import { type Frame, openSocket, type Socket, type SocketEvent } from './socket';
 import type { LineWatch } from './watchLine';
 
 const RECONNECT_DELAY = 5000;
 const HEARTBEAT_INTERVAL = 10_000;
 
-export type Frame = string | ArrayBuffer;
-
 /** A socket of the page that comes back by itself. */
-export interface Line extends Pick<LineWatch, 'refused' | 'pricesCame'> {
-  isOpen(): boolean;
-  /** Dropped while the line is not open. */
-  send(data: string | Uint8Array<ArrayBuffer>): void;
-}
+export interface Line extends Pick<Socket, 'isOpen' | 'send'>, Pick<LineWatch, 'refused' | 'pricesCame'> {}
 
 /** What one broker's socket does in its own way. */
 export interface LinePlan {
@@ -29,22 +24,23 @@ export interface LinePlan {
 }
 
 /** Opens a socket, and opens it again five seconds after every end that `close` did not ask for. */
-export const openLine = (plan: () => LinePlan, watch: LineWatch): Line & { close(): void } => {
-  let socket: WebSocket | undefined;
+export const openLine = (
+  plan: () => LinePlan,
+  watch: LineWatch,
+  open = openSocket,
+): Line & { close(): void } => {
+  let socket: Socket | undefined;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let heart: ReturnType<typeof setInterval> | undefined;
   let isEnded = false;
 
-  const isOpen = () => socket?.readyState === WebSocket.OPEN;
   const line: Line = {
-    isOpen,
-    send: (data) => {
-      if (isOpen()) socket?.send(data);
-    },
+    isOpen: () => socket?.isOpen() ?? false,
+    send: (data) => socket?.send(data),
     refused: watch.refused,
     pricesCame: watch.pricesCame,
   };
-  // Neither the event nor the exception is logged: both hold the address, and with it a token.
+  // The exception is not logged: it holds the address, and with it a token.
   const logError = () =>
     console.error(plan().words?.error ?? 'WebSocket error:', 'the connection has failed');
 
@@ -57,9 +53,9 @@ export const openLine = (plan: () => LinePlan, watch: LineWatch): Line & { close
     if (plan().heartbeat) heart = setInterval(beat, HEARTBEAT_INTERVAL);
     plan().onOpen?.(line);
   };
-  const received = ({ data }: MessageEvent<Frame>) => {
+  const received = (frame: Frame) => {
     try {
-      plan().onFrame(data, line);
+      plan().onFrame(frame, line);
     } catch (error) {
       console.error(plan().words?.badFrame ?? 'Error processing message:', error);
     }
@@ -75,24 +71,25 @@ export const openLine = (plan: () => LinePlan, watch: LineWatch): Line & { close
     plan().onClose?.();
     watch.lost();
   };
+  const failed = () => {
+    logError();
+    plan().onError?.();
+  };
+  const hear = (event: SocketEvent) => {
+    if (event.type === 'message') received(event.frame);
+    else if (event.type === 'open') opened();
+    else if (event.type === 'error') failed();
+    else lost();
+  };
   const connect = async () => {
     try {
       const asked = plan().address();
       const address = asked instanceof Promise ? await asked : asked;
-      if (address && !isEnded) socket = new WebSocket(address);
+      if (address && !isEnded) socket = open(address, hear);
     } catch {
       logError();
     }
-    if (isEnded) return;
-    if (!socket) return lost();
-    socket.binaryType = 'arraybuffer';
-    socket.onopen = opened;
-    socket.onmessage = received;
-    socket.onerror = () => {
-      logError();
-      plan().onError?.();
-    };
-    socket.onclose = lost;
+    if (!isEnded && !socket) lost();
   };
   void connect();
 
@@ -103,10 +100,7 @@ export const openLine = (plan: () => LinePlan, watch: LineWatch): Line & { close
       clearTimeout(retry);
       clearInterval(heart);
       watch.end();
-      if (!socket) return;
-      // Closing a socket that is still connecting is reported as an error.
-      Object.assign(socket, { onopen: null, onmessage: null, onclose: null, onerror: () => {} });
-      socket.close();
+      socket?.close();
       socket = undefined;
     },
   };

@@ -1,7 +1,8 @@
 import { useInstrumentStoreContext } from '../../model/page';
 import type { PriceBatch } from '../records';
 import { useTickRoutine } from '../ticks';
-import type { Frame, Line } from './openLine';
+import type { Line } from './openLine';
+import type { Frame } from './socket';
 import { type AccountLine, useLine } from './useLine';
 
 interface FeedPlan extends Omit<AccountLine, 'account' | 'carries' | 'onFrame'> {

@@ -1,6 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { openHeldSocket } from './heldSocket';
 import { type Line, type LinePlan, openLine } from './openLine';
+import { openSocket } from './socket';
 import { reportNoSession, type WatchedLine, watchLine } from './watchLine';
 
 export interface AccountLine extends LinePlan, WatchedLine {
@@ -21,7 +23,9 @@ export const useLine = (plan: AccountLine): Line => {
     if (!isWanted) return;
     const read = () => latest();
     if (!session) return reportNoSession(cache, read);
-    const line = openLine(read, watchLine(cache, read));
+    // Order updates come in bursts; a feed's prices take the shortest way.
+    const open = read().carries === 'prices' ? openSocket : openHeldSocket;
+    const line = openLine(read, watchLine(cache, read), open);
     current.current = line;
     return line.close;
   }, [cache, session, isWanted]);

@@ -37,8 +37,8 @@ const dispatch = ({ type, brokerId, payload }: StreamMessage): void => {
   }
 };
 
-/** A basket on many accounts brings hundreds of events at once; clicks and prices wait no longer than this. */
-const SLICE_MS = 8;
+/** A basket on many accounts brings hundreds of events at once. A timer or a price may wait for two such slices. */
+const SLICE_MS = 4;
 
 const waiting: StreamMessage[] = [];
 let isWorking = false;

@@ -10,12 +10,12 @@ const cache = createQueryCache();
 /** Chromium lets timers that follow one another run every four milliseconds. */
 const TIMER_INTERVAL = 4;
 
-/** Mounts the order streams of the accounts. `workerCode` is the interactive worker's program. */
-export const openStreams = (accounts: BrokerAccount[], workerCode: string): void => {
-  const bundled = URL.createObjectURL(new Blob([workerCode], { type: 'text/javascript' }));
+/** Mounts the order streams of the accounts. `workers` are the programs of their workers, by file name. */
+export const openStreams = (accounts: BrokerAccount[], workers: Record<string, string>): void => {
   globalThis.Worker = class extends Worker {
     constructor(address: string | URL, options?: WorkerOptions) {
-      super(String(address).includes('interactiveWorker') ? bundled : address, options);
+      const code = workers[String(address).split('/').at(-1)!];
+      super(code ? URL.createObjectURL(new Blob([code], { type: 'text/javascript' })) : address, options);
     }
   };
   cache.setQueryData(userSettingsKey, { isNetWise: 1 });
