@@ -64,10 +64,12 @@ export class XtsMarket {
     for (const { clients } of this.#sessions.values()) for (const client of clients) client.disconnect();
   }
 
-  /** What the account's newest session has subscribed. */
+  /** What is subscribed on the account's open line. Of two logins side by side, the last to arrive may be unused. */
   subscriptionsOf(clientCode: string): number[] {
-    const sessions = [...this.#sessions.values()].filter(({ account }) => account.clientCode === clientCode);
-    return [...(sessions.at(-1)?.subscribed.keys() ?? [])];
+    const session = [...this.#sessions.values()].findLast(
+      ({ account, clients }) => account.clientCode === clientCode && clients.size > 0,
+    );
+    return [...(session?.subscribed.keys() ?? [])];
   }
 
   #login({ appKey, secretKey, source }: Fields): Answer {

@@ -3,21 +3,22 @@ import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gate
 import { getStoredValue, useInstrumentStoreContext } from '../../model/page';
 import { fetchedQuoteKey, quotesMutationKey, subscriptionLimitKey } from '../keys';
 import { useContractQuote } from '../priceHooks';
-import { writeQuote } from '../quotes';
+import { readQuote, writeQuote } from '../quotes';
 import type { XtsInstrumentRef, XtsQuotesReply } from '../records';
 import { refOfInstrument } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';
 
-/** Asks for last prices and writes them into the quote cache. */
+/** Asks for last prices and writes them into the quote cache, but over none that has come meanwhile: that may be newer. */
 const fetchQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,
 ): Promise<{ data: XtsQuotesReply }> => {
+  const before = new Map(instruments.map(({ exchangeInstrumentID: id }) => [id, readQuote(cache, id)]));
   const reply = await quotesFromXts(access, instruments);
-  for (const quote of readQuotes(reply.data)) {
-    writeQuote(cache, quote.ExchangeInstrumentID, Number(quote.LastTradedPrice));
+  for (const { ExchangeInstrumentID: id, LastTradedPrice } of readQuotes(reply.data)) {
+    if (readQuote(cache, id) === before.get(id)) writeQuote(cache, id, Number(LastTradedPrice));
   }
   return reply;
 };
@@ -93,8 +94,9 @@ export const useFetchedInstrumentQuote = (
     // Not the quote's own entry: whoever follows that one keeps it from being fetched.
     queryKey: fetchedQuoteKey(instrumentId ?? 0),
     queryFn: async () => {
+      const before = readQuote(cache, instrumentId!);
       const price = await fetchInstrumentLtp(access, instrumentId!, underlying);
-      if (price) writeQuote(cache, instrumentId!, price);
+      if (price && readQuote(cache, instrumentId!) === before) writeQuote(cache, instrumentId!, price);
       return price ?? 0;
     },
     enabled: Boolean(instrumentId && underlying && access.token && access.marketUrl),

@@ -12,7 +12,8 @@ import {
   VIXInstrumentIDs,
 } from '../../model';
 import { getStoredValue } from '../../model/page';
-import { atmValuesKey, xtsMarketLoginKey } from '../keys';
+import { atmValuesKey, quotesMutationKey, xtsMarketLoginKey } from '../keys';
+import { readQuote } from '../quotes';
 import { openFeedPage } from '../testing/feedPage';
 import { TestWorker } from '../testing/workers';
 
@@ -24,8 +25,18 @@ let page: ReturnType<typeof openFeedPage>;
 let subscriptionRequests = 0;
 /** Milliseconds by which the answers to the coming logins are late. */
 let loginDelays: number[];
+/** The answers with last prices wait for it. */
+let beforeQuotes: (() => Promise<void>) | undefined;
 
 const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);
+
+/** Once the feed has joined, it subscribes everything once more. */
+const requestsRest = () =>
+  vi.waitUntil(async () => {
+    const before = subscriptionRequests;
+    await pause(1500);
+    return subscriptionRequests === before;
+  });
 
 /** Short positions in so many NIFTY options, without strikes beside them. */
 const positions = (count: number) =>
@@ -46,12 +57,14 @@ beforeEach(async () => {
   client = sandbox.exchange.open('xts');
   subscriptionRequests = 0;
   loginDelays = [];
+  beforeQuotes = undefined;
   const { fetch } = globalThis;
   vi.stubGlobal('fetch', async (address: string, options: RequestInit) => {
     if (address.endsWith('/instruments/subscription')) subscriptionRequests += 1;
     const reply = await fetch(address, options);
     const delay = address.endsWith('/auth/login') && loginDelays.shift();
     if (delay) await pause(delay);
+    if (address.endsWith('/instruments/quotes')) await beforeQuotes?.();
     return reply;
   });
 });
@@ -76,8 +89,7 @@ test('subscribes indices, chain and the legs of all positions', async () => {
 test('a subscription that is lost on its way is sent again', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   await vi.waitFor(() => expect(page.stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
-  // The feed has joined by then, and does not subscribe everything once more.
-  await pause(1500);
+  await requestsRest();
   const [position] = positions(340).filter(
     ({ instrumentId }) => !subscribed().includes(Number(instrumentId)),
   );
@@ -94,7 +106,7 @@ test('a session without room for the chain keeps quiet', async () => {
   sandbox.feeds.xts.subscriptionLimit = 20;
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   await vi.waitFor(() => expect(getStoredValue(subscriptionNoticeEntry)).toBe(true));
-  await pause(1500);
+  await requestsRest();
   const before = subscriptionRequests;
   for (let move = 0; move < 20; move++) {
     sandbox.market.step();
@@ -158,6 +170,26 @@ test('an index that comes back finds every strike of the chain again', async () 
   await comesTo(24_500);
   await comesTo(24_800);
   await comesTo(24_500);
+});
+
+test('a late answer does not bring back a price that the feed has moved on from', async () => {
+  const held: (() => void)[] = [];
+  beforeQuotes = () => new Promise((release) => held.push(release));
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const { cache } = page;
+  const spot = () => readQuote(cache, InstrumentIDs.NIFTY!);
+  await vi.waitUntil(() => held.length > 0 && subscribed().includes(InstrumentIDs.NIFTY!));
+  await vi.waitUntil(() => {
+    sandbox.market.step({ NIFTY: 24_510 });
+    return spot() === 24_510;
+  });
+
+  const seen = new Set([spot()]);
+  cache.getQueryCache().subscribe(() => seen.add(spot()));
+  beforeQuotes = undefined;
+  for (const release of held) release();
+  await vi.waitUntil(() => cache.isMutating({ mutationKey: quotesMutationKey }) === 0);
+  expect([...seen]).toEqual([24_510]);
 });
 
 test('an index that stands still has its ATM picture, too', async () => {
