@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder } from '../../execution/page';
+import { retrySocketOrder, stopOrders } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -128,6 +128,14 @@ it('places what a rejection has left again after a second, once', () => {
   stream.updatedOrder(rejected);
   vi.advanceTimersByTime(60_000);
   expect(placed()).toEqual(['PV R1 65']);
+});
+
+it('names the reason of a rejection at an account that is being exited, and places nothing again', () => {
+  stopOrders(cache, FAMILY);
+  streamOf(FAMILY).updatedOrder(order({ OrderStatus: 'Rejected', CancelRejectReason: 'No margin' }));
+  vi.advanceTimersByTime(5000);
+  expect(placed()).toEqual([]);
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(`Order rejected for ${CALL}, reason: No margin`);
 });
 
 it('places no real order on paper', () => {

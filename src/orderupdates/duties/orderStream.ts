@@ -4,6 +4,7 @@ import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
+  isStopped,
   notifyThrottled,
   type OrderLatencyStore,
 } from '../../execution/page';
@@ -220,7 +221,11 @@ export class OrderStream {
 
   #answerEnd(order: ReportedOrder, isExit: boolean): void {
     const { duties } = this.format;
-    const { retry, notice } = decideAftermath(order, duties, this.page.cache.getQueryData(userSettingsKey));
+    const { cache } = this.page;
+    // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
+    const retries = isStopped(cache, this.mounted.id) ? undefined : duties.retries;
+    const settings = cache.getQueryData(userSettingsKey);
+    const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
     const key = `stream ${this.mounted.id} ${order.shownSymbol}` as const;
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
     else if (notice) notifyThrottled(notice.text, key, errorNoticeOf(this.#desk));
