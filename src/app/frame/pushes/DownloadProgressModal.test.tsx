@@ -102,6 +102,15 @@ it('looks for an update once, and shows its download as soon as there is some', 
   expect(screen.getByRole('dialog', { name: 'Downloading Update' }).textContent).toContain('50%0 / 1 MB');
 });
 
+it('gives the screen back when a download fails, and says nothing of a failed look for one', async () => {
+  const fail = () => act(() => desktop.push('update-status', { message: 'Update failed', error: 'cut' }));
+  fail();
+  act(() => desktop.push('download-progress', { percent: 50, transferred: 1, total: 2, bytesPerSecond: 1 }));
+  fail();
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(notify).toHaveBeenCalledExactlyOnceWith('Update failed: cut', { variant: 'error', persist: true });
+});
+
 it('exits an account once, however often it is asked', () => {
   for (const _ of [1, 2]) desktop.push('execute-exit', accounts[1]!);
   expect(desktop.invoke.mock.calls.filter(([channel]) => channel === 'fetchXtsOrderBook')).toHaveLength(1);

@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { mtmHistoryAccountKey } from '../../../execution';
 import { ipcBridge } from '../../../shell/bridge/page';
@@ -30,6 +31,12 @@ export const DownloadProgressModal = ({ preloadAPI }: { preloadAPI: () => Promis
   usePush('mtmhistory-selected-broker', (id) => cache.setQueryData(mtmHistoryAccountKey, Number(id)));
   usePush('broker-multiplier', handleBrokerMultiplierUpdate);
   usePush('download-progress', (news) => setProgress(viewProgress(news)));
+  usePush('update-status', (status) => {
+    if (!progress || !('error' in status)) return;
+    // No restart follows, and the dialog would keep the trader from the positions for good.
+    setProgress(null);
+    enqueueSnackbar(`${status.message}: ${status.error}`, { variant: 'error', persist: true });
+  });
   usePush('deeplink-url', handleDeepLink);
 
   const start = useEffectEvent(() => {

@@ -7,7 +7,7 @@ import Typography from '@mui/material/Typography';
 import { useId } from 'react';
 import type { UpdateProgressView } from './updateProgress';
 
-/** Stays until the main process restarts the program with the update. */
+/** Stays until the main process restarts the program with the update, or the update fails. */
 export const UpdateDialog = ({ progress }: { progress: UpdateProgressView | null }) => {
   const titleId = useId();
   const { percent = 0, downloadSize = 0, downloadTotal = 0, downloadSpeed = 0 } = progress ?? {};
