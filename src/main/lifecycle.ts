@@ -10,8 +10,11 @@ const LINK_SCHEME = 'pavona';
 
 const downloadNotice = (path: string | undefined): IpcNotice =>
   path
-    ? { message: `Saved to ${path}`, options: { variant: 'success', key: path } }
-    : { message: 'The file could not be saved', options: { variant: 'error', key: 'download' } };
+    ? { message: `Saved to ${path}`, options: { variant: 'success', key: path, fromIpc: false } }
+    : {
+        message: 'The file could not be saved',
+        options: { variant: 'error', key: 'download', fromIpc: false },
+      };
 
 /** The program from its start to its end, on whatever desktop it is given. */
 export const runProgram = async (platform: Platform): Promise<void> => {

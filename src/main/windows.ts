@@ -21,7 +21,7 @@ const greet = (window: AppWindow, pushStartData: () => void) =>
 
 const earlierLegsNotice: IpcNotice = {
   message: 'The payoff window still shows its earlier legs. Close it first.',
-  options: { variant: 'warning', key: 'earlier-payoff' },
+  options: { variant: 'warning', key: 'earlier-payoff', fromIpc: false },
 };
 
 const registerPayoffWindow = (platform: Platform, mainWindow: () => AppWindow | undefined) => {

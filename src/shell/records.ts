@@ -81,6 +81,8 @@ export interface IpcNotice {
     key: string | number;
     /** Label of the account that the notice is about. */
     brokerId?: string;
+    /** False on a notice of the main process: no window has stored it yet. */
+    fromIpc?: false;
   };
 }
 

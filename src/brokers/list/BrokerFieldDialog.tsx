@@ -5,7 +5,7 @@ import Select from '@mui/material/Select';
 import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
 import { useEffect, useId, useRef, useState } from 'react';
-import type { BrokerAccount } from '../../model';
+import { accountLabel, type BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -168,6 +168,7 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
       open
       maxWidth={action === 'Multiplier' ? 'sm' : 'xs'}
       title={titles[action] ?? `Set ${action}`}
+      subject={accountLabel(account)}
       content={content}
       confirmLabel="Save"
       isPending={isBusy}

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { type BrokerAccount, isOn } from '../../model';
+import { accountLabel, type BrokerAccount, isOn } from '../../model';
 import { CommonDialog, useBusy } from '../../ui/page';
 import type { AccountChanges } from './useAccountChanges';
 import { notifyOperationFailed } from './useAccountList';
@@ -78,6 +78,7 @@ export const Confirmation = ({
       open
       maxWidth="xs"
       {...wordings[question](account)}
+      subject={accountLabel(account)}
       isPending={isBusy || (isLoggingIn && (question === 'generate' || question === 'toggle'))}
       onConfirm={() => void run(confirm)}
       onClose={onClose}

@@ -2,7 +2,7 @@
 export const showMessageBox = (title: string, message: string, onClosed: () => void): void => {
   const box = document.createElement('dialog');
   box.style.cssText =
-    'max-width:420px;padding:24px;border:0;border-radius:8px;background:#fff;color:#222;font:14px/1.5 sans-serif';
+    'max-width:420px;padding:24px;border:1px solid #8886;border-radius:8px;font:14px/1.5 sans-serif';
   const heading = document.createElement('strong');
   heading.textContent = title;
   const text = document.createElement('p');

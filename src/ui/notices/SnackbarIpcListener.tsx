@@ -12,7 +12,7 @@ export const SnackbarIpcListener = () => {
     if (!bridge) return;
     const show = (_event: ChannelEvent, notice: IpcNotice | string) => {
       if (typeof notice === 'string') enqueueSnackbar(notice, { fromIpc: true });
-      else if (notice?.message) enqueueSnackbar(notice.message, { ...notice.options, fromIpc: true });
+      else if (notice?.message) enqueueSnackbar(notice.message, { fromIpc: true, ...notice.options });
     };
     bridge.on('enqueue-snackbar', show);
     bridge.on('show-snackbar', show);

@@ -71,6 +71,15 @@ it('shows the notices of other windows and sends none back', async () => {
   expect(saveErrorNotification).not.toHaveBeenCalled();
 });
 
+it('logs a notice of the main process', async () => {
+  const options = { variant: 'warning', key: 'main-1', fromIpc: false };
+  act(() => listeners.get('enqueue-snackbar')?.({}, { message: 'Close it first', options }));
+  await screen.findByRole('alert');
+  expect(saveErrorNotification).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ message: 'Close it first', variant: 'warning' }),
+  );
+});
+
 it('lets notices wait their turn beside one that stays open, and logs them all at once', () => {
   vi.useFakeTimers();
   const shown = () => screen.queryAllByRole('alert').map((alert) => alert.textContent.replace('✕', ''));

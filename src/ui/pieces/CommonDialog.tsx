@@ -4,12 +4,15 @@ import DialogActions from '@mui/material/DialogActions';
 import DialogContent from '@mui/material/DialogContent';
 import DialogContentText from '@mui/material/DialogContentText';
 import DialogTitle from '@mui/material/DialogTitle';
+import Typography from '@mui/material/Typography';
 import { type ReactNode, useId } from 'react';
 
 interface CommonDialogProps {
   open: boolean;
   onClose: () => void;
   title: ReactNode;
+  /** What it is about, such as an account; stands under the title. */
+  subject?: string;
   content: ReactNode;
   /** Without a label the button is absent. */
   cancelLabel?: string;
@@ -30,6 +33,7 @@ export const CommonDialog = ({
   open,
   onClose,
   title,
+  subject,
   content,
   cancelLabel = 'Cancel',
   confirmLabel = 'Confirm',
@@ -47,6 +51,11 @@ export const CommonDialog = ({
     <Dialog open={open} onClose={onClose} fullWidth={fullWidth} maxWidth={maxWidth} aria-labelledby={titleId}>
       <DialogTitle id={titleId}>{title}</DialogTitle>
       <DialogContent>
+        {subject && (
+          <Typography variant="subtitle2" component="p" sx={{ mb: 1.5, fontWeight: 600 }}>
+            {subject}
+          </Typography>
+        )}
         {typeof content === 'string' ? <DialogContentText>{content}</DialogContentText> : content}
       </DialogContent>
       <DialogActions>
