@@ -86,7 +86,7 @@ it('answers late, in nonsense, and again after a restart', async () => {
   sandbox.faults.set('xts', { kind: 'garbage', times: 1 });
   expect((await send(account)).data).toEqual(expect.any(String));
 
-  const restart = sandbox.server.restart(50);
+  const restart = sandbox.server.restart(2000);
   await expect(send(account)).rejects.toBeTruthy();
   await restart;
   await send(account);

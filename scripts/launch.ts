@@ -87,9 +87,8 @@ interface SandboxLine {
 
 const startSandbox = async (): Promise<Surroundings> => {
   // Brokers send a browser back to the pages, so they have to know the address before the pages are served.
-  const options: SandboxOptions = hasScreen()
-    ? {}
-    : { webAddress: `http://localhost:${await findFreePort()}` };
+  const pagesPort = hasScreen() ? undefined : await reservePort();
+  const options: SandboxOptions = pagesPort ? { webAddress: `http://localhost:${pagesPort.number}` } : {};
   const values = [join(programFolder, 'dist/sandbox.js'), JSON.stringify(options)];
   const sandbox = spawn(process.execPath, values, {
     stdio: ['pipe', 'pipe', 'inherit'],
@@ -106,7 +105,7 @@ const startSandbox = async (): Promise<Surroundings> => {
       if (line.mail) console.log(`Mail to ${line.mail.to}: ${line.mail.text}`);
     });
   });
-  const { url, settings, users = [], clock } = await started;
+  const { url, settings, users = [], clock } = await started.finally(pagesPort?.release);
   console.log('No settings.json here: Pavona runs on a simulated market. Sign in as');
   for (const { email, password, purpose } of users) console.log(`  ${email}  ${password}  (${purpose})`);
   console.log(`The market is steered at ${url}, see sandbox/README.md`);
@@ -118,12 +117,12 @@ const startSandbox = async (): Promise<Surroundings> => {
   };
 };
 
-const findFreePort = async (): Promise<number> => {
+/** A free port that nobody else gets until it is released, not even the sandbox. */
+const reservePort = async () => {
   const server = createServer().listen(0, 'localhost');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
+  return { number: port, release: () => void server.close() };
 };
 
 const endSandbox = (sandbox: ChildProcess) => {

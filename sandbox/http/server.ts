@@ -16,6 +16,7 @@ export class SandboxServer {
   #upgrades: { path: string; handler: UpgradeHandler }[] = [];
   #listeners: { server: Server; port: number }[] = [];
   #connections = new Set<Socket>();
+  #isAway = false;
 
   constructor(private readonly faults: Faults) {}
 
@@ -40,9 +41,13 @@ export class SandboxServer {
 
   /** Drops every connection and stays away for some milliseconds, as a server that is started anew. */
   async restart(absence = 0): Promise<void> {
-    await this.#close();
+    // The further ports stay taken: one that has had no connection could go to another program meanwhile.
+    const main = () => this.#listeners.slice(0, 1);
+    this.#isAway = true;
+    await this.#close(main());
     await new Promise((resolve) => setTimeout(resolve, absence));
-    await Promise.all(this.#listeners.map(({ server, port }) => listen(server, port)));
+    await Promise.all(main().map(({ server, port }) => listen(server, port)));
+    this.#isAway = false;
   }
 
   async stop(): Promise<void> {
@@ -59,6 +64,7 @@ export class SandboxServer {
     server.on('connection', (socket) => {
       this.#connections.add(socket);
       socket.on('close', () => this.#connections.delete(socket));
+      if (this.#isAway) socket.destroy();
     });
     await listen(server, port);
     const { port: opened } = server.address() as AddressInfo;
@@ -66,8 +72,8 @@ export class SandboxServer {
     return opened;
   }
 
-  async #close(): Promise<void> {
-    const closed = this.#listeners.map(({ server }) => new Promise((resolve) => server.close(resolve)));
+  async #close(listeners = this.#listeners): Promise<void> {
+    const closed = listeners.map(({ server }) => new Promise((resolve) => server.close(resolve)));
     for (const connection of this.#connections) connection.destroy();
     await Promise.all(closed);
   }
