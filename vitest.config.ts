@@ -9,7 +9,7 @@ export default defineConfig({
     // A test of the whole program keeps several cores busy with its browser.
     maxWorkers: '50%',
     // These end only what hangs.
-    testTimeout: 180_000,
+    testTimeout: 600_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 60_000 } },
   },

@@ -1,40 +1,45 @@
 import type { Page } from 'puppeteer-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { type Sandbox, startSandbox } from '../sandbox';
 import { handsOn, NEWCOMER } from './accountHands';
+import { loadsAfter } from './eyes';
 import { openDesktop, openPlainBrowser } from './harness';
+import { typeOver } from './mouse';
 
 const { email: EMAIL, password: FIRST_PASSWORD } = NEWCOMER;
 const SECOND_PASSWORD = 'Second@123';
 
 const userAt = (page: Page, sandbox: Sandbox) => {
-  const { press, fill, isOn, enterCode, signUp: register } = handsOn(page, sandbox);
+  const { press, click, fill, isOn, enterCode, signUp: register } = handsOn(page, sandbox);
 
   const signUp = async () => {
     await register();
     await press('Skip');
     await isOn('/dashboard');
-    const paperSwitch = await page.locator('::-p-aria(Paper Trade[role="switch"])').waitHandle();
-    expect(await paperSwitch.evaluate((input) => (input as HTMLInputElement).checked)).toBe(true);
+    await page.waitForSelector('header ::-p-xpath(.//label[.="Paper Trade"]) [role="switch"]:checked');
   };
 
   const openProfile = async () => {
-    await press('Settings[role="button"]');
-    await press('Profile[role="tab"]');
+    await click('Settings', 'header');
+    await click('Profile');
   };
 
   const editProfile = async () => {
     await openProfile();
-    await fill('City', 'Nashik');
-    await press('Save');
+    await typeOver(page, 'input[name="city"]', 'Nashik');
+    await click('Save');
     await expect.poll(() => sandbox.accountService.store.byEmail(EMAIL)?.profile.city).toBe('Nashik');
   };
 
   const signOut = async () => {
-    await press('Logout[role="tab"]');
+    await loadsAfter(page, () => click('Logout'));
     await isOn('/login');
     await page.locator('::-p-aria(Login now)').wait();
   };
+
+  /** The saved login comes after the form, and takes the place of what is typed by then. */
+  const isRemembered = () =>
+    expect.poll(() => page.$eval('input[name="password"]', ({ value }) => value)).toBe(FIRST_PASSWORD);
 
   const logIn = async (password: string) => {
     await fill('Email*', EMAIL);
@@ -54,11 +59,12 @@ const userAt = (page: Page, sandbox: Sandbox) => {
     await press('Reset Password');
     await isOn('/login');
   };
-  return { press, isOn, signUp, openProfile, editProfile, signOut, logIn, resetPassword };
+  return { press, isOn, signUp, openProfile, editProfile, signOut, isRemembered, logIn, resetPassword };
 };
 
 it('takes a new user from the sign-up to a new password', async () => {
   const desktop = await openDesktop();
+  onTestFinished(desktop.stop);
   const user = userAt(desktop.mainPage, desktop.sandbox);
   await user.signUp();
   await user.editProfile();
@@ -69,20 +75,22 @@ it('takes a new user from the sign-up to a new password', async () => {
   await user.isOn('/dashboard');
   await user.openProfile();
   await user.signOut();
+  await user.isRemembered();
   await user.press('Login now');
   await user.isOn('/dashboard');
 
   await user.openProfile();
   await user.signOut();
   await user.resetPassword();
+  await user.isRemembered();
   await user.logIn(SECOND_PASSWORD);
   await user.isOn('/dashboard');
-  await desktop.stop();
 });
 
 it('does the same in a plain browser, which remembers no login', async () => {
   const sandbox = await startSandbox();
   const browser = await openPlainBrowser(sandbox);
+  onTestFinished(() => browser.stop().then(sandbox.stop));
   const user = userAt(browser.page, sandbox);
   await user.signUp();
   await user.editProfile();
@@ -90,6 +98,4 @@ it('does the same in a plain browser, which remembers no login', async () => {
   await user.resetPassword();
   await user.logIn(SECOND_PASSWORD);
   await user.isOn('/dashboard');
-  await browser.stop();
-  await sandbox.stop();
 });

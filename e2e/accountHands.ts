@@ -1,34 +1,28 @@
 import type { Page } from 'puppeteer-core';
 import { oneTimeCode, type Sandbox, type TradingAccount } from '../sandbox';
 import { until } from './harness';
+import { choose as chooseIn, click as clickOn, typeOver } from './mouse';
 
 export const NEWCOMER = { email: 'asha@example.com', password: 'First@123' };
 
 /** A user before the account screens, with hands and eyes. */
 export const handsOn = (page: Page, sandbox: Sandbox) => {
-  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  const press = (name: string) => clickOn(page, `::-p-aria(${name})`);
   /** On the dashboard a search of the accessibility tree takes seconds. */
   const click = (name: string, within = 'body') => {
     const control = 'self::button or self::li or self::label';
-    return page
-      .locator(`${within} ::-p-xpath(.//*[${control}][.="${name}" or @aria-label="${name}"])`)
-      .click();
+    return clickOn(page, `${within} ::-p-xpath(.//*[${control}][.="${name}" or @aria-label="${name}"])`);
   };
-  const fill = async (label: string, text: string) => {
-    await page.locator(`::-p-aria(${label})`).click({ count: 3 });
-    await page.keyboard.sendCharacter(text);
-  };
+  const fill = (label: string, text: string) => typeOver(page, `::-p-aria(${label})`, text);
   const isOn = (route: string) =>
     until(async () => (await page.evaluate(() => location.hash.slice(1) || location.pathname)) === route);
   const sees = (text: string) =>
     page.waitForFunction((words) => document.body.textContent.includes(words), {}, text);
-  const choose = async (option: string) => {
-    await click(option, '[role="listbox"]');
-    await page.waitForSelector('[role="listbox"]', { hidden: true });
-  };
+  const choose = (option: string) =>
+    chooseIn(page, 'form [role="combobox"]', `[role="listbox"] ::-p-xpath(.//li[.="${option}"])`);
 
   const typeCode = async (code: () => string) => {
-    await page.locator('input[autocomplete="one-time-code"]').click();
+    await clickOn(page, 'input[autocomplete="one-time-code"]');
     await page.keyboard.type(code());
   };
   /** Types the code of the last mail into the boxes. */
@@ -46,7 +40,6 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     await fill('Phone Number*', '9800000001');
     await fill('Password*', NEWCOMER.password);
     await fill('Confirm Password*', NEWCOMER.password);
-    await press('State*');
     await choose('Maharashtra');
     await fill('City*', 'Pune');
     await press('Sign Up[role="button"]');
@@ -55,7 +48,7 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     await press('Verify');
   };
 
-  /** Types over the form's fields of these names, where it has them. A click would wait for frames at each. */
+  /** Types over the form's fields of these names, where it has them. A click at each would take long. */
   const fillFields = (texts: Record<string, string>) =>
     page.evaluate(async (typed) => {
       for (const [name, text] of Object.entries(typed)) {
@@ -71,7 +64,6 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
 
   /** Types a client's credentials into every field of the broker form that asks for one. */
   const fillCredentials = async (server: string, { credentials, clientCode }: TradingAccount) => {
-    await page.locator('form [role="combobox"]').click();
     await choose(server);
     await fillFields({ ...credentials, brokerId: clientCode });
   };
@@ -92,7 +84,6 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
   const pressIn = (id: number, name: string) => click(name, row(id));
   const confirm = (name: string) => click(name, '.MuiDialog-paper');
   const dialogsGone = () => page.waitForSelector('.MuiDialog-root', { hidden: true });
-  const reloadsAfter = (act: () => Promise<unknown>) => Promise.all([page.waitForNavigation(), act()]);
 
   return {
     press,
@@ -100,7 +91,6 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     fill,
     isOn,
     sees,
-    choose,
     enterCode,
     signUp,
     fillFields,
@@ -111,6 +101,5 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
     pressIn,
     confirm,
     dialogsGone,
-    reloadsAfter,
   };
 };

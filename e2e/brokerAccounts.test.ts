@@ -6,10 +6,12 @@ import { demoUsers, oneTimeCode, startSandbox, type TradingAccount } from '../sa
 import type { User } from '../sandbox/services/userStore';
 import type { BrokersAlias } from '../src/model';
 import { handsOn, NEWCOMER } from './accountHands';
+import { isLoginPage, loadsAfter, loginWindow, watchNotices } from './eyes';
 import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
+import { click, typeOver } from './mouse';
 import { signIn } from './signIn';
 
-/** Every click waits for frames, and without a graphics card a frame costs by its size. */
+/** Without a graphics card a frame costs by its size. */
 const SMALL_WINDOW = { width: 1280, height: 720 };
 
 const servers: [server: string, kind: BrokersAlias][] = [
@@ -63,11 +65,10 @@ const logInAtBroker = async (page: Page, client: TradingAccount) => {
   );
 };
 
-const isLoginPage = (address: string) =>
-  /connect\/login|authorization\/dialog|authorize\/oauth/.test(address);
-
 const sellCall = async (page: Page) => {
-  await page.locator('[data-cell="24500CE"] .price').click();
+  const price = '[data-cell="24500CE"] .price';
+  await until(() => page.$eval(price, ({ textContent }) => Number(textContent)));
+  await click(page, price);
   await page.keyboard.press('F2');
   await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
   await page.keyboard.press('Enter');
@@ -79,13 +80,14 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
   const { mainPage: page, sandbox, browser } = desktop;
   await page.setViewport(SMALL_WINDOW);
   const user = handsOn(page, sandbox);
+  const notice = await watchNotices(page);
   const saved = () => sandbox.accountService.store.byEmail(NEWCOMER.email)!;
   const addresses: string[] = [];
 
   const first = sandbox.exchange.open('xts');
   await user.signUp();
   await user.fillCredentials('XTS - Morvel', first);
-  await page.locator('::-p-aria(Save)').click({ count: 2 });
+  await click(page, '::-p-aria(Save)', { count: 2 });
   await user.isOn('/dashboard');
   await user.openList();
 
@@ -101,11 +103,9 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
     await user.confirm('Save');
     if (kind === 'AngleOne' || server === 'XTS - NirmalBang') await user.giveCode(client);
     if (kind === 'Upstox' || kind === 'Zerodha') {
-      const target = await browser.waitForTarget(
-        (each) => isLoginPage(each.url()) && !addresses.includes(each.url()),
-      );
-      addresses.push(target.url());
-      await logInAtBroker((await target.page())!, client);
+      const window = await loginWindow(browser, addresses);
+      addresses.push(window.url());
+      await logInAtBroker(window, client);
     }
     await user.dialogsGone();
     clients.push(client);
@@ -131,7 +131,7 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
   await user.openList();
   await user.pressIn(3, 'Actions');
   await user.click('Make Primary');
-  await user.reloadsAfter(() => user.confirm('Set Primary'));
+  await loadsAfter(page, () => user.confirm('Set Primary'));
   await user.openList();
   await user.pressIn(1, 'Enabled');
   await user.confirm('Disabled');
@@ -139,11 +139,10 @@ it('lets a newcomer connect an account at every broker, trade on all, and part w
   await user.pressIn(1, 'Actions');
   await user.click('Delete');
   await user.confirm('Delete');
-  await user.sees('Operation Executed Successfully.');
+  await notice('Operation Executed Successfully.');
   await user.pressIn(2, 'Actions');
   await user.click('Set Multiplier');
-  await page.locator('input[aria-label="Multiplier"]').click({ count: 3 });
-  await page.keyboard.type('2');
+  await typeOver(page, 'input[aria-label="Multiplier"]', '2');
   await user.confirm('Save');
   await user.dialogsGone();
   await user.click('Settings', 'header');
@@ -169,12 +168,12 @@ it('keeps form, rules and order when a request fails, and a second try works', a
   const { mainPage: page, sandbox, browser } = desktop;
   await page.setViewport(SMALL_WINDOW);
   const user = handsOn(page, sandbox);
+  const notice = await watchNotices(page);
   const saved = () => sandbox.accountService.store.byEmail(demoUsers[1]!.email)!;
   const once = (kind: 'refuse' | 'garbage' | 'dropReply', on: string) =>
     sandbox.faults.set('pavona', { kind, on, times: 1, message: 'The service is busy' });
   const closeHelp = async () => {
-    await user.sees('Need Help?');
-    await user.click('Close', '.MuiDialog-root:last-child');
+    await user.click('Close', '::-p-xpath(//h2[.="Need Help?"])');
     await page.waitForFunction(() => !document.body.textContent.includes('Need Help?'));
   };
   await signIn(desktop, 1);
@@ -186,19 +185,19 @@ it('keeps form, rules and order when a request fails, and a second try works', a
   await user.click('Create Broker');
   await user.fillCredentials('Zerodha', sandbox.exchange.open('Zerodha'));
   await user.confirm('Save');
-  const window = await browser.waitForTarget((each) => isLoginPage(each.url()));
+  const window = await loginWindow(browser);
   expect(await page.$('.MuiDialog-paper button[type="submit"]:disabled')).not.toBeNull();
-  await (await window.page())!.close();
+  await window.close();
 
   const client = sandbox.exchange.open('xts');
   await user.fillCredentials('XTS - Morvel', client);
   await user.fillFields({ InteractiveSecretKey: 'wrong' });
   await user.confirm('Save');
-  await page.waitForSelector('.notistack-MuiContent-error');
+  await notice('Invalid');
   await user.fillFields({ InteractiveSecretKey: client.credentials.InteractiveSecretKey });
   once('refuse', 'brokercredentials/create');
   await user.confirm('Save');
-  await user.sees('The service is busy');
+  await notice('The service is busy');
   await closeHelp();
   expect(saved().accounts).toHaveLength(count);
   await user.confirm('Save');
@@ -225,7 +224,7 @@ it('keeps form, rules and order when a request fails, and a second try works', a
   await expect.poll(() => saved().settings.broker_sorting).toMatch(/^\[2,1,3,/);
   once('refuse', 'settings/upsert');
   await moveDown(1);
-  await user.sees('Operation Failed');
+  await notice('Operation Failed');
   await expect.poll(shownIds).toBe('2,1,3');
 
   const makePrimary = async () => {
@@ -246,7 +245,8 @@ it('keeps form, rules and order when a request fails, and a second try works', a
   await user.dialogsGone();
   expect(await hasRules()).toBe(true);
   once('garbage', 'makePrimary');
-  await user.reloadsAfter(makePrimary);
+  await loadsAfter(page, makePrimary);
+  await page.waitForSelector('tr[aria-current]');
   expect(await hasRules()).toBe(false);
 });
 
@@ -270,14 +270,15 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
     await user.click('Static IP');
     const proxy = { host: '127.0.0.1', port: '9', username: 'proxy-user', ippassword: 'proxy-password' };
     await user.fillFields({ tag: `Alias ${place}`, ...proxy });
-    await user.reloadsAfter(() => user.confirm('Save'));
+    await loadsAfter(page, () => user.confirm('Save'));
     addresses.push(page.url());
 
     if (client.broker === 'Zerodha') {
       const brokerPage = page.url();
       const state = JSON.stringify({ interactiveUserId: 'STRANGER', access_token: 'of a stranger' });
+      const notice = await watchNotices(page);
       await page.goto(`${home}/zerodha-redirect?request_token=made-up&user_params=${state}`);
-      await user.sees('Something went wrong');
+      await notice('Something went wrong');
       await page.goto(brokerPage);
     }
     await logInAtBroker(page, client);

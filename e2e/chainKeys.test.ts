@@ -2,19 +2,21 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { TradingAccount } from '../sandbox';
 import { type Desktop, openDesktop } from './harness';
+import { click } from './mouse';
 import { signIn } from './signIn';
 
 const LOT = 65;
+const QUANTITY_FIELD = '::-p-xpath(//label[.="Quantity"]/..//input)';
 
 let desktop: Desktop;
 let page: Page;
 let primary: TradingAccount;
 
-const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+const openTab = (name: string) => click(page, `::-p-xpath(//*[@role="tab"][.="${name}"])`);
 const keys = async (...names: KeyInput[]) => {
   for (const name of names) await page.keyboard.press(name);
 };
-const select = (cell: string) => page.locator(`[data-cell="${cell}"] .price`).click();
+const select = (cell: string) => click(page, `[data-cell="${cell}"] .price`);
 const selected = () => page.$eval('td[aria-current]', (cell) => (cell as HTMLElement).dataset.cell);
 /** What the open popover trades, with the quantity in its field; nothing without one. */
 const popover = () =>
@@ -41,7 +43,8 @@ afterAll(() => desktop.stop());
 
 it('the arrows move through the straddles and stop at the edges', async () => {
   await select('24500PE');
-  await press('Sell 24500 CE');
+  await click(page, '[aria-label="Sell 24500 CE"]');
+  await expect.poll(() => ordersSince(0)).toEqual(['SELL 65 24500 CE']);
   expect(await selected()).toBe('24500PE');
   await keys('ArrowUp', 'ArrowLeft', 'ArrowLeft', 'ArrowDown', 'ArrowDown');
   expect(await selected()).toBe('24550CE');
@@ -57,7 +60,7 @@ it('the arrows move through the straddles and stop at the edges', async () => {
     .toBe(true);
   await keys('ArrowRight', 'ArrowRight');
   expect(await selected()).toBe('25000PE');
-  await press('Trade Book');
+  await openTab('Trade Book');
   expect(await page.$('td[aria-current]')).toBeNull();
   await keys('F1');
   expect(await popover()).toBeNull();
@@ -101,18 +104,18 @@ it('the keys work inside the popover, and Escape leaves without an order', async
 
 it('what is typed into a field stays there, F1 and F2 excepted', async () => {
   await select('24500CE');
-  await page.focus('::-p-aria(Quantity)');
+  await page.focus(QUANTITY_FIELD);
   await keys('-', 'ArrowUp');
   expect(await popover()).toBeNull();
   expect(await selected()).toBe('24500CE');
   await keys('F1');
   await expect.poll(popover).toBe(`B 24500 CE ${2 * LOT}`);
   await keys('Escape');
-  await page.$eval('::-p-aria(Quantity)', (field) => (field as HTMLElement).blur());
+  await page.$eval(QUANTITY_FIELD, (field) => (field as HTMLElement).blur());
 });
 
 it('the keys move through the strangles and trade them', async () => {
-  await press('Strangle');
+  await openTab('Strangle');
   await select('24600CE');
   await keys('ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowRight');
   expect(await selected()).toBe('24350PE');
@@ -131,9 +134,9 @@ it.each([
   ['KeyS', 'SENSEX'],
   ['KeyN', 'NIFTY'],
 ] as const)('Alt and %s choose %s, out of a field too', async (key, underlying) => {
-  await page.focus('::-p-aria(Quantity)');
+  await page.focus(QUANTITY_FIELD);
   await page.keyboard.down('Alt');
   await keys(key);
   await page.keyboard.up('Alt');
-  await page.locator(`::-p-aria(Select instrument) ::-p-text(${underlying})`).wait();
+  await page.locator(`[aria-label="Select instrument"]::-p-text(${underlying})`).wait();
 });

@@ -1,11 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { watchNotices } from './eyes';
+import { type Desktop, openDesktop, openPlainBrowser, removeFolder, until } from './harness';
+import { choose as chooseIn, click as clickOn } from './mouse';
 import { signIn } from './signIn';
 import { storeIndexDay, storeMtmDay } from './storedDay';
+
+/** Just before the sandbox's clock starts. A post tells of five-minute bars, whose extremes depend on where they begin. */
+const STORED_UNTIL = new Date('2026-08-10T09:59:00').getTime();
 
 let desktop: Desktop;
 let page: Page;
@@ -26,23 +31,22 @@ beforeAll(async () => {
     .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-sanitized-write']);
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
-  await storeMtmDay(page, 1, sandbox.clock.now() - 60_000, 3000);
+  await storeMtmDay(page, 1, STORED_UNTIL, 3000);
   await storeIndexDay(page, sandbox.clock.now(), 45);
 });
 afterAll(async () => {
   await desktop.stop();
-  rmSync(downloads, { recursive: true });
+  await removeFolder(downloads);
 });
 
 const click = async (window: Page, label: string) => {
   await window.bringToFront();
-  await window.locator(`[aria-label="${label}"]`).click();
+  await clickOn(window, `[aria-label="${label}"]`);
 };
 
 const choose = async (window: Page, select: string, value: string) => {
-  await click(window, select);
-  await window.locator(`[role=option][data-value="${value}"]`).click();
-  await window.waitForSelector('[role=listbox]', { hidden: true });
+  await window.bringToFront();
+  await chooseIn(window, `[aria-label="${select}"]`, `[role=option][data-value="${value}"]`);
 };
 
 const figure = (window: Page, label: string) =>
@@ -61,10 +65,17 @@ const moves = async (read: () => Promise<unknown>) => {
   await until(async () => (await read()) !== before);
 };
 
+/** A chart draws a change in the next frame, and fits its scales to it in the one after. */
+const isRedrawn = (window: Page) =>
+  window.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  });
+
 /** Does something that copies, and answers the width of the PNG picture that the clipboard then holds. */
 const copiedWidth = async (window: Page, copy: () => Promise<void>) => {
   await window.bringToFront();
-  await window.evaluate(() => navigator.clipboard.writeText('something else'));
+  // The clipboard is closed to a window until the focus has come.
+  await until(() => window.evaluate(() => navigator.clipboard.writeText('something else').then(() => true)));
   await copy();
   return until(() =>
     window.evaluate(async () => {
@@ -110,7 +121,7 @@ it('shares from the MTM card, and does not claim a copy that has failed', async 
   const share = () => click(page, 'Share PnL to X (Twitter)');
   expect(await copiedWidth(page, share)).toBe(700);
   await page.locator('::-p-text(5-Min MTM Graph Copied to Clipboard!)').wait();
-  await page.locator('[role=dialog] ::-p-text(Cancel)').click();
+  await clickOn(page, '[role=dialog] ::-p-text(Cancel)');
 
   await page.evaluate(() => {
     navigator.clipboard.write = () => Promise.reject(new Error('denied'));
@@ -119,21 +130,25 @@ it('shares from the MTM card, and does not claim a copy that has failed', async 
   await page.locator('::-p-text(The graph could not be copied.)').wait();
   expect(await page.$$('.tv-lightweight-charts')).toEqual([]);
   const earlier = desktop.openedAddresses().length;
-  await page.locator('::-p-text(Continue to Twitter)').click();
+  await clickOn(page, '::-p-text(Continue to Twitter)');
   expect(postOf(await until(() => desktop.openedAddresses()[earlier]))).toMatch(postOfTheDay);
 });
 
 it('follows the spots and the straddles in their window', async () => {
+  // A new minute would shift the bars under the pointer.
+  desktop.sandbox.clock.stand();
+  onTestFinished(() => desktop.sandbox.clock.run());
   await click(page, 'Spot Table');
   const window = await desktop.window('spotWindow');
   await moves(() => window.$eval('tbody tr', (row) => !row.textContent.includes('--') && row.textContent));
-  await window.locator('::-p-text(Straddle Chart)').click();
+  await clickOn(window, '::-p-text(Straddle Chart)');
   await moves(() =>
     window.$eval('[title="Spot Price"] b', ({ textContent }) => textContent !== '-' && textContent),
   );
 
   // A stored minute lies under the pointer, also beside a scale on the left.
-  await window.locator('label ::-p-text(All)').click();
+  await clickOn(window, 'label ::-p-text(All)');
+  await isRedrawn(window);
   await window.keyboard.down('Shift');
   await window.mouse.move(750, 300);
   await window.mouse.down();
@@ -149,7 +164,7 @@ it('follows the spots and the straddles in their window', async () => {
   expect(await copiedWidth(window, () => click(window, 'Copy Image'))).toBeGreaterThan(500);
   await choose(window, 'Layout', '1*3');
   await click(window, 'More actions');
-  await window.locator('::-p-text(Download Image)').click();
+  await clickOn(window, '::-p-text(Download Image)');
   await expectDownload(/^NIFTY_straddle_chart_2026-08-\d\d\.png$/);
 
   await click(page, 'Straddle & Spot Chart');
@@ -168,8 +183,9 @@ it('arranges the columns, and says so when that is not saved', async () => {
     );
   const saved = () => desktop.sandbox.accountService.store.users.get(2)!.settings.positions_table_columns;
 
+  const notice = await watchNotices(page);
   await click(page, 'Customize Columns');
-  await page.locator('[role=dialog] ::-p-text(Strike Price)').click();
+  await clickOn(page, '[role=dialog] ::-p-text(Strike Price)');
   await click(page, 'CE first');
   await page.focus('[aria-label="Move Index"]');
   for (const [key, said] of [
@@ -184,7 +200,7 @@ it('arranges the columns, and says so when that is not saved', async () => {
       said,
     );
   }
-  await page.locator('::-p-text(Save Changes)').click();
+  await clickOn(page, '::-p-text(Save Changes)');
   await until(async () => (await firstColumns()) === 'expiry,instrument,derivativeType');
   expect(JSON.parse(await until(saved)).slice(2, 4)).toEqual([
     { field: 'strikePrice', headerName: 'Strike Price', minWidth: 70, hide: true },
@@ -198,16 +214,16 @@ it('arranges the columns, and says so when that is not saved', async () => {
     times: 1,
   });
   // The button stands over every book.
-  await page.locator('[role=tab]::-p-text(Trade Book)').click();
+  await clickOn(page, '[role=tab]::-p-text(Trade Book)');
   await click(page, 'Customize Columns');
-  await page.locator('::-p-text(Reset Changes)').click();
-  await page.locator('::-p-text(Save Settings failed. Not now)').wait();
-  expect(await until(firstColumns)).toBe('expiry,instrument,derivativeType');
-  await page.locator('::-p-text(Reset Changes)').click();
+  await clickOn(page, '::-p-text(Reset Changes)');
+  await notice('Save Settings failed. Not now');
+  await expect.poll(firstColumns).toBe('expiry,instrument,derivativeType');
+  await clickOn(page, '::-p-text(Reset Changes)');
   await until(async () => (await firstColumns()) === 'instrument,expiry,strikePrice');
   expect(saved()).toBeUndefined();
 
-  await page.locator('[aria-label=Notifications] .MuiBadge-colorError').click();
+  await clickOn(page, '[aria-label=Notifications] .MuiBadge-colorError');
   await page.locator('td::-p-text(Save Settings failed. Not now)').wait();
 });
 
@@ -215,7 +231,7 @@ it('shows the MTM in a popup of a plain browser, with the page’s styles', asyn
   const plain = await openPlainBrowser(desktop.sandbox);
   try {
     await signIn({ mainPage: plain.page }, 1);
-    await storeMtmDay(plain.page, 1, desktop.sandbox.clock.now() - 60_000, 3000);
+    await storeMtmDay(plain.page, 1, STORED_UNTIL, 3000);
     const opened = new Promise<Page | null>((resolve) => plain.page.once('popup', resolve));
     await click(plain.page, 'MTM History Graph');
     const popup = (await opened)!;
@@ -225,7 +241,12 @@ it('shows the MTM in a popup of a plain browser, with the page’s styles', asyn
     expect(await popup.$eval('.MuiCard-root', (card) => getComputedStyle(card).display)).toBe('flex');
 
     await click(popup, 'Share to X (Twitter)');
-    const post = await plain.page.browser().waitForTarget((target) => target.url().includes('/intent/'));
+    const post = await until(() =>
+      plain.page
+        .browser()
+        .targets()
+        .find((target) => target.url().includes('/intent/')),
+    );
     expect(postOf(post.url())).toMatch(postOfTheDay);
   } finally {
     await plain.stop();

@@ -13,15 +13,55 @@ export const press = (page: Page, selector: string): Promise<boolean> =>
 
 /** Types over what the field holds, and presses Enter. */
 export const enter = async (page: Page, selector: string, text: string): Promise<void> => {
-  const field = await page.waitForSelector(selector);
-  await field!.evaluate((input) => {
-    (input as HTMLInputElement).focus();
-    (input as HTMLInputElement).select();
-    document.execCommand('delete');
-  });
+  await until(() =>
+    page.$eval(selector, (input) => {
+      (input as HTMLInputElement).focus();
+      if (document.activeElement !== input) return false;
+      (input as HTMLInputElement).select();
+      document.execCommand('delete');
+      return true;
+    }),
+  );
   await page.keyboard.sendCharacter(text);
   await page.keyboard.press('Enter');
 };
+
+/** "CE 24500 -130" for each open position on the screen, sorted. They come later than the broker has the orders. */
+export const shownPositions = (page: Page): Promise<string[]> =>
+  page.$$eval('section .ag-row:has([col-id=netQuantity])', (rows) =>
+    rows
+      .map((row) =>
+        ['derivativeType', 'strikePrice', 'netQuantity']
+          .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
+          .join(' '),
+      )
+      .sort(),
+  );
+
+/** What `shownPositions` comes to after orders such as "SELL 130 CE 24500". */
+export const positionsAfter = (orders: string[]): string[] => {
+  const held = new Map<string, number>();
+  for (const [side, quantity, ...words] of orders.map((order) => order.split(' '))) {
+    const option = words.join(' ');
+    held.set(option, (held.get(option) ?? 0) + (side === 'BUY' ? 1 : -1) * Number(quantity));
+  }
+  return [...held].flatMap(([option, quantity]) => (quantity ? `${option} ${quantity}` : [])).sort();
+};
+
+/** The log has a notice at once and keeps it; on the screen it waits its turn, and goes. */
+export const noticesOf = (page: Page): Promise<string[]> =>
+  page.evaluate(
+    () =>
+      new Promise<string[]>((resolve) => {
+        const opening = indexedDB.open('mtm-db');
+        opening.onsuccess = () => {
+          const name = 'error-notifications';
+          const reading = opening.result.transaction(name).objectStore(name).getAll();
+          reading.onsuccess = () => resolve(reading.result.map(({ message }) => message));
+          opening.result.close();
+        };
+      }),
+  );
 
 /** The button that opens each. */
 export const sideWindows = {

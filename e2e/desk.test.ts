@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { findClipped } from './clipped';
+import { watchNotices } from './eyes';
 import { type Desktop, openDesktop } from './harness';
+import { click, typeOver } from './mouse';
 import { signIn } from './signIn';
 
 let desktop: Desktop;
@@ -22,8 +24,7 @@ const held: [symbol: string, lots: number][] = [
 ];
 
 const enter = async (field: string, text: string) => {
-  await page.locator(field).click({ count: 3 });
-  await page.keyboard.type(text);
+  await typeOver(page, field, text);
   await page.keyboard.press('Enter');
 };
 
@@ -54,7 +55,11 @@ const clippedAt = async (width: number, parts: string) => {
 
 it('keeps the bar, the column heads and the scroll bar in sight', async () => {
   await page.setViewport({ width: 1366, height: 768 });
-  await page.evaluate(() => scrollTo(0, 800));
+  // Until all rows are drawn the page may be too short.
+  await page.waitForFunction(() => {
+    scrollTo(0, 800);
+    return scrollY === 800;
+  });
   const hidden = () =>
     page.$eval('[aria-label="Sell Positions"]', (panel) =>
       [
@@ -77,7 +82,7 @@ it('cuts no figure at any width', async () => {
   await enter('input[aria-label="ATM SL"]', '1208.45');
   await enter('::-p-xpath(//label[.="Quantity"]/..//input)', '1300');
   await page.locator('button[aria-label="Exit 1300"]').wait();
-  await page.locator('thead input[type=checkbox]').click();
+  await click(page, 'thead input[type=checkbox]');
   const cards = '.MuiCard-root:has(input[aria-label="ATM SL"], .MuiTextField-root input[aria-label=SL])';
   for (const chain of ['Straddle', 'Strangle']) {
     await page.$eval(`[role=tab]::-p-text(${chain})`, (tab) => (tab as HTMLElement).click());
@@ -91,7 +96,7 @@ it('cuts no figure at any width', async () => {
   }
 
   for (const book of ['Order Book', 'Trade Book']) {
-    await page.locator(`[role=tab]::-p-text(${book})`).click();
+    await click(page, `[role=tab]::-p-text(${book})`);
     await page.locator('.ag-row ::-p-text(MIDCPNIFTY 25AUG2026)').wait();
     for (const width of [1920, 1280]) await clippedAt(width, '.ag-row');
   }
@@ -115,13 +120,11 @@ it('is no browser: it has no way back to the blank page, and takes neither its k
 });
 
 it('names the file that a download has saved', async () => {
-  await page.locator('[role=tab]::-p-text(Positions)').click();
-  await page.locator('[aria-label^="Download Positions"]').click();
-  const notice = await page
-    .locator('[role=alert] ::-p-text(Saved to)')
-    .map((text) => text.textContent)
-    .wait();
-  expect(statSync(notice.replace('Saved to ', '')).size).toBeGreaterThan(0);
+  const notice = await watchNotices(page);
+  await click(page, '[role=tab]::-p-text(Positions)');
+  await click(page, '[aria-label^="Download Positions"]');
+  const path = (await notice('Saved to ')).replace('Saved to ', '');
+  expect(statSync(path).size).toBeGreaterThan(0);
 });
 
 it('keeps its profile and its logs from the other users of the machine', () => {

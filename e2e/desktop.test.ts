@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,9 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startSandbox } from '../sandbox';
 import type { SpotWindowData } from '../src/shell';
 import { deliverLink } from '../src/shell/platform/main';
-import { type Desktop, openDesktop, openPlainBrowser, until } from './harness';
+import { isUncovered, loginWindow } from './eyes';
+import { type Desktop, openDesktop, openPlainBrowser, removeFolder, until } from './harness';
+import { click } from './mouse';
 
 /** Gives the interactive port to a worker, as the main page does. The worker passes every event on. */
 const openOrderWorker = async (address: string) => {
@@ -36,6 +38,8 @@ describe('the running program', () => {
   beforeAll(async () => {
     desktop = await openDesktop();
     page = desktop.mainPage;
+    await page.waitForSelector('form');
+    await isUncovered(page);
   });
   afterAll(() => desktop.stop());
 
@@ -55,20 +59,22 @@ describe('the running program', () => {
 
   it('follows the clock of the market, as its pages do', async () => {
     desktop.sandbox.clock.stand();
-    desktop.sandbox.clock.jump('2026-08-11T12:00:00Z');
+    // After a long jump the program would read the reference clock again, perhaps across a later jump.
+    const time = new Date((Math.floor(desktop.sandbox.clock.now() / 60_000) + 3) * 60_000).toISOString();
+    desktop.sandbox.clock.jump(time);
     const times = () =>
       page.evaluate(async () => [
         await ipcBridge!.invoke('getServerTime'),
         new Date((globalThis as unknown as { pavonaClock: { time: number } }).pavonaClock.time).toISOString(),
       ]);
-    await expect.poll(times).toEqual(['2026-08-11T12:00:00.000Z', '2026-08-11T12:00:00.000Z']);
+    await expect.poll(times).toEqual([time, time]);
     desktop.sandbox.clock.run();
   });
 
   it('takes the loading overlay off a window that has its data', async () => {
     await page.evaluate((data) => ipcBridge!.send('open-spot-window', data), spotData);
     const window = await desktop.window('spotWindow');
-    await window.waitForFunction(() => !document.querySelector('body > [style*="2147483647"]'));
+    await isUncovered(window);
     await window.close();
   });
 
@@ -85,10 +91,13 @@ describe('the running program', () => {
       document.body.append(link);
     });
     await page.keyboard.down('Control');
-    await page.click('#four');
+    await click(page, '#four');
     await page.keyboard.up('Control');
     await page.$eval('#four', (link) => link.remove());
-    await expect.poll(desktop.openedAddresses).toEqual(['https://one.test/a', 'https://four.test/']);
+    // Each has an opener of its own, and they run side by side.
+    await expect
+      .poll(() => desktop.openedAddresses().sort())
+      .toEqual(['https://four.test/', 'https://one.test/a']);
     expect(await page.evaluate(() => location.origin)).toBe(home);
   });
 
@@ -162,8 +171,7 @@ describe('the running program', () => {
     const { zerodha } = desktop.sandbox.settings.app.brokerLoginPages;
     const url = `${zerodha}?v=3&api_key=${client.credentials.InteractiveApiKey}`;
     const givenUp = login(url);
-    const target = await desktop.browser.waitForTarget((candidate) => candidate.url() === url);
-    await (await target.page())!.close();
+    await (await loginWindow(desktop.browser)).close();
     expect(await givenUp).toContain('User closed login window');
     expect(await login('http://127.0.0.1:1/')).toContain('ERR_');
   });
@@ -184,10 +192,12 @@ describe('the running program', () => {
     await page.evaluate(() => {
       ipcBridge!.on('refresh-app', () => sessionStorage.setItem('refreshed', 'yes'));
     });
-    desktop.sandbox.clock.jump('2026-08-12T03:00:00Z');
-    const button = await page.waitForSelector('dialog button');
+    // The box comes only within the first seconds of that hour.
+    desktop.sandbox.clock.stand();
+    desktop.sandbox.clock.jump('2026-08-12T03:00:02Z');
+    await page.waitForSelector('dialog button');
     expect(await page.$eval('dialog', (box) => box.textContent)).toContain('Your session has expired.');
-    await button!.click();
+    await click(page, 'dialog button');
     await expect.poll(() => page.evaluate(() => sessionStorage.getItem('refreshed'))).toBe('yes');
   });
 });
@@ -207,7 +217,7 @@ it('starts with empty page storage and clears away what ended runs have left', a
   const third = await openDesktop({ home });
   await expect.poll(() => existsSync(join(third.userData, firstFolder))).toBe(false);
   await third.stop();
-  rmSync(home, { recursive: true });
+  await removeFolder(home);
 });
 
 it('ends when the user closes the main window, and takes the others with it', async () => {

@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { press as pressControl } from './dayHands';
 
 /** Milliseconds. The mouse, the accessibility tree and a wait for frames each take many times as long. */
 const OFTEN = { polling: 20 };
@@ -45,8 +46,7 @@ export const entryRuleHands = (page: Page) => {
     };
     return { press, fill, choose };
   };
-  const openTab = (name: string) =>
-    page.$eval(`[role=tab]::-p-text(${name})`, (tab) => (tab as HTMLElement).click());
+  const openTab = (name: string) => pressControl(page, `[role=tab]::-p-text(${name})`);
   const shows = (scope: string, text: RegExp) =>
     page.waitForFunction(
       (name, source) =>

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { demoUsers } from '../sandbox';
 import { BrokersAlias } from '../src/model';
+import { enter, shownPositions } from './dayHands';
 import { type Desktop, openDesktop, until } from './harness';
+import { click } from './mouse';
 import { signIn } from './signIn';
 
 const FAMILY_TRADER = 1;
@@ -9,12 +11,23 @@ const CALL = 'NIFTY 11AUG2026 CE 24500';
 const PUT = 'NIFTY 11AUG2026 PE 24500';
 
 let desktop: Desktop;
+let spot = 24_500;
+let beat: ReturnType<typeof setInterval>;
 beforeAll(async () => {
   desktop = await openDesktop();
   await desktop.mainPage.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, FAMILY_TRADER);
+  // A market never stands quite still, and a stop looks at a price when it has changed.
+  let tremor = 0.1;
+  beat = setInterval(() => {
+    tremor = -tremor;
+    desktop.sandbox.market.step({ NIFTY: spot + tremor });
+  }, 400);
 });
-afterAll(() => desktop.stop());
+afterAll(() => {
+  clearInterval(beat);
+  return desktop.stop();
+});
 
 /** Leaves the trader one new account, which is the primary when the page has started again. */
 const startWith = async (broker: BrokersAlias) => {
@@ -26,7 +39,8 @@ const startWith = async (broker: BrokersAlias) => {
     role: 'primary' as const,
   };
   store.save({ id: store.byEmail(demoUsers[FAMILY_TRADER]!.email)!.id, accounts: [account] });
-  sandbox.market.step({ NIFTY: 24_500 });
+  spot = 24_500;
+  sandbox.market.step({ NIFTY: spot });
   await mainPage.reload();
   await until(() => sandbox.orderStreams.isHeard(client));
   return client;
@@ -36,21 +50,15 @@ const startWith = async (broker: BrokersAlias) => {
 const moveTo = async (NIFTY: number): Promise<number> => {
   const { sandbox, mainPage } = desktop;
   const shown = () => mainPage.$eval('[data-cell="24500CE"] .price', (cell) => Number(cell.textContent));
+  spot = NIFTY;
+  sandbox.market.step({ NIFTY });
   return until(async () => {
-    sandbox.market.step({ NIFTY });
     const price = sandbox.market.price(sandbox.market.contract(CALL)!);
     return Math.abs((await shown()) - price) < 1 ? price : 0;
   });
 };
 
-const positions = () =>
-  desktop.mainPage.$$eval('section .ag-row', (rows) =>
-    rows.map((row) =>
-      ['derivativeType', 'netQuantity']
-        .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
-        .join(' '),
-    ),
-  );
+const positions = () => shownPositions(desktop.mainPage);
 
 const liveKinds = Object.values(BrokersAlias).filter((broker) => broker !== BrokersAlias.PAPERTRADE);
 
@@ -62,16 +70,14 @@ it.each(liveKinds)(
     await moveTo(24_500);
     const price = await moveTo(24_520);
 
-    await page.locator('[aria-label="Sell 24500 straddle"]').click();
-    await expect.poll(positions).toEqual(['CE -65', 'PE -65']);
-    await page.locator('section [aria-label="SL"]').click();
-    await page.keyboard.type(String(Math.ceil(price) + 20));
-    await page.keyboard.press('Enter');
+    await click(page, '[aria-label="Sell 24500 straddle"]');
+    await expect.poll(positions).toEqual(['CE 24500 -65', 'PE 24500 -65']);
+    await enter(page, '.ag-row.CE [aria-label="SL"]', String(Math.ceil(price) + 20));
 
     await moveTo(24_530);
     expect(client.orders).toHaveLength(2);
     await moveTo(24_600);
-    await expect.poll(positions).toEqual(['PE -65']);
+    await expect.poll(positions).toEqual(['PE 24500 -65']);
     await moveTo(24_620);
     expect(
       client.orders.map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.symbol}`).sort(),

@@ -1,7 +1,9 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { demoUsers, type TradingAccount } from '../sandbox';
+import { enter, noticesOf, openSideWindow, shownPositions } from './dayHands';
 import { type Desktop, openDesktop, until } from './harness';
+import { click } from './mouse';
 import { signIn } from './signIn';
 
 let desktop: Desktop;
@@ -16,11 +18,11 @@ const changeSettings = (changes: Record<string, number>) => {
   desktop.sandbox.accountService.store.save({ id, settings: { ...settings, ...changes } });
 };
 
-const typeQuantity = async () => {
-  const { mainPage } = desktop;
-  await mainPage.locator('tr[aria-current]').wait();
-  await mainPage.locator('::-p-xpath(//label[.="Quantity"]/..//input)').click({ count: 3 });
-  await mainPage.keyboard.type('130\n');
+const getReady = async () => {
+  const { mainPage, sandbox } = desktop;
+  await mainPage.waitForSelector('tr[aria-current]');
+  await until(() => [sandbox.exchange.account('XTS1'), double].every(sandbox.orderStreams.isHeard));
+  await enter(mainPage, '::-p-xpath(//label[.="Quantity"]/..//input)', '130');
 };
 
 beforeAll(async () => {
@@ -32,9 +34,8 @@ beforeAll(async () => {
   changeSettings({ retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 });
   await mainPage.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
-  await typeQuantity();
-  await mainPage.locator('[aria-label="Open Position for all brokers"]').click();
-  window = await desktop.window('brokerPositions');
+  await getReady();
+  window = await openSideWindow(desktop, 'brokerPositions');
   await window.setViewport({ width: 1920, height: 1080 });
 });
 afterAll(() => desktop.stop());
@@ -42,25 +43,31 @@ afterAll(() => desktop.stop());
 const redRows = () =>
   window.$$eval('.account.outOfLine td:nth-child(2)', (cells) => cells.map((cell) => cell.textContent));
 const held = () => Object.values(double.holdings());
-const inRow = (selector: string) => window.locator(`::-p-xpath(//tr[contains(., "Double")]) ${selector}`);
+const clickInRow = (selector: string) => click(window, `::-p-xpath(//tr[contains(., "Double")]) ${selector}`);
+const rejections = async () =>
+  (await noticesOf(desktop.mainPage)).filter((notice) => notice.startsWith('Order rejected'));
 
 const sellStraddle = async () => {
   const { length } = double.orders;
-  await desktop.mainPage.locator('[aria-label="Sell 24500 straddle"]').click();
-  await until(() => double.orders.length === length + 2);
+  await click(desktop.mainPage, '[aria-label="Sell 24500 straddle"]');
+  await until(() => double.orders.length >= length + 2);
 };
 
-const sellWithoutCopy = async () => {
+/** The broker refuses corrections as well, until the row has been seen red. */
+const sellWithoutCopy = async (primaryHolds: number) => {
   double.rejects = () => 'Margin exceeds the available funds';
   await sellStraddle();
+  await expect
+    .poll(() => shownPositions(desktop.mainPage))
+    .toEqual([`CE 24500 ${primaryHolds}`, `PE 24500 ${primaryHolds}`]);
+  await expect.poll(redRows).toEqual(['SDouble']);
   double.rejects = undefined;
 };
 
 it('a refused copy turns the row red until the countdown has ended', async () => {
   // An account that has never traded is left to the user.
   await sellStraddle();
-  await sellWithoutCopy();
-  await expect.poll(redRows).toEqual(['SDouble']);
+  await sellWithoutCopy(-260);
   await expect.poll(held).toEqual([-520, -520]);
   await expect.poll(redRows).toEqual([]);
 });
@@ -68,26 +75,26 @@ it('a refused copy turns the row red until the countdown has ended', async () =>
 it('without a countdown, until "Reconcile" is pressed', async () => {
   changeSettings({ autoReconcile: 0 });
   await desktop.mainPage.reload();
-  await typeQuantity();
-  await until(() => desktop.sandbox.orderStreams.isHeard(double));
-  await sellWithoutCopy();
-  await expect.poll(redRows).toEqual(['SDouble']);
-  await window.locator('[aria-label="Reconcile"]').click();
+  await getReady();
+  const { length } = await rejections();
+  await sellWithoutCopy(-390);
+  // A pass leaves out an account whose orders may still fill.
+  await expect.poll(rejections).toHaveLength(length + 2);
+  await click(window, '[aria-label="Reconcile"]');
   await expect.poll(held).toEqual([-780, -780]);
   await expect.poll(redRows).toEqual([]);
 });
 
 it('a multiplier set in the window sizes the next order', async () => {
-  await inRow('[aria-label="Set Multiplier"]').click();
-  await window.locator('[placeholder="1.0"]').fill('3');
-  await window.keyboard.press('Enter');
+  await clickInRow('[aria-label="Set Multiplier"]');
+  await enter(window, '[placeholder="1.0"]', '3');
   await window.waitForFunction(() => document.body.textContent.includes('Total Multiplier: 4.50'));
   await sellStraddle();
   expect(double.orders.slice(-2).map(({ quantity }) => quantity)).toEqual([390, 390]);
 });
 
 it('"Exit All" empties the account and switches it off', async () => {
-  await inRow('::-p-text(Exit All)').click();
+  await clickInRow('::-p-text(Exit All)');
   await expect.poll(held).toEqual([]);
   await window.waitForFunction(() => document.querySelectorAll('.account').length === 2);
   expect(held()).toEqual([]);

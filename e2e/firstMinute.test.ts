@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest';
+import { shownPositions } from './dayHands';
 import { openDesktop, until } from './harness';
+import { click, typeOver } from './mouse';
 import { signIn } from './signIn';
 
 it.each([
@@ -16,45 +18,39 @@ it.each([
   await signIn(desktop, user);
   const priceOf = (cell: string) =>
     page.$eval(`[data-cell="${cell}"] .price`, (price) => Number(price.textContent));
-  /** Type, strike and quantity of each open position. */
-  const positions = () =>
-    page.$$eval('section .ag-row', (rows) =>
-      rows.map((row) =>
-        ['derivativeType', 'strikePrice', 'netQuantity']
-          .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
-          .join(' '),
-      ),
-    );
+  const positions = () => shownPositions(page);
 
   const before = await until(() => priceOf('24500CE'));
   sandbox.market.step({ NIFTY: 24_520 });
   await until(async () => (await priceOf('24500CE')) > before);
 
   // Two lots: one of the accounts copies half of it.
-  await page.locator('::-p-aria(Quantity)').click({ count: 3 });
-  await page.keyboard.type('130\n');
-  await page.locator('::-p-aria(Sell 24500 straddle)').click();
+  await typeOver(page, '::-p-xpath(//label[.="Quantity"]/..//input)', '130\n');
+  await click(page, '[aria-label="Sell 24500 straddle"]');
   await expect.poll(positions).toEqual(['CE 24500 -130', 'PE 24500 -130']);
-  await page.locator('[data-cell="24600CE"] .price').click();
+  await click(page, '[data-cell="24600CE"] .price');
   await page.keyboard.press('F1');
   await page.waitForFunction(() => document.activeElement?.matches('.MuiPopover-paper input'));
   await page.keyboard.press('Enter');
-  await expect.poll(positions).toEqual(['CE 24500 -130', 'PE 24500 -130', 'CE 24600 130']);
+  await expect.poll(positions).toEqual(['CE 24500 -130', 'CE 24600 130', 'PE 24500 -130']);
 
   // Calls gain with the index: the stop loss of the sold one is reached.
   const level = Math.ceil(await priceOf('24500CE')) + 20;
-  await page.locator('section [aria-label="SL"]').click();
-  await page.keyboard.type(String(level));
-  await page.keyboard.press('Enter');
+  await typeOver(page, '.ag-row.CE [aria-label="SL"]', `${level}\n`);
   sandbox.market.step({ NIFTY: 24_530 });
   await page.waitForFunction(() => /^[+-]/.test(document.querySelector('.ag-row [col-id=pnl]')!.textContent));
   // The picture of the README: PAVONA_PICTURE names the file to which it goes.
   const path = process.env.PAVONA_PICTURE as `${string}.png` | undefined;
   if (path) await page.screenshot({ path });
-  sandbox.market.step({ NIFTY: 24_600 });
-  await expect.poll(positions).toEqual(['PE 24500 -130', 'CE 24600 130']);
+  // The market goes on rising: a stop looks at a price when it has changed.
+  let spot = 24_600;
+  const afterTick = () => {
+    sandbox.market.step({ NIFTY: spot++ });
+    return positions();
+  };
+  await expect.poll(afterTick, { interval: 500 }).toEqual(['CE 24600 130', 'PE 24500 -130']);
 
-  await page.locator('::-p-text(Order Book)').click();
+  await click(page, '::-p-text(Order Book)');
   await expect.poll(() => page.evaluate(() => document.querySelectorAll('.ag-row').length)).toBe(4);
   // The straddle's legs leave side by side, so either may arrive first.
   const ordersAt = (code: string) =>

@@ -86,7 +86,7 @@ export const openDesktop = async (options: DesktopOptions = {}): Promise<Desktop
       if (program.process.exitCode === null && program.process.kill()) await ended;
       await browser.disconnect();
       await sandbox.stop();
-      if (!options.home) rmSync(home, { recursive: true, force: true });
+      if (!options.home) await removeFolder(home);
     },
   };
 };
@@ -127,6 +127,7 @@ export const openPlainBrowser = async (sandbox: Sandbox) => {
   const browser = await puppeteer.launch({
     executablePath: ensureBrowser(),
     pipe: true,
+    timeout: PATIENCE,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     defaultViewport: { width: 1920, height: 1080 },
   });
@@ -159,6 +160,13 @@ export const findPage = async (browser: Browser, name: PageName): Promise<Page> 
   );
   return page;
 };
+
+/** The last processes of an ended browser may still write there. */
+export const removeFolder = (folder: string) =>
+  until(() => {
+    rmSync(folder, { recursive: true, force: true });
+    return true;
+  });
 
 /** Asks again until there is an answer; a failure is none. */
 export const until = async <Answer>(ask: () => Answer | Promise<Answer>, patience = PATIENCE) => {

@@ -1,11 +1,13 @@
 import type { KeyInput } from 'puppeteer-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers } from '../sandbox';
-import { openDesktop } from './harness';
+import { openDesktop, until } from './harness';
+import { choose, click } from './mouse';
 import { signIn } from './signIn';
 
 it('places, changes, cancels and repeats orders', async () => {
   const desktop = await openDesktop();
+  onTestFinished(() => desktop.stop());
   const { mainPage: page, sandbox } = desktop;
   const { store } = sandbox.accountService;
   const user = store.byEmail(demoUsers[1]!.email)!;
@@ -19,7 +21,7 @@ it('places, changes, cancels and repeats orders', async () => {
   const ordersOf = (client = primary!) =>
     client.orders.map(({ side, quantity, status }) => `${side} ${quantity} ${status}`);
 
-  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  const press = (name: string) => click(page, `button[aria-label="${name}"]`);
   const pressWithControl = async (...keys: KeyInput[]) => {
     await page.keyboard.down('Control');
     for (const key of keys) await page.keyboard.press(key);
@@ -27,35 +29,40 @@ it('places, changes, cancels and repeats orders', async () => {
   };
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
-  await press('Order Book[role="tab"]');
+  await until(() => [primary!, double!].every(sandbox.orderStreams.isHeard));
+  // Without a price to protect, the order would go at the market.
+  await until(() => page.$eval('[data-cell="24500CE"] .price', (cell) => Number(cell.textContent) > 0));
+  await click(page, '[role=tab]::-p-text(Order Book)');
   await press('Buy 24500 CE');
   await expect.poll(() => ordersOf()).toEqual(['BUY 65 open']);
 
   // The quantity, copied with the keyboard, does for a price.
-  await page.locator('[role="gridcell"][col-id="OrderQuantity"]').click();
+  await click(page, '[role="gridcell"][col-id="OrderQuantity"]');
   await pressWithControl('c');
   await press('Modify Order');
-  await page.locator('::-p-aria(Limit Price)').click();
-  await pressWithControl('a', 'v');
+  const priceField = '::-p-xpath(//label[.="Limit Price"]/..//input)';
+  await click(page, priceField);
+  // The clipboard is written in its own time.
+  const pasted = async () => {
+    await pressWithControl('a', 'v');
+    return page.$eval(priceField, (input) => (input as HTMLInputElement).value);
+  };
+  await expect.poll(pasted).toBe('65');
   await page.keyboard.press('Enter');
   await expect.poll(() => primary!.orders[0]).toMatchObject({ limitPrice: 65, quantity: 65 });
   await page.locator('::-p-text(Replaced)').wait();
 
   await press('Cancel Order');
-  await press('Retry Order With 65 Quantity[role="button"]');
+  await press('Retry Order With 65 Quantity');
   await expect.poll(() => ordersOf()).toEqual(['BUY 65 cancelled', 'BUY 65 open']);
   await expect.poll(() => ordersOf(double)).toEqual(['BUY 130 open', 'BUY 130 open']);
 
   // From the book of an account that copies, the order goes there alone.
   double!.cancelAll();
-  await press('Broker');
-  await press('Double');
-  // The list takes every click until it has faded.
-  await page.waitForSelector('[role="listbox"]', { hidden: true });
-  await press('Retry Order With 130 Quantity[role="button"]');
+  await choose(page, '::-p-xpath(//*[.="Broker"]/..//*[@role="combobox"])', '[role=option]::-p-text(Double)');
+  await press('Retry Order With 130 Quantity');
   await expect
     .poll(() => ordersOf(double))
     .toEqual(['BUY 130 cancelled', 'BUY 130 cancelled', 'BUY 130 open']);
   expect(ordersOf()).toHaveLength(2);
-  await desktop.stop();
 });

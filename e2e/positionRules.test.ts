@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers } from '../sandbox';
+import { enter, positionsAfter, shownPositions } from './dayHands';
 import { entryRuleHands } from './entryRuleHands';
-import { openDesktop } from './harness';
+import { openDesktop, until } from './harness';
+import { choose, click } from './mouse';
 import { signIn } from './signIn';
 
 const columns = ['strikePrice', 'derivativeType', 'netQuantity', 'spotWiseSlTarget'].map((field) => ({
@@ -14,13 +16,16 @@ it.each([
   { where: 'live, with an account that copies', user: 1 },
 ])('one rule of each form manages a straddle to its end $where', async ({ user }) => {
   const desktop = await openDesktop();
+  onTestFinished(() => desktop.stop());
   const { mainPage: page, sandbox } = desktop;
-  const { market, clock, exchange } = sandbox;
+  const { market, clock, exchange, orderStreams } = sandbox;
   const { store } = sandbox.accountService;
   const trader = () => store.byEmail(demoUsers[user]!.email)!;
   const settings = { ...trader().settings, positions_table_columns: JSON.stringify(columns) };
   store.save({ id: trader().id, settings });
   clock.stand();
+  // However long the start has taken.
+  clock.jump('2026-08-10T10:00:00');
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, user);
 
@@ -30,6 +35,7 @@ it.each([
     tremor = -tremor;
     market.step({ NIFTY: spot + tremor });
   }, 200);
+  onTestFinished(() => clearInterval(beat));
 
   const ordersAt = (code: string, share = 1) =>
     exchange
@@ -48,34 +54,28 @@ it.each([
     for (const placed of user === 0 ? [paperOrders] : [() => ordersAt('XTS1'), () => ordersAt('XTS3', 2)]) {
       await expect.poll(() => placed().toSorted()).toEqual(expected.toSorted());
     }
+    await expect.poll(() => shownPositions(page)).toEqual(positionsAfter(expected));
   };
   const { section, openTab } = entryRuleHands(page);
   const activeRules = () =>
     page.evaluate(() => document.querySelector('table[aria-label="Active Rules"]')?.textContent ?? '');
   const expectRule = (text: string) => expect.poll(activeRules).toContain(text);
-  const type = async (selector: string, text: string) => {
-    await page.locator(selector).click({ count: 3 });
-    await page.keyboard.type(`${text}\n`);
-  };
-  const press = (name: string) => page.locator(`[aria-label="${name}"]`).click();
+  const press = (name: string) => click(page, `[aria-label="${name}"]`);
 
-  // They come over the rules, and a trader would wait for them to go.
-  const reachThroughNotices = () =>
-    page.addStyleTag({ content: '.notistack-SnackbarContainer { visibility: hidden }' });
-
-  await reachThroughNotices();
-  await type('::-p-xpath(//label[.="Quantity"]/..//input)', '130');
+  await enter(page, '::-p-xpath(//label[.="Quantity"]/..//input)', '130');
   await press('Sell 24500 straddle');
   await expectOrders('SELL 130 CE 24500', 'SELL 130 PE 24500');
 
   // The straddle rolls after a reload, and is armed again while another tab is open.
-  await page.locator('section .ag-row:nth-child(2)').wait();
   const rolling = section('Rolling rule 1');
   await rolling.choose('Strike', '24500');
   await rolling.fill({ 'Upper bound': '24550', 'Lower bound': '24450' });
   await rolling.press('Add Rule');
   await page.reload();
-  await reachThroughNotices();
+  await page.waitForSelector('tr[aria-current]');
+  // The sell of a price rule is the answer of each account's own stream.
+  if (user === 1)
+    await until(() => ['XTS1', 'XTS3'].every((code) => orderStreams.isHeard(exchange.account(code))));
   await expectRule('Your straddle 24500-NIFTY is moved up if the Spot price goes above 24550');
   await openTab('Price Rules');
   spot = 24_560;
@@ -107,17 +107,16 @@ it.each([
   await expectRule('PE from -500 Delta → 0 DeltaShifts: 1/20');
   await delta.press('Delete Rule');
 
-  await type(
+  await enter(
+    page,
     `::-p-xpath(//*[@role="row"][.//*[@col-id="derivativeType"]="CE"]//input[@placeholder])`,
     '24640',
   );
   spot = 24_645;
   await expectOrders('BUY 130 CE 24600');
 
-  await press('ATM SL action');
-  await page.locator('[role=option][data-value="E 0.5"]').click();
-  await page.waitForSelector('[role=listbox]', { hidden: true });
-  await type('input[aria-label="ATM SL"]', '170');
+  await choose(page, '[aria-label="ATM SL action"]', '[role=option][data-value="E 0.5"]');
+  await enter(page, 'input[aria-label="ATM SL"]', '170');
   await expectRule("If ATM reaches 170, all position's Exit (1/2) qty will get execute.");
   market.setVolatility({ NIFTY: 0.2 });
   await expectOrders('BUY 65 PE 24550', 'BUY 65 PE 24600');
@@ -128,8 +127,5 @@ it.each([
   await page.locator('::-p-text(Exit 100% at 10:30:00)').wait();
   clock.jump('2026-08-10T10:30:01');
   await expectOrders('BUY 65 PE 24550', 'BUY 65 PE 24600');
-  expect(await activeRules()).toBe('');
-
-  clearInterval(beat);
-  await desktop.stop();
+  await expect.poll(activeRules).toBe('');
 });

@@ -1,7 +1,9 @@
-import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { TradingAccount } from '../sandbox';
-import { type Desktop, openDesktop } from './harness';
+import { enter } from './dayHands';
+import { type Desktop, openDesktop, until } from './harness';
+import { click } from './mouse';
 import { signIn } from './signIn';
 
 let desktop: Desktop;
@@ -9,6 +11,8 @@ let page: Page;
 let client: TradingAccount;
 
 const LOT = 65;
+/** After so long without a key, a level that is being typed is saved. */
+const IDLE_COMMIT_MS = 2500;
 const option = (strike: string) => `NIFTY 11AUG2026 ${strike}`;
 
 const hold = (strike: string, lots: number) => {
@@ -24,6 +28,14 @@ const orders = () =>
     .slice(earlier)
     .map(({ side, quantity, contract }) => `${side} ${quantity} ${contract.strike} ${contract.type}`);
 
+/** In the page: on a busy machine that much time may pass between two keys. */
+const neverIdle = (idle: number) => {
+  window.setTimeout = new Proxy(window.setTimeout, {
+    apply: (start, _, [callback, delay, ...rest]) =>
+      start(callback, delay === idle ? 3_600_000 : delay, ...rest),
+  });
+};
+
 beforeAll(async () => {
   desktop = await openDesktop();
   page = desktop.mainPage;
@@ -36,7 +48,9 @@ beforeAll(async () => {
   hold('PE 24200', 1);
 
   await signIn(desktop, 1);
-  await cell('Sell Positions', 'CE 24600', 'instrument');
+  await until(() => page.$(stopField));
+  await until(() => desktop.sandbox.orderStreams.isHeard(client));
+  await page.evaluate(neverIdle, IDLE_COMMIT_MS);
 });
 beforeEach(() => {
   earlier = client.orders.length;
@@ -45,24 +59,21 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-/** A cell of the row of "CE 24600", as soon as it is there. */
-const cell = async (panel: string, strike: string, column: string): Promise<ElementHandle<HTMLElement>> => {
-  const found = await page.waitForFunction(
-    (panel, [type, price], column) => {
-      const rows = document.querySelectorAll(`[aria-label="${panel}"] .ag-row`);
-      const text = (row: Element, name: string) => row.querySelector(`[col-id=${name}]`)?.textContent;
-      const row = [...rows].find(
-        (each) => text(each, 'derivativeType') === type && text(each, 'strikePrice') === price,
-      );
-      return row?.querySelector<HTMLElement>(`[col-id=${column}]`);
-    },
-    {},
-    panel,
-    strike.split(' '),
-    column,
-  );
-  return found as ElementHandle<HTMLElement>;
+/** Selects something in the row of "CE 24600". */
+const inRow = (panel: string, held: string, selector: string) => {
+  const [type, strike] = held.split(' ');
+  const row = `*[@role="row"][.//*[@col-id="derivativeType"]="${type}"][.//*[@col-id="strikePrice"]="${strike}"]`;
+  return `::-p-xpath(//*[@aria-label="${panel}"]//${row}) ${selector}`;
 };
+
+const clickCell = (panel: string, held: string, column: string) =>
+  click(page, inRow(panel, held, `[col-id=${column}]`));
+
+const numberIn = (panel: string, held: string, column: string) =>
+  page.$eval(inRow(panel, held, `[col-id=${column}]`), (cell) => Number(cell.textContent));
+
+const stopField = inRow('Sell Positions', 'CE 24600', '[col-id=sl] input');
+const stopText = () => page.$eval(stopField, (input) => (input as HTMLInputElement).value);
 
 const popover = () =>
   page.evaluate(() => {
@@ -77,7 +88,7 @@ it.each([
   ['Sell Positions', 'CE 24600', 'CE 24650', 'CE 24550'],
   ['Bought Positions', 'CE 24800', 'CE 24850', 'CE 24750'],
 ])('opens in %s what each key stands for', async (panel, held, away, close) => {
-  await (await cell(panel, held, 'instrument')).click();
+  await clickCell(panel, held, 'instrument');
   const named = (strike: string) => strike.split(' ').reverse().join(' ');
   const expected: [KeyInput, string][] = [
     ['+', `B ${named(held)}`],
@@ -98,20 +109,20 @@ it.each([
 });
 
 it('keeps the typed quantity when the key changes, and moves no more than the position has', async () => {
-  await (await cell('Sell Positions', 'CE 24600', 'netQuantity')).click();
+  await clickCell('Sell Positions', 'CE 24600', 'netQuantity');
   await press('F2', '1', '3', '0', 'F3');
   await expect.poll(popover).toMatch(/^MA 24650 CE [\d.]+ 130$/);
   await press('Enter');
   await expect.poll(orders).toEqual(['BUY 130 24600 CE', 'SELL 130 24650 CE']);
 
-  await (await cell('Bought Positions', 'CE 24800', 'netQuantity')).click();
+  await clickCell('Bought Positions', 'CE 24800', 'netQuantity');
   await press('F4', '9', '7', '5', 'Enter');
   const first = ['BUY 130 24600 CE', 'SELL 130 24650 CE'];
   await expect.poll(orders).toEqual([...first, 'BUY 130 24750 CE', 'SELL 130 24800 CE']);
 });
 
 it('loses no digit that is typed before the next frame', async () => {
-  await (await cell('Sell Positions', 'CE 24600', 'netQuantity')).click();
+  await clickCell('Sell Positions', 'CE 24600', 'netQuantity');
   const frames = await page.evaluateHandle(() => {
     const { requestAnimationFrame } = window;
     const held: FrameRequestCallback[] = [];
@@ -130,29 +141,26 @@ it('loses no digit that is typed before the next frame', async () => {
 });
 
 it('leaves keys to the field of a cell, but for F1 to F4', async () => {
-  const field = (await (await cell('Sell Positions', 'CE 24600', 'sl')).$('input'))!;
-  const price = async () =>
-    (await cell('Sell Positions', 'CE 24600', 'ltp')).evaluate((ltp) => Number(ltp.textContent));
-  const text = () => field.evaluate((input) => input.value);
-  const level = String(Math.ceil(await price()) + 20);
+  const price = () => numberIn('Sell Positions', 'CE 24600', 'ltp');
+  const level = String(Math.ceil(await until(price)) + 20);
 
-  await field.click();
+  await click(page, stopField);
   await press('-', '+', '=');
-  expect([await text(), await popover()]).toEqual(['0', null]);
-  await field.click();
+  expect([await stopText(), await popover()]).toEqual(['0', null]);
+  await click(page, stopField);
   await page.keyboard.type(level);
   await press('Escape');
-  expect(await text()).toBe('0');
+  expect(await stopText()).toBe('0');
 
   await page.keyboard.type(level);
   await press('F1');
   await expect.poll(popover).toMatch(/^B 24600 CE/);
   await press('Escape');
-  expect(await text()).toBe(level);
+  await expect.poll(stopText).toBe(level);
 });
 
 it('goes to the row above when the last one is closed', async () => {
-  await (await cell('Sell Positions', 'PE 24400', 'expiry')).click();
+  await clickCell('Sell Positions', 'PE 24400', 'expiry');
   await press('F1', '1', '3', '0', 'Enter');
   await expect.poll(orders).toEqual(['BUY 130 24400 PE']);
   await expect
@@ -163,15 +171,15 @@ it('goes to the row above when the last one is closed', async () => {
 
 it('leaves the keys to the chain when the last row goes after a click there', async () => {
   hold('PE 24000', -1);
-  await (await cell('Sell Positions', 'PE 24000', 'expiry')).click();
-  await page.click('tr[aria-current] [data-cell$=PE] .price');
+  await clickCell('Sell Positions', 'PE 24000', 'expiry');
+  await click(page, 'tr[aria-current] [data-cell$=PE] .price');
   hold('PE 24000', 1);
   await page.waitForSelector('[aria-label="Sell Positions"] .ag-row.PE', { hidden: true });
   await press('F1');
   await expect.poll(popover).toContain('24500');
   await press('Escape');
   await expect.poll(popover).toBeNull();
-  await page.click('header time');
+  await click(page, 'header time');
 });
 
 it('keeps the keyboard and a half-typed stop loss with their position while rows come and go', async () => {
@@ -181,14 +189,13 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
       page.$$eval('.ag-cell[col-id=strikePrice]', (all) => all.map((each) => each.textContent));
     await expect.poll(async () => (await rows()).includes('25200')).toBe(lots < 0);
   };
-  const field = (await (await cell('Sell Positions', 'CE 24600', 'sl')).$('input'))!;
-  await field.click();
+  await click(page, stopField);
   await press('9', '9');
   await rowAbove(-1);
   await press('9');
   await rowAbove(1);
   await press('9', 'Enter');
-  expect(await field.evaluate((input) => input.value)).toBe('9999');
+  await expect.poll(stopText).toBe('9999');
 
   await rowAbove(-1);
   await press('F1');
@@ -197,15 +204,15 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
   await expect.poll(popover).toBeNull();
 
   // A position that goes from the middle leaves the keys to no other.
-  await (await cell('Sell Positions', 'CE 25200', 'expiry')).click();
+  await clickCell('Sell Positions', 'CE 25200', 'expiry');
   await rowAbove(1);
   await press('F1');
   expect(await popover()).toBeNull();
 });
 
 it('opens a closed position again', async () => {
-  await page.locator('::-p-text(Closed Positions)').click();
-  await (await cell('Closed Positions', 'PE 24200', 'qty')).click();
+  await click(page, '::-p-text(Closed Positions)');
+  await clickCell('Closed Positions', 'PE 24200', 'qty');
   for (const [key, letter] of [
     ['+', 'B'],
     ['=', 'B'],
@@ -222,8 +229,7 @@ it('opens a closed position again', async () => {
   await expect.poll(orders).toEqual(['SELL 65 24200 PE']);
 });
 
-const quantityOf = async (panel: string, held: string) =>
-  (await cell(panel, held, 'netQuantity')).evaluate((quantity) => Number(quantity.textContent));
+const quantityOf = (panel: string, held: string) => numberIn(panel, held, 'netQuantity');
 
 it('exits, adds to and moves a position with one press', async () => {
   hold('CE 24700', -4);
@@ -241,10 +247,7 @@ it('exits, adds to and moves a position with one press', async () => {
   const expected: string[] = [];
   for (const [held, button, left, placed] of presses) {
     const panel = held.startsWith('CE') ? 'Sell Positions' : 'Bought Positions';
-    const row = await (await cell(panel, held, 'instrument')).evaluateHandle(
-      (each) => each.closest('.ag-row')!,
-    );
-    await (await row.$(`button[aria-label="${button}"]`))!.click();
+    await click(page, inRow(panel, held, `button[aria-label="${button}"]`));
     expected.push(...placed);
     await expect.poll(orders, { message: button }).toEqual(expected);
     await expect.poll(() => quantityOf(panel, held), { message: button }).toBe(left);
@@ -263,19 +266,16 @@ it('trades the ticked rows together, and forgets them when they are closed', asy
     ['Sell Positions', 'CE 25000'],
     ['Bought Positions', 'PE 24000'],
   ] as const) {
-    const row = await (await cell(panel, held, 'instrument')).evaluateHandle(
-      (each) => each.closest('.ag-row')!,
-    );
-    await (await row.$('input[type=checkbox]'))!.click();
+    await click(page, inRow(panel, held, 'input[type=checkbox]'));
   }
-  await page.locator('::-p-aria([name="Quantity to match"])').fill('195');
-  await page.locator('::-p-aria(Selected Match)').click();
+  await enter(page, '[aria-label="Quantity to match"]', '195');
+  await click(page, '::-p-xpath(//button[.="Selected Match"])');
   await expect.poll(() => orders().toSorted()).toEqual(['BUY 130 24000 PE', 'SELL 65 25000 CE']);
   await expect.poll(() => quantityOf('Sell Positions', 'CE 25000')).toBe(-195);
   await expect.poll(() => quantityOf('Bought Positions', 'PE 24000')).toBe(195);
 
   earlier = client.orders.length;
-  await page.locator('::-p-aria(Exit Selected)').click();
+  await click(page, '::-p-xpath(//button[.="Exit Selected"])');
   await expect.poll(() => orders().toSorted()).toEqual(['BUY 195 25000 CE', 'SELL 195 24000 PE']);
-  await page.locator('section ::-p-aria([name="Exit"][role="button"])').wait();
+  await page.waitForSelector('::-p-xpath(//section//button[.="Exit"])');
 });

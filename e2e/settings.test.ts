@@ -1,19 +1,17 @@
 import type { Page } from 'puppeteer-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers } from '../sandbox';
+import { watchNotices } from './eyes';
 import { openDesktop } from './harness';
+import { choose as chooseIn, click, typeOver } from './mouse';
 import { signIn } from './signIn';
 
 /** The settings drawer with the hands of a user. */
 const settingsOf = (page: Page) => {
-  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
-  const fill = (name: string, text: string) =>
-    page.locator(`::-p-aria(${name}[role="spinbutton"])`).fill(text);
-  const choose = async (name: string, entry: string) => {
-    await press(`${name}[role="combobox"]`);
-    await press(`${entry}[role="option"]`);
-    await page.waitForSelector('[role="listbox"]', { hidden: true });
-  };
+  const press = (name: string) => click(page, `::-p-aria(${name})`);
+  const fill = (name: string, text: string) => typeOver(page, `::-p-aria(${name}[role="spinbutton"])`, text);
+  const choose = (name: string, entry: string) =>
+    chooseIn(page, `::-p-aria(${name}[role="combobox"])`, `::-p-aria(${entry}[role="option"])`);
   const turn = (name: string) => press(`${name}[role="switch"]`);
   const open = async () => {
     await press('Settings[role="button"]');
@@ -32,6 +30,7 @@ const settingsOf = (page: Page) => {
 
 it('keeps every kind of setting over a new start of the page', async () => {
   const desktop = await openDesktop();
+  onTestFinished(desktop.stop);
   const { mainPage: page, sandbox } = desktop;
   await signIn(desktop, 1);
   const { press, fill, choose, turn, open, shown } = settingsOf(page);
@@ -57,8 +56,9 @@ it('keeps every kind of setting over a new start of the page', async () => {
   await turn('Auto Reconcile');
   await fill('Auto Reco. Time (Sec.)', '45');
 
+  const notice = await watchNotices(page);
   await press('Save Settings');
-  await page.locator('::-p-text(Settings saved successfully)').wait();
+  await notice('Settings saved successfully');
   const saved = await shown();
   expect(sandbox.accountService.store.byEmail(demoUsers[1]!.email)?.settings).toMatchObject({
     theme_mode: 'dark',
@@ -79,5 +79,4 @@ it('keeps every kind of setting over a new start of the page', async () => {
   await page.reload();
   await open();
   expect(await shown()).toEqual(saved);
-  await desktop.stop();
 });

@@ -1,5 +1,6 @@
 import { demoUsers } from '../sandbox';
 import type { Desktop } from './harness';
+import { click } from './mouse';
 
 /**
  * Signs one of the sandbox's users in and waits for the option chain. Not by accessible names: after one search for
@@ -9,6 +10,6 @@ export const signIn = async ({ mainPage }: Pick<Desktop, 'mainPage'>, place: num
   const { email, password } = demoUsers[place]!;
   await mainPage.locator('[placeholder="you@example.com"]').fill(email);
   await mainPage.locator('[autocomplete=current-password]').fill(password);
-  await mainPage.locator('::-p-xpath(//button[.="Login now"])').click();
+  await click(mainPage, '::-p-xpath(//button[.="Login now"])');
   await mainPage.locator('tr[aria-current]').wait();
 };

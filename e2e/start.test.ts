@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { ensureBrowser } from '../scripts/browser';
 import { pause } from '../src/model';
-import { isBuilt, until } from './harness';
+import { isBuilt, removeFolder, until } from './harness';
 
 const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
 const userData = join(home, 'user-data');
@@ -15,7 +15,7 @@ beforeAll(async () => {
   writeFileSync(browser, `#!/bin/sh\nexec '${ensureBrowser()}' --headless=new "$@"\n`, { mode: 0o755 });
   await isBuilt;
 });
-afterAll(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+afterAll(() => removeFolder(home));
 
 /** What "npm start" and a link run. */
 const start = (screen: string, ...values: string[]) => {

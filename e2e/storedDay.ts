@@ -1,21 +1,27 @@
 import type { Page } from 'puppeteer-core';
 import { utcDay } from '../src/model';
+import { until } from './harness';
 
-/** Writes into the history database, which a page of the program must have opened before. */
+/** Writes into the history database. A login deletes it, and only the program may make it anew. */
 const store = (page: Page, name: string, records: object[]): Promise<unknown> =>
-  page.evaluate(
-    (name, records) =>
-      new Promise((resolve, reject) => {
-        const opening = indexedDB.open('mtm-db');
-        opening.onsuccess = () => {
-          const transaction = opening.result.transaction(name, 'readwrite');
-          for (const record of records) transaction.objectStore(name).put(record);
-          transaction.oncomplete = () => resolve(opening.result.close());
-          transaction.onerror = () => reject(transaction.error);
-        };
-      }),
-    name,
-    records,
+  until(() =>
+    page.evaluate(
+      (name, records) =>
+        new Promise((resolve, reject) => {
+          const opening = indexedDB.open('mtm-db');
+          opening.onupgradeneeded = () => opening.transaction!.abort();
+          opening.onerror = () => reject(opening.error);
+          opening.onsuccess = () => {
+            const transaction = opening.result.transaction(name, 'readwrite');
+            for (const record of records) transaction.objectStore(name).put(record);
+            transaction.oncomplete = () => resolve(true);
+            transaction.onerror = () => reject(transaction.error);
+            opening.result.close();
+          };
+        }),
+      name,
+      records,
+    ),
   );
 
 /** The same wavy line every time, between -1 and 1. */

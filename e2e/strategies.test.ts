@@ -1,16 +1,12 @@
 import type { Page } from 'puppeteer-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { TradingAccount } from '../sandbox';
+import { enter, shownPositions } from './dayHands';
 import { openDesktop, until } from './harness';
+import { choose, click } from './mouse';
 import { signIn } from './signIn';
 
-const press = (page: Page, name: string) => page.locator(`::-p-xpath(//button[.="${name}"])`).click();
-
-/** Tabs scroll and menus grow: the mouse would hit a neighbour. */
-const pick = async (page: Page, role: 'tab' | 'option', name: string) => {
-  const item = await page.waitForSelector(`::-p-xpath(//*[@role="${role}"][.="${name}"])`);
-  await item!.evaluate((element) => (element as HTMLElement).click());
-};
+const press = (page: Page, name: string) => click(page, `::-p-xpath(//button[.="${name}"])`);
 
 /** Waits until there are so many legs, each with a price. */
 const pricedLegs = (page: Page, count: number) =>
@@ -22,32 +18,33 @@ const pricedLegs = (page: Page, count: number) =>
     )
     .toEqual(Array(count).fill(true));
 
-const choose = async (page: Page, leg: number, field: string, choice: string) => {
-  await page.locator(`[aria-label="Leg ${leg}"] [aria-label="${field}"]`).click();
-  await pick(page, 'option', choice);
-  await page.waitForSelector('.MuiMenu-root', { hidden: true });
-};
+const chooseFor = (page: Page, leg: number, field: string, choice: string) =>
+  choose(
+    page,
+    `[aria-label="Leg ${leg}"] [aria-label="${field}"]`,
+    `::-p-xpath(//*[@role="option"][.="${choice}"])`,
+  );
 
 const typeInto = async (page: Page, leg: number, placeholder: string, text: string) => {
-  await page.locator(`[aria-label="Leg ${leg}"] [placeholder="${placeholder}"]`).click();
+  await click(page, `[aria-label="Leg ${leg}"] [placeholder="${placeholder}"]`);
   await page.keyboard.type(text);
 };
 
 /** A sold far call at the market, a put bought with protection, and a call bought at a limit that fills. */
 const composeCustomOrder = async (page: Page) => {
-  await pick(page, 'tab', 'Custom');
+  await press(page, 'Custom');
   await press(page, 'Add Leg');
   await press(page, 'Add Leg');
   for (const [place, strike] of ['25500', '24000', '24500'].entries()) {
     await typeInto(page, place + 1, 'Select Strike', `${strike}\n`);
-    if (place > 0) await page.locator(`[aria-label="Leg ${place + 1}"] [aria-label="Sell"]`).click();
+    if (place > 0) await click(page, `[aria-label="Leg ${place + 1}"] [aria-label="Sell"]`);
   }
-  await choose(page, 1, 'Expiry', '25 Aug');
-  await choose(page, 1, 'Multiplier', '2');
-  await page.locator('[aria-label="Leg 2"] button::-p-text(CE)').click();
-  await choose(page, 2, 'Order Type', 'Market Protection');
+  await chooseFor(page, 1, 'Expiry', '25 Aug');
+  await chooseFor(page, 1, 'Multiplier', '2');
+  await click(page, '[aria-label="Leg 2"] button::-p-text(CE)');
+  await chooseFor(page, 2, 'Order Type', 'Market Protection');
   await typeInto(page, 2, 'Enter Limit Price', '10');
-  await choose(page, 3, 'Order Type', 'Limit');
+  await chooseFor(page, 3, 'Order Type', 'Limit');
   await typeInto(page, 3, 'Enter Limit Price', '400.05');
   await pricedLegs(page, 3);
 };
@@ -57,6 +54,7 @@ const described = ({ orders }: TradingAccount) =>
 
 it('strategies and a custom order arrive as shown, once each, on the primary and its copies', async () => {
   const desktop = await openDesktop();
+  onTestFinished(() => desktop.stop());
   const { mainPage: page, sandbox } = desktop;
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
@@ -79,9 +77,8 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
     await expect.poll(() => [described(primary!), described(double!)]).toEqual([ordersOf(1), ordersOf(2)]);
   };
 
-  await page.locator('::-p-xpath(//input[@id=//label[.="Quantity"]/@for])').click({ count: 3 });
-  await page.keyboard.type('65\n');
-  await pick(page, 'tab', 'Prebuilt');
+  await enter(page, '::-p-xpath(//input[@id=//label[.="Quantity"]/@for])', '65');
+  await press(page, 'Prebuilt');
   await press(page, 'Bull Butterfly');
   await place(['BUY 1 11 CE 24750', 'SELL 2 11 CE 25000', 'BUY 1 11 CE 25250']);
 
@@ -93,7 +90,7 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
 
   await press(page, 'Long Calendar with Calls');
   await place(['SELL 1 11 CE 24700', 'BUY 1 25 CE 24700']);
-  await pick(page, 'tab', 'Neutral');
+  await press(page, 'Neutral');
   await press(page, 'Double Plateau');
   await place([
     ...['BUY 1 11 CE 24700', 'SELL 1 11 CE 24950', 'SELL 1 11 CE 25200', 'BUY 1 11 CE 25450'],
@@ -112,8 +109,10 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
   expect(described(half!)).toEqual([]);
 
   // The broker takes both legs, and rejects them afterwards.
-  await pick(page, 'tab', 'Prebuilt');
+  await press(page, 'Prebuilt');
   await press(page, 'Bull Call Spread');
+  await pricedLegs(page, 2);
+  await until(() => sandbox.orderStreams.isHeard(primary!));
   await page.evaluate(() => {
     const { body } = document;
     new MutationObserver(() => {
@@ -127,35 +126,25 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
       .poll(() => page.evaluate(() => document.body.dataset.heard))
       .toMatch(new RegExp(`Order rejected for [^,]*${strike}[^,]*, reason: No margin`));
   }
-  await desktop.stop();
 });
 
 it('a custom order arrives on paper, and the toolbar shows its payoff', async () => {
   const desktop = await openDesktop();
+  onTestFinished(() => desktop.stop());
   const { mainPage: page } = desktop;
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 0);
   await composeCustomOrder(page);
   await press(page, 'Place Order');
-  const positions = () =>
-    page.$$eval('section .ag-row', (rows) =>
-      rows
-        .map((row) =>
-          ['derivativeType', 'strikePrice', 'netQuantity']
-            .map((column) => row.querySelector(`[col-id=${column}]`)?.textContent)
-            .join(' '),
-        )
-        .sort(),
-    );
-  // A paper limit order is filled by a tick.
-  await until(async () => {
-    desktop.sandbox.market.step();
-    return (await positions()).length === 3;
-  });
-  expect(await positions()).toEqual(['CE 24500 65', 'CE 25500 -130', 'PE 24000 65']);
+  // A paper limit order is filled by a tick. Above 24,500 the put stays within its protection.
+  let ticks = 0;
+  const afterTick = () => {
+    desktop.sandbox.market.step({ NIFTY: 24_505 + 10 * (++ticks % 2) });
+    return shownPositions(page);
+  };
+  await expect.poll(afterTick).toEqual(['CE 24500 65', 'CE 25500 -130', 'PE 24000 65']);
 
-  await page.locator('button[aria-label="Payoff Graph"]').click();
+  await click(page, 'button[aria-label="Payoff Graph"]');
   const payoff = await desktop.window('secondWindow');
   await payoff.locator('::-p-text(Max-Loss : Unlimited)').wait();
-  await desktop.stop();
 });

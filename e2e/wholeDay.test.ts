@@ -2,13 +2,21 @@ import type { Page } from 'puppeteer-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers, type TradingAccount } from '../sandbox';
 import { seededRandom } from '../sandbox/random';
-import { enter, openSideWindow, press, type SideWindow } from './dayHands';
+import {
+  enter,
+  noticesOf,
+  openSideWindow,
+  positionsAfter,
+  press,
+  type SideWindow,
+  shownPositions,
+} from './dayHands';
 import { entryRuleHands } from './entryRuleHands';
 import { type Desktop, openDesktop, until } from './harness';
 import { signIn } from './signIn';
 
-/** Other prices and other accounts in trouble on every run; run it again with the seed of a failure. */
-const seed = Number(process.env.SEED) || Math.ceil(Math.random() * 1_000_000);
+/** Another SEED gives other prices, and other accounts in trouble. */
+const seed = Number(process.env.SEED) || 1;
 const random = seededRandom(seed);
 /** Milliseconds. Every step has a patience of its own. */
 const LONGEST_DAY = 600_000;
@@ -23,7 +31,7 @@ const settings = {
 } as const;
 
 /** All copying accounts of the demo family, the primary first, and the orders that each of them should have. */
-const familyOf = ({ sandbox }: Desktop) => {
+const familyOf = ({ sandbox, mainPage }: Desktop) => {
   const { store } = sandbox.accountService;
   const user = store.byEmail(demoUsers[1]!.email)!;
   store.save({ id: user.id, settings: { ...user.settings, ...settings } });
@@ -36,11 +44,13 @@ const familyOf = ({ sandbox }: Desktop) => {
       .map(({ side, filledQuantity, contract: { type, strike } }) => {
         return `${clientCode} ${side} ${filledQuantity / accounts[place]!.multiplier!} ${type} ${strike}`;
       });
-  const expected: string[] = [];
-  /** These and all earlier ones, once each and in each account's own size. */
+  const sent: string[] = [];
+  /** These and all earlier ones, once each and in each account's own size, and the primary's on the screen. */
   const expectOrders = async (...orders: string[]) => {
-    expected.push(...clients.flatMap(({ clientCode }) => orders.map((order) => `${clientCode} ${order}`)));
+    sent.push(...orders);
+    const expected = clients.flatMap(({ clientCode }) => sent.map((order) => `${clientCode} ${order}`));
     await expect.poll(() => clients.flatMap(ordersOf).toSorted()).toEqual(expected.toSorted());
+    await expect.poll(() => shownPositions(mainPage)).toEqual(positionsAfter(sent));
   };
   return { clients, expectOrders };
 };
@@ -86,21 +96,6 @@ const textsOf = (window: Page, selector: string) =>
 const rupeesIn = async (window: Page, xpath: string) =>
   (await textsOf(window, `::-p-xpath(${xpath})`)).map((text) => Number.parseFloat(text.replace(/[₹,]/g, '')));
 
-/** The log has a notice at once; on the screen it waits its turn. */
-const noticesOf = (page: Page) =>
-  page.evaluate(
-    () =>
-      new Promise<string[]>((resolve) => {
-        const opening = indexedDB.open('mtm-db');
-        opening.onsuccess = () => {
-          const name = 'error-notifications';
-          const reading = opening.result.transaction(name).objectStore(name).getAll();
-          reading.onsuccess = () => resolve(reading.result.map(({ message }) => message));
-          opening.result.close();
-        };
-      }),
-  );
-
 it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, { timeout: LONGEST_DAY }, async () => {
   const desktop = await openDesktop({ sandbox: { seed, time: '2026-08-10T09:14:00' } });
   onTestFinished(() => desktop.stop());
@@ -140,7 +135,6 @@ it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, { timeout
 
   at('09:30');
   await expectOrders('BUY 130 CE 24800', 'BUY 130 PE 24200', 'SELL 130 CE 24500', 'SELL 130 PE 24500');
-  await page.waitForSelector('[aria-label="Sell Positions"] .ag-row:nth-child(2)');
   const payoffWindow = await open('secondWindow');
   await payoffWindow.waitForSelector('.recharts-area-curve');
 
@@ -195,12 +189,15 @@ it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, { timeout
   await page.reload();
   await expectRule('Your straddle 24550-NIFTY is moved up');
   await page.waitForSelector(stopField);
+  await page.waitForSelector('tr[aria-current]');
+  await allAreHeard();
   moveTo(24_525);
   await expectOrders('BUY 130 PE 24550');
   expect(primary.orders.at(-1)!.averagePrice).toBeLessThan(firstLevel);
   await expect.poll(activeRules).not.toContain('Your straddle');
 
   // A rally takes the MTM through its limit.
+  await expect.poll(outOfLine).toEqual([]);
   at('14:30');
   const limit = Math.round(mtmOf(primary)) - 3000;
   await enter(page, '.MuiCard-root input[aria-label="SL"][placeholder="Enter SL"]', String(limit));

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { OneWayChannels, PushChannels, RequestChannels } from '../src/shell';
+import { isUncovered } from './eyes';
 import { type Desktop, openDesktop, until } from './harness';
 
 let desktop: Desktop;
@@ -26,8 +27,13 @@ declare global {
 /** Notes the pushes of these channels; run in the page. */
 const listen = (names: string[]) => {
   globalThis.heard = [];
-  for (const name of names as (keyof PushChannels)[])
-    ipcBridge?.on(name, (_, ...values) => void globalThis.heard.push([name, ...(values as unknown[])]));
+  const start = () => {
+    for (const name of names as (keyof PushChannels)[])
+      ipcBridge?.on(name, (_, ...values) => void globalThis.heard.push([name, ...(values as unknown[])]));
+  };
+  // In a new document this may run before the bridge does.
+  if (document.readyState === 'loading') document.addEventListener('readystatechange', start, { once: true });
+  else start();
 };
 const isHeard = (page: Page, push: Push) =>
   until(async () => {
@@ -72,6 +78,7 @@ it('opens the four windows, feeds them, hears their actions and lets them close'
     ],
   ];
   for (const [page, names, start] of windows) {
+    await isUncovered(page);
     await page.evaluateOnNewDocument(listen, names);
     await page.reload({ waitUntil: 'domcontentloaded' });
     await isHeard(page, start);
