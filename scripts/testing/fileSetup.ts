@@ -35,9 +35,13 @@ if (typeof document !== 'undefined') {
   afterAll(async () => {
     vi.useRealTimers();
     cleanup();
+    // Code that a screen has asked for cannot be loaded without the window.
+    await vi.dynamicImportSettled();
     endTimers();
-    // Requests that were under way fail meanwhile, and may set new ones.
-    await wait(100);
-    endTimers();
+    // Requests that were under way fail meanwhile, and may set new ones. That takes turns, not only time.
+    for (let turn = 0; turn < 10; turn++) {
+      await wait(10);
+      endTimers();
+    }
   });
 }

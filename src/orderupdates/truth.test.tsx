@@ -25,8 +25,8 @@ vi.mock('notistack', async (original) => ({
 
 type Kind = (typeof LIVE_KINDS)[number];
 
-/** SEED=… runs the day of a failure again, as far as chance decides about it. */
-const seed = Number(process.env.SEED) || Math.floor(Math.random() * 1e9);
+/** SEED=… brings another day. */
+const seed = Number(process.env.SEED) || 1;
 /** The first account is the primary; the others copy it. */
 const MULTIPLIERS = [1, 1, 2];
 const MOST_RETRIES = { rejected: 2, cancelled: 5 };

@@ -5,6 +5,14 @@ import { expect, test, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { RulesRunner } from './RulesRunner';
 
+// jsdom has no database for the history.
+vi.mock('../model/page', async (original) => ({
+  ...(await original<object>()),
+  loadIndexMetricsHistory: async () => [],
+}));
+
+vi.mock('../model/instruments/instrumentFiles', () => ({ getInstrumentData: () => new Promise(() => {}) }));
+
 let running = 0;
 let starts = 0;
 vi.mock('./stopOrders/stopOrderHooks', () => ({

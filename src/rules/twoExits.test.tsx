@@ -23,7 +23,9 @@ const ORDERS = 'POST /xts/interactive/orders';
 
 let sandbox: Sandbox;
 /** The first is the primary. */
-let clients: TradingAccount[];
+let clients: TradingAccount[] = [];
+/** The page of an earlier test still warns of its accounts, ten seconds after its last order. */
+const earlierCodes: string[] = [];
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let grid: ReturnType<typeof usePositionOrders>;
 let bar: ReturnType<typeof useExitAddSelectedPosition>;
@@ -40,7 +42,10 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.mocked(enqueueSnackbar).mockClear();
   sandbox = await startSandbox();
-  clients = [1, 2, 3].map(() => sandbox.exchange.open('xts'));
+  earlierCodes.push(...clients.map(({ clientCode }) => clientCode));
+  clients = [1, 2, 3].map((place) =>
+    sandbox.exchange.open('xts', { clientCode: `T${earlierCodes.length + place}` }),
+  );
 });
 afterEach(async () => {
   page.close();
@@ -54,8 +59,8 @@ const storyOf = (accountId: number) => page.cache.getQueryData(positionsStoryKey
 const rowOf = (symbol: string) => storyOf(1).find((row) => row.tradingSymbol === symbol)!;
 const errors = () =>
   vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text, options]) => {
-    const { variant, brokerId } = (options ?? {}) as { variant?: string; brokerId?: string };
-    return variant === 'error' ? `${brokerId}: ${text}` : [];
+    const { variant, brokerId = '' } = (options ?? {}) as { variant?: string; brokerId?: string };
+    return variant === 'error' && !earlierCodes.includes(brokerId) ? `${brokerId}: ${text}` : [];
   });
 
 /** Every account has sold 130 of each option. */
@@ -69,9 +74,6 @@ const open = async (symbols: string[], fields?: Partial<BrokerAccount>, settings
     settings: { isNetWise: 1, exit_all_cooldown: 60, ...settings },
     children: <Buttons />,
   });
-  await vi.waitUntil(() =>
-    clients.every((client, place) => sandbox.orderStreams.xts.isHeard(client) && storyOf(place + 1).length),
-  );
   tick();
 };
 
@@ -225,7 +227,7 @@ test('an exit that opens a position at an account which never held the option na
 });
 
 test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {
-  await open([call(0)], { isDirectCopy: 1 }, { copyDelay: 500 });
+  await open([call(0)], { isDirectCopy: 1 }, { copyDelay: 3000 });
   exits['row button']([call(0)]);
   await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0, { interval: 5 });
   exits['row button']([call(0)]);

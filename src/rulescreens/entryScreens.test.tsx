@@ -79,7 +79,7 @@ test('the multi-leg form stores nothing without a straddle premium, and gives an
   press('Add Rule');
   await screen.findByText('Current ATM price not available. Please wait for data.');
   type('Quantity', 0, '');
-  await waitFor(() => expect(fields('Quantity')[0]?.value).toBe('65'), { timeout: 20_000 });
+  await waitFor(() => expect(fields('Quantity')[0]?.value).toBe('65'));
   expect(fields('Atm Price')[0]?.value).toBe('150');
 });
 

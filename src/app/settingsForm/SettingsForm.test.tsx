@@ -144,8 +144,9 @@ describe('what the fields make of their settings', () => {
       theme_mode: 'light',
     });
     await press('Clear Max Strike to Order');
-    await save();
-    expect(kept.max_strike).toBe('');
+    // No second notice comes while the first is fading.
+    await press('Save Settings');
+    await waitFor(() => expect(kept.max_strike).toBe(''));
   });
 
   it.each<[BrokersAlias, string[]]>([

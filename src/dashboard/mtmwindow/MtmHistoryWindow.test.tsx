@@ -106,5 +106,5 @@ it('shows the live points without the database, and begins anew with the day', a
   expect(screen.queryByRole('button', { name: /Share/ })).toBeNull();
 
   setClock(OPENING + 86_400_000);
-  await waitFor(() => expect(drawn()).toEqual([]), { timeout: 20_000 });
+  await waitFor(() => expect(drawn()).toEqual([]));
 });

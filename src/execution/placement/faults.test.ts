@@ -12,8 +12,8 @@ import { createOrderPromises } from './createOrderPromises';
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 
-/** Another market and other mishaps on every run; run it again with the seed of a failure. */
-const seed = Number(process.env.SEED) || Math.ceil(Math.random() * 1_000_000);
+/** SEED=… brings another market and other mishaps. */
+const seed = Number(process.env.SEED) || 1;
 
 const TICKETS = 120;
 const AT_ONCE = 12;

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '../../model';
 import type { HttpClient, HttpRequest } from '..';
 import { createHttpClient } from './httpClient';
@@ -15,6 +15,7 @@ beforeEach(() => {
   servers = [];
 });
 afterEach(() => {
+  vi.useRealTimers();
   for (const server of servers) {
     server.closeAllConnections();
     server.close();
@@ -125,7 +126,6 @@ test('goes through a proxy with its own login, and keeps the tunnel', async () =
 const failures: {
   name: string;
   url: () => Promise<string>;
-  timeout?: number;
   message?: RegExp;
   notSent: boolean;
 }[] = [
@@ -165,18 +165,21 @@ const failures: {
       }),
     notSent: false,
   },
-  {
-    name: 'a late answer',
-    url: () => serve(() => {}),
-    timeout: 30,
-    message: /within 0.03 s/,
-    notSent: false,
-  },
 ];
 
-test.each(failures)('fails on $name', async ({ url, timeout, message = /./, notSent }) => {
-  const sent = http.send(post(await url(), { timeout }));
+test.each(failures)('fails on $name', async ({ url, message = /./, notSent }) => {
+  const sent = http.send(post(await url()));
   await expect(sent).rejects.toMatchObject({ message: expect.stringMatching(message), notSent });
+});
+
+test('fails on a late answer', async () => {
+  // The time is up only once the request has arrived.
+  const url = await serve(() => vi.advanceTimersByTime(30));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await expect(http.send(post(url, { timeout: 30 }))).rejects.toMatchObject({
+    message: expect.stringContaining('within 0.03 s'),
+    notSent: false,
+  });
 });
 
 test('a request that was late before it had a connection does not leave any more', async () => {

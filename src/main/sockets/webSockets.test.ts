@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -112,7 +113,7 @@ describe('MultiTrade order sockets', () => {
 
 /** Lets the network go on while the timers stand still. */
 const turnsUntil = async (isSo: () => boolean) => {
-  for (const end = performance.now() + 2000; !isSo() && performance.now() < end; )
+  for (const end = performance.now() + 60_000; !isSo() && performance.now() < end; )
     await new Promise((turn) => setImmediate(turn));
   expect(isSo()).toBe(true);
 };
@@ -128,6 +129,7 @@ const record = (mode: number, token: string, paise: number) => {
 
 describe('the AngelOne market socket', () => {
   it('hands on the last price of each instrument every 100 ms', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });
     await pushed('onopen-angleone-market-5');
     await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });
@@ -137,7 +139,11 @@ describe('the AngelOne market socket', () => {
     connections[0]?.socket.send('pong');
     connections[0]?.socket.send(record(1, '26000', 2450000));
     connections[0]?.socket.send(Buffer.concat([record(1, '26000', 2450050), record(2, '35001', 12345)]));
-    expect(await pushed('onmessage-angleone-market-5')).toEqual([
+    // The answer to a ping shows that the frames before it have been read.
+    connections[0]?.socket.ping();
+    await once(connections[0]!.socket, 'pong');
+    vi.advanceTimersByTime(100);
+    expect(valuesOf('onmessage-angleone-market-5')).toEqual([
       [
         [
           [26000, 24500.5],

@@ -65,5 +65,5 @@ test("a position without a price asks the primary's feed for it", async () => {
   fireEvent.click(screen.getByTitle('Refresh'));
   const price = sandbox.market.price(sandbox.market.contract(tradingSymbol)!);
   await vi.waitFor(() => expect(text()).toBe(String(price)));
-  expect(sandbox.feeds.xts.subscriptionsOf(client.clientCode)).toContain(marketFeedId);
+  await expect.poll(() => sandbox.feeds.xts.subscriptionsOf(client.clientCode)).toContain(marketFeedId);
 });

@@ -9,6 +9,7 @@ let sandbox: Sandbox;
 let pushes: [name: string, ...values: unknown[]][];
 const push: Push = (name, ...values) => void pushes.push([name, ...(values as unknown[])]);
 const named = (name: string) => pushes.filter(([pushed]) => pushed === name).map(([, value]) => value);
+const batches = () => named('xts-binary-packet') as PriceBatch[];
 const arrives = (name: string, times = 1) => vi.waitFor(() => expect(named(name)).toHaveLength(times));
 
 let ids: InstrumentId[];
@@ -47,6 +48,10 @@ const connect = (broker: object = {}) =>
 const currentPrices = (): PriceBatch =>
   ids.map((id) => [id, sandbox.market.price(sandbox.market.instrument('xts', id)!)]);
 
+/** A batch may end between any two frames. */
+const pricesArrive = () =>
+  vi.waitFor(() => expect(new Map(batches().flat())).toEqual(new Map(currentPrices())));
+
 beforeEach(async () => {
   pushes = [];
   sandbox = await startSandbox();
@@ -79,8 +84,9 @@ test.each([
 
   sandbox.market.step({ NIFTY: 24600 });
   sandbox.market.step({ NIFTY: 24700 });
-  await arrives('xts-binary-packet');
-  expect(named('xts-binary-packet')).toEqual([currentPrices()]);
+  await pricesArrive();
+  for (const batch of batches()) expect(batch).toEqual([...new Map(batch)]);
+  expect(batches().length).toBeLessThan(ids.length);
 });
 
 test('goes on after garbage, and comes back by itself after a cut line and a restart', async () => {
@@ -93,7 +99,7 @@ test('goes on after garbage, and comes back by itself after a cut line and a res
     sandbox.faults.set('xtsmarket', { kind: 'garbage', on: 'prices', times: 1 });
     sandbox.market.step({ NIFTY: 24600 });
     sandbox.market.step({ NIFTY: 24700 });
-    await vi.waitFor(() => expect(named('xts-binary-packet').at(-1)).toEqual(currentPrices()));
+    await pricesArrive();
     pushes = [];
   }
 

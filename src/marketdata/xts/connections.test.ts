@@ -49,10 +49,11 @@ test('a plain browser reads JSON and packets in its worker, and comes back when 
     executablePath: findBrowser(),
     pipe: true,
     args: ['--no-sandbox'],
+    timeout: 0,
   });
   ends.push(() => browser.close());
   const page = await browser.newPage();
-  await page.goto(await servePage());
+  await page.goto(await servePage(), { timeout: 0 });
 
   const { credentials } = sandbox.exchange.open('xts');
   const marketUrl = `${sandbox.url}/xtsmarket`;

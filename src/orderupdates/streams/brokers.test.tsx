@@ -149,7 +149,16 @@ test.each(['Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
     place(primary, 'BUY', 1, PUT, { tag: 'PV PC 24400' });
     primary.rejects = ({ tag }) => (tag === 'PV' && primary.orders.length === 3 ? 'no margin' : undefined);
     place(primary, 'SELL', 1);
-    await vi.waitFor(() => expect([family.orders.length, primary.orders.at(-1)?.tag]).toEqual([1, 'PV R1']));
+    const answers = ['multitrade', 'Greek'].includes(kind) ? ['PV', 'PV R1'] : ['PV R1'];
+    await vi.waitFor(() => {
+      expect(family.orders).toHaveLength(1);
+      expect(
+        primary.orders
+          .slice(3)
+          .map(({ tag }) => tag)
+          .toSorted(),
+      ).toEqual(answers);
+    });
     const count = primary.orders.length;
 
     page.close();

@@ -3,9 +3,10 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { openDesktop } from '../../marketdata/testing/desktop';
-import { brokerAccountsKey, isBrokerEnableTriggredKey, pause } from '../../model';
+import { brokerAccountsKey, isBrokerEnableTriggredKey } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { chasePrice } from '../duties/chase';
+import { allAreLive } from '../testing/liveAccounts';
 import { InteractiveTestWorker, offerPort } from '../testing/port';
 import { openStreamPage } from '../testing/streamPage';
 import { socketRequest } from './xtsConnections';
@@ -45,9 +46,6 @@ const openAccounts = (count: number) => {
   return { clients, accounts };
 };
 
-const allAreConnected = (clients: TradingAccount[]) =>
-  vi.waitUntil(() => clients.every((client) => sandbox.orderStreams.xts.isHeard(client)));
-
 const ways: [name: string, open: () => void][] = [
   ['in a plain browser', () => {}],
   [
@@ -78,10 +76,9 @@ test.each(ways)(
         expect(page.holdings(1)).toEqual(primary.holdings());
         expect(page.holdings(2)).toEqual(family.holdings());
       });
-    await allAreConnected(clients);
+    await allAreLive(sandbox, clients, page);
     sandbox.orderStreams.xts.dismiss(family);
-    await allAreConnected(clients);
-    await pause(500);
+    await allAreLive(sandbox, clients, page);
 
     sandbox.orderStreams.xts.drop(family);
     order(family, 'SELL', 2, 'PV');
@@ -99,14 +96,14 @@ test('a reloaded page has nothing copied again, though the broker tells of the w
   const { clients, accounts } = openAccounts(2);
   const [primary, family] = clients as [TradingAccount, TradingAccount];
   page = openStreamPage(sandbox, { accounts });
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
   order(primary, 'BUY', 3);
   await vi.waitFor(() => expect(family.orders).toHaveLength(1));
 
   page.close();
   await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(primary)).toBe(false));
   page = openStreamPage(sandbox, { accounts });
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
   sandbox.orderStreams.xts.replay(primary);
   order(primary, 'SELL', 1);
   await vi.waitFor(() => expect(family.orders).toHaveLength(2));
@@ -118,9 +115,9 @@ test('a reloaded page ends the socket of an account that has gone', async () => 
   const { clients, accounts } = openAccounts(2);
   const [primary, gone] = clients as [TradingAccount, TradingAccount];
   await ipcBridge()!.invoke('wsXtsInteractive', JSON.stringify(socketRequest(accounts[1]!)));
-  await allAreConnected([gone]);
+  await vi.waitUntil(() => sandbox.orderStreams.xts.isHeard(gone));
   page = openStreamPage(sandbox, { accounts: accounts.slice(0, 1) });
-  await allAreConnected([primary]);
+  await allAreLive(sandbox, [primary], page);
   await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(gone)).toBe(false));
 });
 
@@ -128,8 +125,8 @@ test('says that an account without a token has no order updates', async () => {
   const [account] = openAccounts(1).accounts;
   page = openStreamPage(sandbox, { accounts: [{ ...account!, token: undefined }] });
   const notice = 'no order updates. The account is not logged in at its broker';
-  await vi.waitFor(() => expect(page.notices()).toContain(notice), 15_000);
-}, 20_000);
+  await vi.waitFor(() => expect(page.notices()).toContain(notice));
+});
 
 test('what the primary has done while it was switched off is not copied later', async () => {
   const { clients, accounts } = openAccounts(2);
@@ -143,10 +140,11 @@ test('what the primary has done while it was switched off is not copied later', 
     act(() => page.store().setIsMTMShow(isOn));
     await vi.waitUntil(() => sandbox.orderStreams.xts.isHeard(primary) === isOn);
   };
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
   await switchPrimary(false);
   order(primary, 'BUY', 3);
   await switchPrimary(true);
+  await allAreLive(sandbox, clients, page);
   sandbox.orderStreams.xts.replay(primary);
   order(primary, 'SELL', 1);
   await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'));
@@ -160,7 +158,7 @@ test('moves an open order to the market five times, then takes it back', async (
   client.depth = 0;
   client.on('order', ({ limitPrice }, change) => changes.push(`${change} ${limitPrice}`));
   page = openStreamPage(sandbox, { accounts, settings: { open_order_type: 'Market Limit' } });
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
 
   const contract = sandbox.market.contract(OPTION)!;
   client.place({ contract, side: 'BUY', quantity: 65, limitPrice: 10, triggerPrice: 0, tag: 'PV' });
@@ -178,11 +176,11 @@ test('says that the server has ended the session, unless the accounts are being 
   closeDesktop = openDesktop();
   const { clients, accounts } = openAccounts(1);
   page = openStreamPage(sandbox, { accounts });
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
   page.cache.setQueryData(isBrokerEnableTriggredKey, true);
   sandbox.orderStreams.xts.drop(clients[0]!);
   await vi.waitFor(() => expect(sandbox.orderStreams.xts.isHeard(clients[0]!)).toBe(false));
-  await allAreConnected(clients);
+  await allAreLive(sandbox, clients, page);
   expect(page.notices()).not.toContain('Interactive');
 
   page.cache.setQueryData(isBrokerEnableTriggredKey, false);

@@ -5,10 +5,10 @@ import { OrderLatencyProvider } from '../../execution/page';
 import { InstrumentStoreProvider, OrderStoreProvider, TimeStoreProvider } from '../../model/page';
 import { MultiBrokerSubscriptions } from '../MultiBrokerSubscriptions';
 
-/** The order streams of all accounts, with no more of the page than they need. */
+/** The order streams of all accounts, with no more of the page than they need. Notices stay until they are read. */
 export const StreamProviders = ({ cache, children }: { cache: QueryClient; children?: ReactNode }) => (
   <QueryClientProvider client={cache}>
-    <SnackbarProvider maxSnack={20}>
+    <SnackbarProvider maxSnack={20} autoHideDuration={null}>
       <InstrumentStoreProvider>
         <OrderStoreProvider>
           <TimeStoreProvider>

@@ -1,10 +1,9 @@
-import type { Query } from '@tanstack/react-query';
+import type { Query, QueryClient } from '@tanstack/react-query';
 import { vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { openDesktop } from '../../marketdata/testing/desktop';
 import { BrokersAlias, positionsStoryKey } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
-import type { openStreamPage } from './streamPage';
 
 export const LIVE_KINDS = Object.values(BrokersAlias).filter((kind) => kind !== BrokersAlias.PAPERTRADE);
 
@@ -41,7 +40,7 @@ const BOOKS = {
 export const allAreLive = async (
   sandbox: Sandbox,
   clients: TradingAccount[],
-  { cache }: ReturnType<typeof openStreamPage>,
+  { cache }: { cache: QueryClient },
 ): Promise<void> => {
   let quietLooks = 0;
   await vi.waitUntil(() => {

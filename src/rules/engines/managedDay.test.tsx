@@ -98,12 +98,7 @@ const openDay = async (): Promise<TradingAccount[]> => {
     family: clients.slice(1),
     children: <Engines />,
   });
-  await vi.waitUntil(
-    () =>
-      stores.instrumentExpiry &&
-      page.cache.getQueryData(positionsStoryKey(2)) &&
-      clients.every((client) => sandbox.orderStreams.xts.isHeard(client)),
-  );
+  await vi.waitUntil(() => stores.instrumentExpiry);
   act(() => stores.setInstrumentExpiry(stores.indexContractExpirations.NIFTY![1]!.expiry));
   const strikeMap = page.contracts.map(
     ({ strike, type, ids }) => [`${strike}${type}`, Number(ids.xts)] as const,
@@ -207,10 +202,11 @@ test.each<[string, () => unknown]>([
     await pause(25);
   }
   // Auto delta waits for five seconds without an order.
+  let looks = 0;
   await vi.waitUntil(() => {
-    moveTo(spotAt(FRAMES) + Math.random());
+    moveTo(spotAt(FRAMES) + (looks++ % 10) / 10);
     return cache.getQueryData(autoDeltaRuleKey)?.currentCount !== 0 && cache.isMutating() === 0;
-  }, 60_000);
+  });
 
   expect(faults).toEqual([]);
   expect(readAtmLevel(cache, 'SL')).toBeNull();
@@ -239,6 +235,6 @@ test.each<[string, () => unknown]>([
 
   for (const client of clients) {
     await vi.waitUntil(() => client.orders.some(({ side }) => side === 'SELL'));
-    await expect.poll(() => client.holdings(), { timeout: 30_000 }).toEqual({});
+    await expect.poll(() => client.holdings()).toEqual({});
   }
 });

@@ -66,7 +66,6 @@ const open = async (
 ) => {
   const user = await signInFamily(sandbox, [primary, member], (place) => (place ? fields : {}));
   page = await openFamilyPage(sandbox, user.accounts, { settings, children });
-  await vi.waitUntil(() => page.cache.isFetching({ queryKey: ['xts'] }) === 0);
 };
 const account = () => accountById(page.cache, 2)!;
 const refuse = (on: string, times?: number) => sandbox.faults.set('kambala', { kind: 'refuse', on, times });

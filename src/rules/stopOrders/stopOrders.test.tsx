@@ -61,6 +61,12 @@ const waiting = () => client.orders.filter(({ status }) => status === 'waiting')
 const termsOf = ({ side, quantity, triggerPrice, tag }: Order) =>
   `${side} ${quantity} @${triggerPrice} ${tag}`;
 const answered = () => pause(300);
+/** A run leaves alone what an earlier one has not had answered yet. */
+const syncUntil = (check: () => void) =>
+  vi.waitFor(async () => {
+    await sync();
+    check();
+  });
 
 test('one stop order stands at the broker, however often and through whatever book it is asked for', async () => {
   const stopLoss = await openPage(130);
@@ -78,7 +84,7 @@ test('one stop order stands at the broker, however often and through whatever bo
     await sync();
     await answered();
   }
-  await vi.waitFor(() => expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]));
+  await syncUntil(() => expect(waiting().map(termsOf)).toEqual([`BUY 65 @${stopLoss + 5} PV SLA1`]));
 });
 
 test('the broker carries the stop loss out, and what is left of the position gets another one', async () => {
@@ -126,11 +132,10 @@ test('the trader hears of a stop order that the broker rejects, and it is placed
   await sync();
   await vi.waitFor(() => expect(client.orders[0]?.status).toBe('rejected'));
   client.rejects = undefined;
-  await vi.waitFor(async () => {
-    await sync();
-    expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`);
-  });
-  await vi.waitFor(() => expect(waiting()).toHaveLength(1));
+  await syncUntil(() =>
+    expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`),
+  );
+  await syncUntil(() => expect(waiting()).toHaveLength(1));
 });
 
 /** The stop order stands at the broker, and in the page's order book. */

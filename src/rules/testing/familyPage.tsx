@@ -11,12 +11,12 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   indexContractExpirationsKey,
-  positionsStoryKey,
   storedAccessToken,
   type UserSettings,
   userSettingsKey,
 } from '../../model';
 import { createQueryCache, setLocalStorageData } from '../../model/page';
+import { allAreLive } from '../../orderupdates/testing/liveAccounts';
 import { StreamProviders } from '../../orderupdates/testing/StreamProviders';
 import { fetchUserLogin } from '../../shell/account/accountActions';
 import { connectPageGateway } from '../../shell/gateway/page';
@@ -82,7 +82,7 @@ const Hands = ({ onDraw }: { onDraw: (hands: ReturnType<typeof useHands>) => voi
   return null;
 };
 
-/** The main page with the order streams of these accounts, once it knows what those that copy hold. */
+/** The main page with the order streams of these accounts, once those that copy, which come first, are live. */
 export const openFamilyPage = async (
   sandbox: Sandbox,
   accounts: BrokerAccount[],
@@ -102,11 +102,10 @@ export const openFamilyPage = async (
     </StreamProviders>,
     { wrapper: MemoryRouter },
   );
-  const isLive = ({ id, copyTradeStatus, client_code }: BrokerAccount) =>
-    !copyTradeStatus ||
-    (cache.getQueryData(positionsStoryKey(id)) &&
-      sandbox.orderStreams.isHeard(sandbox.exchange.account(client_code!)));
-  await vi.waitUntil(() => cache.getQueryData(indexContractExpirationsKey) && accounts.every(isLive));
+  const copying = accounts.filter(({ copyTradeStatus }) => copyTradeStatus);
+  const clients = copying.map(({ client_code }) => sandbox.exchange.account(client_code!));
+  await allAreLive(sandbox, clients, { cache });
+  await vi.waitUntil(() => cache.getQueryData(indexContractExpirationsKey));
   return {
     cache,
     hands,

@@ -1,6 +1,5 @@
 import { render } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
 import { InstrumentTokenStoreProvider, useTickRoutine } from '../../marketdata/page';
 import {
@@ -8,11 +7,11 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   InstrumentIDs,
-  positionsStoryKey,
   type UserSettings,
   userSettingsKey,
 } from '../../model';
 import { createQueryCache } from '../../model/page';
+import { allAreLive } from '../../orderupdates/testing/liveAccounts';
 import { StreamProviders } from '../../orderupdates/testing/StreamProviders';
 import { connectPageGateway } from '../../shell/gateway/page';
 import { TickRules } from '../ticks/TickRules';
@@ -61,7 +60,7 @@ export const openRulesPage = async (
       </InstrumentTokenStoreProvider>
     </StreamProviders>,
   );
-  await vi.waitUntil(() => cache.getQueryData(positionsStoryKey(1))?.data.length);
+  await allAreLive(sandbox, [client, ...family], { cache });
   const contracts = sandbox.market.contracts.filter(({ symbol }) => symbol.startsWith('NIFTY 18AUG2026'));
   return {
     cache,

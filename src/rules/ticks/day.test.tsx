@@ -3,7 +3,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox } from '../../../sandbox';
 import { customOrderMutationKey } from '../../execution';
-import { pause } from '../../model';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { openRulesPage } from '../testing/rulesPage';
@@ -93,11 +92,13 @@ test('a stop loss that is armed again at once waits for what is on its way out',
   });
 
   sandbox.faults.set('xts', { kind: 'late', on: 'POST /xts/interactive/orders', delay: 200 });
-  for (let NIFTY = 24_500; NIFTY < 24_700; NIFTY += 2) {
+  let NIFTY = 24_500;
+  const risesUntilFlat = () => {
     sandbox.market.step({ NIFTY });
     page.tick();
-    await pause(10);
-  }
-  await vi.waitFor(() => expect(client.holdings()).toEqual({}));
+    NIFTY += 2;
+    return NIFTY >= 24_700 && !client.holdings()[contract.symbol];
+  };
+  await vi.waitUntil(risesUntilFlat, { interval: 10 });
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 65', 'BUY 65']);
 });

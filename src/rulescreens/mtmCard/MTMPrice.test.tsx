@@ -117,8 +117,14 @@ test('a reached stop loss closes everything once, and with it every other rule',
   await vi.waitFor(() => expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBe('-1000'));
   act(() => writeSlTarget(page.cache, 'sl', id, { value: 9000 }));
 
+  // The flag is up for a second only.
+  let wasFlagUp = false;
+  page.cache.getQueryCache().subscribe(() => {
+    wasFlagUp ||= page.cache.getQueryData(isExitTriggredKey) === true;
+  });
+
   await moveTo(24_700);
-  await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(true));
+  await vi.waitUntil(() => wasFlagUp);
   expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value).toBeNull();
   for (const NIFTY of [24_710, 24_720, 24_730]) await moveTo(NIFTY);
   await vi.waitFor(() => {

@@ -1,8 +1,11 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openExternal, watchSuspension } from './system';
+
+vi.mock('node:timers/promises', { spy: true });
 
 afterEach(() => {
   vi.useRealTimers();
@@ -35,6 +38,8 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
   it('may stay as the browser that it has opened', () => openWith('exec sleep 4'));
 
   it('fails aloud', async () => {
+    // On a busy machine even a failure may take longer than an opener is given.
+    vi.mocked(wait).mockReturnValueOnce(new Promise(() => {}));
     await expect(openWith('exit 3')).rejects.toThrow('The system has no program that opens this address.');
   });
 });

@@ -57,12 +57,9 @@ test('keeps the time that was set, refuses others, and exits during the cooldown
   schedule(75, '02:02:00 PM');
 
   press('Exit 50% at 02:01:00');
-  await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 50%').disabled, 60_000);
+  await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 50%').disabled);
   press('Exit 75% at 02:02:00');
-  await vi.waitUntil(
-    () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -260,
-    60_000,
-  );
+  await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -260);
   expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75%Exit 100%');
   sandbox.clock.jump('2026-08-10T14:05:00');
   await expect.poll(bought).toEqual([260, 65]);
@@ -74,7 +71,7 @@ test('an exit of everything ends the rules and holds the buttons back', async ()
   page.cache.setQueryData(atmSlTargetKey('SL'), { value: '500' });
   press('Exit 100%');
   await expect.poll(bought).toEqual([520]);
-  await vi.waitUntil(() => page.cache.isMutating() === 0, 60_000);
+  await vi.waitUntil(() => page.cache.isMutating() === 0);
   expect(page.cache.getQueryData(atmSlTargetKey('SL'))).toBeUndefined();
   expect(screen.getByText<HTMLButtonElement>('Exit 25%').disabled).toBe(true);
 });

@@ -146,8 +146,8 @@ describe('the switch between paper and live trading', () => {
   it('needs an account to go live, and leads to where one is added', async () => {
     open(1);
     await press('Paper Trade', 'switch');
+    await screen.findByText('Please add broker credentials or broker credentials are invalid');
     expect((await screen.findByRole('tab', { name: 'Broker' })).ariaSelected).toBe('true');
-    expect(screen.getByText('Please add broker credentials or broker credentials are invalid')).toBeTruthy();
     expect(saved()).toEqual([]);
   });
 
