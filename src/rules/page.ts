@@ -4,7 +4,7 @@ export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/hea
 export { NetPremiumLabel, useNetPremium } from './display/NetPremiumLabel';
 export { PriceDiffLabel } from './display/PriceDiffLabel';
 export { changeAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
-export { useAtmPremium } from './engines/atmLimits/useAtmLimits';
+export { useAtmPremium, useAtmPremiumNow } from './engines/atmLimits/useAtmLimits';
 export { saveAutoDeltaRule, writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 export { useEntryPage, watchedPrice } from './engines/entries/entryPage';
 export { placeMultilegNow } from './engines/entries/multilegEntry';
@@ -48,6 +48,7 @@ export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';
+export { refreshPositionValues } from './positionValue/computePositionValue';
 export {
   useNetValueTotals,
   usePositionValue,

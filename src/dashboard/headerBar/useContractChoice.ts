@@ -20,7 +20,6 @@ import {
 import {
   useAtmRules,
   useAutoDelta,
-  useChurning,
   useMultilegRules,
   useRulesDesc,
   useSLTargetAtmData,
@@ -38,9 +37,9 @@ const useSelectionRules = (): (() => SelectionRules) => {
   useRulesDesc();
   useAtmRules();
   useMultilegRules();
-  useChurning();
   useTimeRule();
   useAutoDelta();
+  // The churning rules are brought by their engine: they change with every price, and would draw the whole bar anew.
   return () => ({
     atmLimits: [cache.getQueryData(atmSlTargetKey('SL')), cache.getQueryData(atmSlTargetKey('Target'))],
     descriptions: cache.getQueryData(ruleDescriptionsKey),

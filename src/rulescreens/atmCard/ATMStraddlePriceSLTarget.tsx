@@ -4,7 +4,7 @@ import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useInstrumentStoreContext } from '../../model/page';
-import { useOpenSpotWindow, useSLTargetAtmData } from '../../rules/page';
+import { useAtmPremium, useOpenSpotWindow, useSLTargetAtmData } from '../../rules/page';
 import { isPriceText } from '../../trading/page';
 import { LevelCard, LevelField } from '../mtmCard/LevelField';
 import { fractions } from '../mtmCard/mtmLimits';
@@ -14,6 +14,8 @@ const groups = Object.entries({ E: 'Exit', A: 'Add', IE: 'Instruemnt Exit' }).ma
   label,
   options: fractions.map(([share, text]) => ({ code: `${word} ${share}`, label: `${word} ${text}` })),
 }));
+
+const Premium = () => <b>{useAtmPremium().toFixed(2)}</b>;
 
 /** The premium of the ATM straddle, with a stop loss above it and a target below. */
 export const ATMStraddlePriceSLTarget = () => {
@@ -27,7 +29,7 @@ export const ATMStraddlePriceSLTarget = () => {
     <LevelCard>
       <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between' }}>
         <Typography variant="body2" noWrap>
-          ATM : <b>{levels.premium.toFixed(2)}</b> ({atmPrice})
+          ATM : <Premium /> ({atmPrice})
         </Typography>
         <Tooltip title="Straddle & Spot Chart (Spot, Synthetic, Straddle)">
           <IconButton

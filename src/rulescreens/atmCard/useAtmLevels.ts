@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LimitKind } from '../../rules';
-import { changeAtmLevel, readAtmLevel, useAtmPremium } from '../../rules/page';
+import { changeAtmLevel, readAtmLevel, useAtmPremiumNow } from '../../rules/page';
 import type { LevelActions } from '../mtmCard/LevelField';
 
 const refusals = {
@@ -9,10 +9,10 @@ const refusals = {
   Target: 'Target should be less then current ATM',
 };
 
-/** The ATM straddle premium, and what changes the stop loss and the target on it. */
+/** What changes the stop loss and the target on the ATM straddle premium. */
 export const useAtmLevels = () => {
   const cache = useQueryClient();
-  const { premium, premiumNow } = useAtmPremium();
+  const premiumNow = useAtmPremiumNow();
   const anchors = () => ({ slAnchorAtm: premiumNow(), lowestAtmSeen: premiumNow() });
   const isTrailing = () => readAtmLevel(cache, 'SL')?.trailing === true;
 
@@ -33,7 +33,6 @@ export const useAtmLevels = () => {
     return 'saved';
   };
   return {
-    premium,
     saveLevel,
     chooseCode: (kind: LimitKind, qty: string) => changeAtmLevel(cache, kind, { isManual: true, qty }),
     toggleTrailing: () => changeAtmLevel(cache, 'SL', { trailing: !isTrailing(), ...anchors() }),

@@ -8,7 +8,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { getMargins } from '../../execution/page';
 import { indianCurrencyFormatter, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { gainColour, useSLTargetMTMData } from '../../rules/page';
+import { gainColour, useMtmData, useSLTargetMTMData } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
 import { canShare } from '../../ui/page';
 import { LevelCard, LevelField } from './LevelField';
@@ -28,11 +28,9 @@ const head = {
 
 /** The MTM of the primary account, with the stop loss and the target on it. */
 export const MTMPrice = () => {
-  const cache = useQueryClient();
   const { primaryBroker, isMTMShow, setIsMTMShow } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
   const limits = useMtmLimits(primaryBroker.id);
-  const { mtm } = limits;
   const { data: sl } = useSLTargetMTMData('SL');
   const { data: target } = useSLTargetMTMData('Target');
   const fieldOf = (record: typeof sl) => ({
@@ -41,7 +39,6 @@ export const MTMPrice = () => {
     actions: limits,
   });
   const isShown = isMTMShow && !setting(settings, 'hide_pnl');
-  const margin = Number(getMargins(cache, primaryBroker).total);
 
   return (
     <LevelCard>
@@ -57,24 +54,7 @@ export const MTMPrice = () => {
         >
           {isMTMShow ? <VisibilityOffIcon sx={{ fontSize: 16 }} /> : <VisibilityIcon sx={{ fontSize: 16 }} />}
         </IconButton>
-        <Typography
-          variant="body2"
-          noWrap
-          sx={{
-            gridRow: 'span 2',
-            fontWeight: 'bold',
-            ...(isShown
-              ? { fontSize: 22, lineHeight: 1, color: gainColour(mtm) }
-              : { color: 'text.secondary' }),
-          }}
-        >
-          {isShown ? indianCurrencyFormatter(mtm) : '(Hidden)'}
-        </Typography>
-        {isShown && (
-          <Typography sx={{ gridArea: '2 / 1', fontSize: 11, lineHeight: 1.1, color: gainColour(mtm) }}>
-            ( {percentageOfMargin(mtm, margin)} )
-          </Typography>
-        )}
+        <MtmFigures isShown={isShown} />
         {canShare() && <ShareMtmButton accountId={primaryBroker.id} />}
       </Box>
       <Stack direction="row" sx={{ gap: 1 }}>
@@ -82,6 +62,36 @@ export const MTMPrice = () => {
         <LevelField kind="Target" {...fieldOf(target)} groups={targetCodeGroups} isAccented />
       </Stack>
     </LevelCard>
+  );
+};
+
+/** All of the card that a price draws anew. */
+const MtmFigures = ({ isShown }: { isShown: boolean }) => {
+  const cache = useQueryClient();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const mtm = useMtmData(primaryBroker.id).data?.data ?? 0;
+  const margin = Number(getMargins(cache, primaryBroker).total);
+  return (
+    <>
+      <Typography
+        variant="body2"
+        noWrap
+        sx={{
+          gridRow: 'span 2',
+          fontWeight: 'bold',
+          ...(isShown
+            ? { fontSize: 22, lineHeight: 1, color: gainColour(mtm) }
+            : { color: 'text.secondary' }),
+        }}
+      >
+        {isShown ? indianCurrencyFormatter(mtm) : '(Hidden)'}
+      </Typography>
+      {isShown && (
+        <Typography sx={{ gridArea: '2 / 1', fontSize: 11, lineHeight: 1.1, color: gainColour(mtm) }}>
+          ( {percentageOfMargin(mtm, margin)} )
+        </Typography>
+      )}
+    </>
   );
 };
 

@@ -12,7 +12,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { memo, useState } from 'react';
+import { useState } from 'react';
 import { XIcon } from '../../content/page';
 import { mtmKey } from '../../execution';
 import { openInBrowser } from '../../ui/page';
@@ -67,8 +67,8 @@ const ShareDialog = ({ address, isCopied, onClose }: MtmSnapshot & { onClose: ()
   );
 };
 
-/** Shares the day of an account on the X network. It stands in a card that is drawn anew with every price. */
-export const ShareMtmButton = memo(({ accountId }: { accountId: number }) => {
+/** Shares the day of an account on the X network. */
+export const ShareMtmButton = ({ accountId }: { accountId: number }) => {
   const cache = useQueryClient();
   const theme = useTheme();
   const [snapshot, setSnapshot] = useState<MtmSnapshot>();
@@ -88,4 +88,4 @@ export const ShareMtmButton = memo(({ accountId }: { accountId: number }) => {
       {snapshot && <ShareDialog {...snapshot} onClose={() => setSnapshot(undefined)} />}
     </>
   );
-});
+};

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { mtmKey } from '../../execution';
 import { type LimitKind, type MtmQtyCode, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord, clearMtmLimit, useMtmData, useSaveMtmLimits } from '../../rules/page';
+import { changeMtmRecord, clearMtmLimit, useSaveMtmLimits } from '../../rules/page';
 import { isOnItsSide, readLevel } from './mtmLimits';
 
 const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
@@ -12,10 +12,9 @@ const refusals = {
   Target: 'Target should be greater than current MTM',
 };
 
-/** An account's MTM, and what changes the stop loss and the target on it. */
+/** What changes the stop loss and the target on an account's MTM. */
 export const useMtmLimits = (accountId: number) => {
   const cache = useQueryClient();
-  const { data: mtmData } = useMtmData(accountId);
   /** At this moment: a level is saved seconds after it was typed. */
   const currentMtm = () => cache.getQueryData(mtmKey(accountId))?.data ?? 0;
   const save = useSaveMtmLimits();
@@ -50,5 +49,5 @@ export const useMtmLimits = (accountId: number) => {
     changeMtmRecord(cache, 'SL', { trailing, slAnchorMtm: mtm, highestMtmSeen: mtm });
   };
 
-  return { mtm: mtmData?.data ?? 0, saveLevel, chooseCode, toggleTrailing };
+  return { saveLevel, chooseCode, toggleTrailing };
 };

@@ -11,7 +11,7 @@ import { getMargins } from '../../execution/page';
 import { BrokersAlias, formatIndianCurrency, indianCurrencyFormatter } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useXtsBalance } from '../../orderupdates/page';
-import { usePositionValue } from '../../rules/page';
+import { refreshPositionValues, usePositionValue } from '../../rules/page';
 import {
   callPutDifference,
   computePositionValueFigures,
@@ -32,19 +32,14 @@ export const PositionNetValue = ({ valueType, setValueType, isWrapped }: Positio
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();
   const { refetch: refetchFunds, isFetching } = useXtsBalance(primaryBroker);
-  const { data: summary, refetch: refetchValue } = usePositionValue();
 
   const isMargin = valueType === 'margin';
   const hasFunds = primaryBroker.brokerName !== BrokersAlias.PAPERTRADE;
-  const margins = getMargins(cache, primaryBroker);
-  const figures = computePositionValueFigures(valueType, summary, margins);
-  const format = isMargin ? formatIndianCurrency : indianCurrencyFormatter;
-  const [first, second] = positionValueTypes.find(({ value }) => value === valueType)!.parts;
 
   const choose = (type: PositionValueType) => {
     setValueType(type);
     if (type === 'margin' && hasFunds) void refetchFunds();
-    else refetchValue();
+    else refreshPositionValues(cache);
   };
 
   return (
@@ -89,22 +84,37 @@ export const PositionNetValue = ({ valueType, setValueType, isWrapped }: Positio
           </IconButton>
         )}
       </Stack>
-      <Stack direction="row" sx={{ justifyContent: 'space-between', gap: 1.5, minWidth: 0 }}>
-        {isMargin && !hasFunds ? (
-          <Figure label="Total" value="Unlimited" />
-        ) : (
-          <>
-            <Figure label="Total" value={format(figures.total)} />
-            <Figure label={first} value={format(figures.value1)} />
-            <Figure label={second} value={format(figures.value2)} />
-          </>
-        )}
-        {valueType === 'positionValue' && figures.total !== 0 && (
-          <Figure label="Diff.(%)" value={callPutDifference(figures)} />
-        )}
-        {valueType === 'avgNetValue' && <Figure label="Pts." value={pointsOfMargin(figures, margins)} />}
-      </Stack>
+      <ValueFigures valueType={valueType} hasFunds={hasFunds} />
     </Card>
+  );
+};
+
+/** All of the card that a price draws anew. */
+const ValueFigures = ({ valueType, hasFunds }: { valueType: PositionValueType; hasFunds: boolean }) => {
+  const cache = useQueryClient();
+  const { primaryBroker } = useInstrumentStoreContext();
+  const { data: summary } = usePositionValue();
+  const isMargin = valueType === 'margin';
+  const margins = getMargins(cache, primaryBroker);
+  const figures = computePositionValueFigures(valueType, summary, margins);
+  const format = isMargin ? formatIndianCurrency : indianCurrencyFormatter;
+  const [first, second] = positionValueTypes.find(({ value }) => value === valueType)!.parts;
+  return (
+    <Stack direction="row" sx={{ justifyContent: 'space-between', gap: 1.5, minWidth: 0 }}>
+      {isMargin && !hasFunds ? (
+        <Figure label="Total" value="Unlimited" />
+      ) : (
+        <>
+          <Figure label="Total" value={format(figures.total)} />
+          <Figure label={first} value={format(figures.value1)} />
+          <Figure label={second} value={format(figures.value2)} />
+        </>
+      )}
+      {valueType === 'positionValue' && figures.total !== 0 && (
+        <Figure label="Diff.(%)" value={callPutDifference(figures)} />
+      )}
+      {valueType === 'avgNetValue' && <Figure label="Pts." value={pointsOfMargin(figures, margins)} />}
+    </Stack>
   );
 };
 

@@ -16,16 +16,25 @@ import {
   trailAtmSl,
 } from './atmLevels';
 
-/** Call and put of the selected contract's ATM strike together, as drawn and at this moment; 0 while unknown. */
-export const useAtmPremium = () => {
-  const cache = useQueryClient();
+const useAtmIds = () => {
   const { atmPrice, strikePriceMapper } = useInstrumentStoreContext();
   const [callId = 0, putId = 0] = ['CE', 'PE'].map((type) => strikePriceMapper.get(`${atmPrice}${type}`));
-  const sum = (call?: number, put?: number) => (call && put ? inPaise(call + put) : 0);
-  return {
-    premium: sum(useContractQuote(callId).data, useContractQuote(putId).data),
-    premiumNow: () => sum(readQuote(cache, callId), readQuote(cache, putId)),
-  };
+  return { callId, putId };
+};
+
+const premiumOf = (call?: number, put?: number): number => (call && put ? inPaise(call + put) : 0);
+
+/** Call and put of the selected contract's ATM strike together; 0 while unknown. */
+export const useAtmPremium = (): number => {
+  const { callId, putId } = useAtmIds();
+  return premiumOf(useContractQuote(callId).data, useContractQuote(putId).data);
+};
+
+/** The same at the moment of asking, for whoever need not be drawn at every price. */
+export const useAtmPremiumNow = (): (() => number) => {
+  const cache = useQueryClient();
+  const { callId, putId } = useAtmIds();
+  return () => premiumOf(readQuote(cache, callId), readQuote(cache, putId));
 };
 
 /** Watches the stop loss and the target on the ATM straddle premium. */
@@ -33,7 +42,8 @@ export const useAtmLimits = (): void => {
   const cache = useQueryClient();
   const { primaryBroker, instrumentName } = useInstrumentStoreContext();
   const isLoaded = usePositionStories(primaryBroker.id).data !== undefined;
-  const { premium, premiumNow } = useAtmPremium();
+  const premium = useAtmPremium();
+  const premiumNow = useAtmPremiumNow();
   const { mutateAsync: addAll } = useAddAllPositions();
   const exitShare = useExitShare();
   useSLTargetAtmData('SL');

@@ -83,7 +83,7 @@ export const useAtmRuleExecution = (): void => {
   const { contract } = page;
   const [searching] = useState<Searching>(() => new Set());
   const { data: rules } = useAtmRules();
-  const straddle = useAtmPremium().premium;
+  const straddle = useAtmPremium();
   const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(contract.brokerKind, contract.underlying);
   const { data: synthetic } = useSyntheticFuturesPrice();
 

@@ -41,7 +41,7 @@ export const runMultilegPass = (page: EntryPage): void => {
 export const useMultilegRuleExecution = (): void => {
   const page = useEntryPage();
   useMultilegRules();
-  useWhenChanged([useAtmPremium().premium, isKnown(page.contract)], () => runMultilegPass(page));
+  useWhenChanged([useAtmPremium(), isKnown(page.contract)], () => runMultilegPass(page));
 };
 
 /** Places the ladder at once. A stored rule stays as it is. */
