@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen } from '@testing-library/react';
+import { cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   storedHedgeDistance,
@@ -8,7 +8,8 @@ import {
   storedOrderQuantity,
 } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
-import { churningRulesKey } from '../../rules';
+import { storedChurningRules } from '../../rules';
+import { useChurningRuleExecution } from '../../rules/engines/premium/premiumEngine';
 import { openPage } from '../testing/openPage';
 import { useInstrumentLists } from '../useInstrumentLists';
 import { useContractChoice } from './useContractChoice';
@@ -54,10 +55,15 @@ it('a key chooses an underlying with its first contract, once though there are t
   expect(stored()).toEqual(['SENSEX', '2035-08-16T00:00:00', 500, 40]);
 });
 
-it('nothing changes while a rule is active', async () => {
+const ChoiceBesideEngine = () => {
+  useChurningRuleExecution();
+  return <Choice />;
+};
+
+it('nothing changes while a rule is active, also one from before a reload', async () => {
   setLocalStorageData(storedInstrumentName, 'SENSEX');
-  const { cache, stores } = await openPage(<Choice />);
-  act(() => void cache.setQueryData(churningRulesKey, [{}] as never));
+  setLocalStorageData(storedChurningRules, [{ formData: [] }] as never);
+  const { stores } = await openPage(<ChoiceBesideEngine />);
   fireEvent.keyDown(window, { key: 'n', altKey: true });
   await screen.findByText("You're not able to change instruments while rule is active");
   expect(stores.instruments.instrumentName).toBe('SENSEX');
