@@ -3,10 +3,9 @@ import type { Page } from 'puppeteer-core';
 import { openSideWindow, type SideWindow, sideWindows } from '../e2e/dayHands';
 import { armEveryRule, farLevels } from './testing/everyRule';
 import type { Figure } from './testing/figure';
-import { frameFigures, movePrices, watchFrames } from './testing/livePrices';
+import { frameFigures, framesUnderPrices, movePrices } from './testing/livePrices';
 import { openSixtyPositions } from './testing/sixtyPositions';
 
-const SECONDS = 10;
 /** Seconds of the market in one of ours: the day takes about three minutes. */
 const FAST = 120;
 const ORDER_EVERY = 5 * 60_000;
@@ -27,11 +26,7 @@ const openArmed = async () => {
 
 export const everyRule = async (): Promise<Figure[]> => {
   const { desktop, client, hasFired } = await openArmed();
-  const page = desktop.mainPage;
-  const stopPrices = movePrices(desktop, client);
-  await page.evaluate(watchFrames, 1);
-  const frames = await page.evaluate(watchFrames, SECONDS);
-  stopPrices();
+  const frames = await framesUnderPrices(desktop, client);
   await desktop.stop();
   if (hasFired()) throw new Error('A rule has fired, and was not armed to the end.');
   return frameFigures('Chain, 60 positions, every rule, 5,000 prices a second', frames);

@@ -18,8 +18,6 @@ import { signIn } from './signIn';
 /** Another SEED gives other prices, and other accounts in trouble. */
 const seed = Number(process.env.SEED) || 1;
 const random = seededRandom(seed);
-/** Milliseconds. Every step has a patience of its own. */
-const LONGEST_DAY = 600_000;
 
 const settings = {
   lot_multiplier: 2,
@@ -96,7 +94,7 @@ const textsOf = (window: Page, selector: string) =>
 const rupeesIn = async (window: Page, xpath: string) =>
   (await textsOf(window, `::-p-xpath(${xpath})`)).map((text) => Number.parseFloat(text.replace(/[₹,]/g, '')));
 
-it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, { timeout: LONGEST_DAY }, async () => {
+it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, async () => {
   const desktop = await openDesktop({ sandbox: { seed, time: '2026-08-10T09:14:00' } });
   onTestFinished(() => desktop.stop());
   const { mainPage: page, sandbox } = desktop;

@@ -3,6 +3,7 @@ import type { TradingAccount } from '../../sandbox';
 import type { Figure } from './figure';
 
 const CHANGES_A_SECOND = 5_000;
+const SECONDS = 10;
 
 /** Moves every instrument that the page follows up and down, so many a second. */
 export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount) => {
@@ -33,6 +34,16 @@ export const watchFrames = async (seconds: number) => {
     frames++;
   }
   return { framesPerSecond: (frames * 1000) / (last - start), longestPause };
+};
+
+/** The main page's frames while the prices move, after a second to warm up. */
+export const framesUnderPrices = async (desktop: Desktop, client: TradingAccount) => {
+  const page = desktop.mainPage;
+  const stopPrices = movePrices(desktop, client);
+  await page.evaluate(watchFrames, 1);
+  const frames = await page.evaluate(watchFrames, SECONDS);
+  stopPrices();
+  return frames;
 };
 
 /** A screen's sixty frames count as reached when at most one in a hundred is lost. */

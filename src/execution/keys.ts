@@ -21,15 +21,16 @@ export const orderBookKey = (accountId: number) =>
 /** Account whose day the MTM history window shows. */
 export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');
 
-/** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */
 /** With which the keys of all order flows begin. */
 export const orderFlowsMutationKey = ['xts', 'interactive'] as const;
+
+/** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */
 export const customOrderMutationKey = (side: 'buy' | 'sell', key: unknown) =>
-  ['xts', 'interactive', side, key] as const;
-export const exitMultiplePositionsMutationKey = ['xts', 'interactive', 'exitMultiplePositions'] as const;
+  [...orderFlowsMutationKey, side, key] as const;
+export const exitMultiplePositionsMutationKey = [...orderFlowsMutationKey, 'exitMultiplePositions'] as const;
 export const bulkActionMutationKey = (
   action: 'exitAll' | 'addAll' | 'exitAllOrSelected' | 'addAllOrSelected' | 'matchPositions',
-) => ['xts', 'interactive', action] as const;
+) => [...orderFlowsMutationKey, action] as const;
 export const reconcileMutationKey = ['reconcileEngine'] as const;
 
 /** MTM of one account in rupees; 0 while one of its open positions has no price. */
