@@ -34,7 +34,7 @@ export {
   useExitAllPositions,
   useMatchPositions,
 } from './bulk/bulkActionHooks';
-export { passesFilters } from './bulk/positionActions';
+export { passesFilters, restrictedPositions } from './bulk/positionActions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -50,7 +50,7 @@ export {
   retrySocketOrder,
 } from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';
-export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
+export { loadOrderBook, refreshOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { notifyThrottled } from './placement/notifyThrottled';
@@ -58,11 +58,14 @@ export {
   awaitLeaving,
   hasOrderedSince,
   isLeaving,
+  openingsOnTheirWay,
   quantityOnItsWay,
   quantityOrderedSince,
+  readAccountBooks,
   refuseIfLeaving,
   registerBookReader,
   settleSums,
   sumOf,
+  unansweredExits,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';

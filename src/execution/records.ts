@@ -45,6 +45,8 @@ export interface OrderTicket {
   corrects?: { held: number };
   /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
   isExit?: boolean;
+  /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
+  isWhole?: boolean;
 }
 
 /**
@@ -81,7 +83,7 @@ export interface OrderExecutor {
 }
 
 /** One ready-made order of a rule, an exit or a reconcile. */
-export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects'> {
+export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects' | 'isWhole'> {
   tradingSymbol: string;
   strikePrice: number;
   derivativeType: 'CE' | 'PE';

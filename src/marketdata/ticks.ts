@@ -20,6 +20,27 @@ export const registerTickHandler = (handler: TickHandler): (() => void) => {
   };
 };
 
+let catchUp: (() => Promise<unknown>) | undefined;
+/** The newest prices, while they wait for it. */
+let held: { prices: Map<InstrumentId, number>; over: Promise<unknown> } | undefined;
+
+/** Says what has to be known before the first prices after a lost line count. Answers what takes that back. */
+export const registerCatchUp = (task: () => Promise<unknown>): (() => void) => {
+  catchUp = task;
+  return () => {
+    if (catchUp === task) catchUp = undefined;
+  };
+};
+
+/** For a feed whose line was lost: the positions may have been closed at the broker meanwhile. */
+export const holdPrices = (): void => {
+  if (held || !catchUp) return;
+  const over = catchUp().finally(() => {
+    held = undefined;
+  });
+  held = { prices: new Map(), over };
+};
+
 /**
  * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
  * picture as well, and then the rules see what is new. The screens hear of all of them together. The ATM picture
@@ -35,7 +56,7 @@ export const useTickRoutine = () => {
     [thirdPartyBroker],
   );
 
-  return (prices: Iterable<readonly [InstrumentId, number]>): void =>
+  const take = (prices: Iterable<readonly [InstrumentId, number]>): void =>
     notifyManager.batch(() => {
       const ticks: MarketTick[] = [];
       for (const [id, price] of prices) {
@@ -47,4 +68,13 @@ export const useTickRoutine = () => {
       refreshSyntheticFuture();
       if (ticks.length > 0) tickHandler?.(ticks);
     });
+  return (prices: Iterable<readonly [InstrumentId, number]>): void => {
+    const waiting = held;
+    if (!waiting) {
+      take(prices);
+      return;
+    }
+    if (waiting.prices.size === 0) void waiting.over.then(() => take(waiting.prices));
+    for (const [id, price] of prices) waiting.prices.set(id, price);
+  };
 };

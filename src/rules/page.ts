@@ -90,7 +90,7 @@ export {
   useTimeRule,
 } from './ruleEntries';
 export { atmEntryRules, multilegRules, pairRules, timeBasedEntryRules } from './ruleLists';
-export { useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
+export { useStopOrderRelease, useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';
 export { useOpenSpotWindow } from './ticks/useOpenSpotWindow';

@@ -211,7 +211,7 @@ test('an exit that gives way to an order that rests is not sent later, and every
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
 });
 
-test('an exit that opens a position at an account which never held the option names that account', async () => {
+test('an exit passes an account by that never held the option, and reaches one whose story is stale', async () => {
   await open([call(0)]);
   const [primary, holder, other] = clients as [TradingAccount, TradingAccount, TradingAccount];
   // Neither story has the row, but one account holds the option all the same.
@@ -219,11 +219,11 @@ test('an exit that opens a position at an account which never held the option na
   await page.cache.refetchQueries({ queryKey: positionsKey(1) });
   await vi.waitUntil(() => rowOf(call(1)));
   exits['row button']([call(1)]);
-  const user = other.credentials.interactiveUserId;
-  const notice = `${user}: ${user} : ${call(1)} may still be open. Please check the order book.`;
-  await vi.waitFor(() => expect(errors()).toContain(notice));
-  expect(clients.map((client) => client.holdings()[call(1)])).toEqual([undefined, undefined, 130]);
-  expect(errors()).toEqual([notice]);
+  await expect.poll(() => holder.holdings()[call(1)]).toBeUndefined();
+  const said = () => vi.mocked(enqueueSnackbar).mock.calls.join();
+  await vi.waitFor(() => expect(said()).toContain(`holds no ${call(1)} and got no exit`));
+  expect(other.orders).toEqual([]);
+  expect(errors()).toEqual([]);
 });
 
 test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {

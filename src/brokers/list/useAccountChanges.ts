@@ -11,7 +11,7 @@ import {
   useUpdateMultipleBroker,
 } from '../../execution/page';
 import { type BrokerAccount, primaryBrokerKey, primaryOf } from '../../model';
-import { clearPrimaryAccountRules } from '../../rules/page';
+import { clearPrimaryAccountRules, useStopOrderRelease } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { useBrokerDelete } from '../../shell/account/page';
 import type { Watched } from '../form/useFailureWatch';
@@ -27,6 +27,7 @@ export const useAccountChanges = (watched: Watched) => {
   const { mutateAsync: updateSeveral } = useUpdateMultipleBroker();
   const { mutateAsync: updateRole } = useUpdateBrokerRole();
   const { mutateAsync: deleteOne } = useBrokerDelete();
+  const stopOrders = useStopOrderRelease();
 
   const isTradedOn = ({ id }: BrokerAccount) => cache.getQueryData(primaryBrokerKey)?.masterId === id;
   /** Nothing when the service is away; the failure before it has been said. */
@@ -51,11 +52,15 @@ export const useAccountChanges = (watched: Watched) => {
   };
 
   const confirmMakePrimaryBroker = async (account: BrokerAccount): Promise<void> => {
+    if (!isTradedOn(account) && !(await stopOrders.release())) return;
     markBrokerEnableTriggered(cache);
     const request = watched(async (id: number) => savedAccountsIn(await updateRole(id)));
     // An answer can be lost after the role has moved.
     const accounts = await request(account.id).catch(readAgain);
-    if (!accounts || primaryOf(accounts)?.id !== account.id) return void refreshPrimaryBroker(accounts);
+    if (!accounts || primaryOf(accounts)?.id !== account.id) {
+      stopOrders.restore();
+      return void refreshPrimaryBroker(accounts);
+    }
     if (!isTradedOn(account)) clearPrimaryAccountRules(cache);
     location.reload();
   };

@@ -36,6 +36,7 @@ const ticketOf = async (
     tradingSymbol,
     logContext: orders.logContext,
     isExit: leg.isExit,
+    isWhole: leg.isWhole,
     isExitSecondary: leg.isExitSecondary,
     corrects: leg.corrects,
     returnExecutors: true,

@@ -33,7 +33,7 @@ let warnings = 0;
 
 /**
  * An exit was cut in favour of an order that may fail or rest, or by a story that may be stale. Or it went to an
- * account that may never have held the option, and opens a position there.
+ * account without a story, and may open a position there.
  */
 export const checkClosed = (ticket: OrderTicket, account: BrokerAccount): void => {
   const brokerId = orderLabel(account);

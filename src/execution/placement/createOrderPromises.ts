@@ -1,6 +1,14 @@
 import { enqueueSnackbar } from 'notistack';
 import { BrokerServerMapper, getOrderId } from '../../gateway';
-import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  isOn,
+  PAPER_ACCOUNT_ID,
+  primaryBrokerKey,
+  within,
+} from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { logError, logInfo } from '../../shell/logging/page';
 import { refreshOrderBook, verifyOrder } from '../orderBook';
@@ -8,15 +16,18 @@ import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { checkClosed, countOrder } from './countOrders';
 import { decideOrders, type OrderDecision, type OrderSlice, orderLabel, type Remark } from './decideOrders';
+import { leftToClose } from './exitCut';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
+import { netQuantity, sizesOf } from './orderLimits';
 import type { CountedOrder } from './orderSum';
+import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { appendPaperOrderToBook } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
-import { copiedSymbol, failureText } from './ticket';
+import { copiedSymbol, failureText, openingSide } from './ticket';
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {
@@ -40,6 +51,8 @@ interface Order {
   isCalledOff?: () => boolean;
 }
 
+const ENTRY_PATIENCE_MS = 10_000;
+
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
 const CALLED_OFF = Symbol('called off');
 
@@ -48,12 +61,19 @@ const loadLists = async (): Promise<ListOf> => {
   return (brokerName) => instrumentsOf(instruments, brokerName);
 };
 
+/** An account that has been switched off gets no exit later. What closes goes on, also without an exit's mark. */
+const opensWhileOff = ({ ticket, slice: { account }, market }: Order): boolean => {
+  if (account.id === PAPER_ACCOUNT_ID || ticket.isExit || ticket.isExitSecondary) return false;
+  const listed = ticket.queryClient.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === account.id);
+  if (isOn(listed?.copyTradeStatus)) return false;
+  const held = netQuantity(market, account.id, copiedSymbol(ticket, account));
+  return ticket.orderSide === 'BUY' ? held >= 0 : held <= 0;
+};
+
 /** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
-const leave = async (
-  { counted, isCalledOff }: Order,
-  ...sending: Parameters<typeof sendOrder>
-): Promise<OrderResult> => {
-  if (isCalledOff?.()) throw CALLED_OFF;
+const leave = async (order: Order, ...sending: Parameters<typeof sendOrder>): Promise<OrderResult> => {
+  const { counted, isCalledOff } = order;
+  if (isCalledOff?.() || opensWhileOff(order)) throw CALLED_OFF;
   const outcome = await sendOrder(...sending);
   const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
   counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));
@@ -117,16 +137,24 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
-    // The trader has to know every leg that his strategy lacks.
-    const key = ticket.smallestLegLots ? (`leg ${account.id} ${tradingSymbol}` as const) : account.id;
+    // The trader has to know every leg that his strategy lacks, and every position that stays open.
+    const key =
+      ticket.smallestLegLots || ticket.isExit ? (`leg ${account.id} ${tradingSymbol}` as const) : account.id;
     notifyThrottled(`${user} : ${failureText(ticket, reason)}`, key, options);
   }
 };
 
 /** It would open again what the account's safe exit closes. Any other failure goes on to the next attempt. */
-const dropIfCalledOff = ({ ticket, slice, counted }: Order, failure: unknown): null => {
+const dropIfCalledOff = (order: Order, failure: unknown): null => {
   if (failure !== CALLED_OFF) throw failure;
+  const { ticket, slice, counted, isCalledOff } = order;
   counted?.drop();
+  if (!isCalledOff?.()) {
+    const brokerId = orderLabel(slice.account);
+    const notice = `${brokerId} is switched off: its waiting orders for ${copiedSymbol(ticket, slice.account)} were not sent. It gets no exit for what it holds.`;
+    notifyThrottled(notice, slice.account.id, { variant: 'warning', brokerId });
+    return null;
+  }
   logInfo('Order dropped, the account is being exited', {
     account: orderLabel(slice.account),
     orderSide: ticket.orderSide,
@@ -134,6 +162,34 @@ const dropIfCalledOff = ({ ticket, slice, counted }: Order, failure: unknown): n
     tradingSymbol: copiedSymbol(ticket, slice.account),
   });
   return null;
+};
+
+/** An entry may be rejected, be dropped or rest. An exit that went out before it would open the other side. */
+const exitAfterEntry = async (order: Order): Promise<OrderResult | null> => {
+  const {
+    ticket,
+    slice: { account },
+    counted,
+  } = order;
+  const { queryClient: cache } = ticket;
+  const symbol = copiedSymbol(ticket, account);
+  const entries = sumOf(cache, account.id, symbol, openingSide(ticket));
+  // A rejection ends one sum, and its retry begins the next.
+  const ended = async () => {
+    while (entries.left() > 0) await entries.ended();
+  };
+  await within(ENTRY_PATIENCE_MS, ended()).catch(() => {});
+  counted?.drop();
+  const market = takeSnapshot(cache);
+  const left = leftToClose(ticket, market, account.id, symbol, sizesOf(ticket, market).lotSize) ?? 0;
+  const slice = { account, quantity: Math.min(order.slice.quantity, left - entries.left()) };
+  if (slice.quantity < order.slice.quantity) {
+    const brokerId = orderLabel(account);
+    const notice = `${brokerId} : an entry of ${symbol} is not filled and got no exit. Please check the order book.`;
+    notifyThrottled(notice, `leg ${account.id} ${symbol}`, { variant: 'warning', brokerId });
+  }
+  if (slice.quantity <= 0) return null;
+  return executorOf({ ...order, slice, counted: countOrder(ticket, slice) }).execute();
 };
 
 const executorOf = (order: Order): OrderExecutor => {
@@ -159,10 +215,54 @@ const executorOf = (order: Order): OrderExecutor => {
     label: orderLabel(account),
     tradingSymbol: copiedSymbol(ticket, account),
     quantity,
-    execute: () => onPaper ?? carryOut(placeOrder),
+    execute: () => onPaper ?? (slice.awaitsEntry ? exitAfterEntry(order) : carryOut(placeOrder)),
     drop: () => counted?.drop(),
   };
   return executor;
+};
+
+const executorsOf = (ticket: OrderTicket, decision: OrderDecision, market: OrderSnapshot): OrderExecutor[] =>
+  decision.slices.map((slice) =>
+    executorOf({
+      ticket,
+      decision,
+      slice,
+      market,
+      counted: countOrder(ticket, slice),
+      isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, slice.account.id),
+    }),
+  );
+
+/**
+ * An exit has passed an account by whose story lacks the option. The story may be stale, so the broker is asked.
+ * Answers whether the account is known to hold none of it.
+ */
+const exitIfHeld = async (ticket: OrderTicket, account: BrokerAccount): Promise<boolean> => {
+  const { queryClient: cache, orderSide } = ticket;
+  const symbol = copiedSymbol(ticket, account);
+  const begunAt = performance.now();
+  if (!(await readAccountBooks(cache, account.id))) return false;
+  // A position that has been ordered meanwhile is not this exit's.
+  if (quantityOrderedSince(cache, account.id, symbol, orderSide === 'BUY' ? 'SELL' : 'BUY', begunAt) > 0)
+    return false;
+
+  const all = takeSnapshot(cache);
+  if (netQuantity(all, account.id, symbol) === 0) return true;
+  const market = { ...all, accounts: all.accounts.filter(({ id }) => id === account.id) };
+  for (const { execute } of executorsOf(ticket, decideOrders(ticket, market), market)) void execute();
+  return false;
+};
+
+/** One notice for all of them: notices wait their turn, and an error must not wait behind many. */
+const followPassedBy = async (ticket: OrderTicket, accounts: BrokerAccount[]): Promise<void> => {
+  const areFlat = await Promise.all(accounts.map((account) => exitIfHeld(ticket, account)));
+  const names = accounts
+    .filter((_, place) => areFlat[place])
+    .map(orderLabel)
+    .join(', ');
+  if (!names) return;
+  const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit. Please check the positions and open orders.`;
+  notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
 };
 
 /**
@@ -175,16 +275,13 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const market = takeSnapshot(ticket.queryClient);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
-  const executors = decision.slices.map((slice) =>
-    executorOf({
-      ticket,
-      decision,
-      slice,
-      market,
-      counted: countOrder(ticket, slice),
-      isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, slice.account.id),
-    }),
-  );
+  const executors = executorsOf(ticket, decision, market);
   for (const account of decision.inDoubt) checkClosed(ticket, account);
+  const passedBy = decision.inDoubt.filter(
+    (account) =>
+      !decision.slices.some((slice) => slice.account === account) &&
+      !market.positions(account.id).some((row) => row.tradingSymbol === copiedSymbol(ticket, account)),
+  );
+  if (passedBy.length > 0 && !market.isPaperMode) void followPassedBy(ticket, passedBy);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
 }

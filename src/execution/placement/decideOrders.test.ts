@@ -50,7 +50,10 @@ const limits: Case[] = [
       ],
     },
     orders: '1:130 3:65',
-    notices: ['user2 was left out: some legs are below one lot.'],
+    notices: [
+      'user3 gets the legs in another ratio: its multiplier does not give whole lots.',
+      'user2 was left out: some legs are below one lot.',
+    ],
   },
   {
     name: 'the same account where the stream of the primary copies',

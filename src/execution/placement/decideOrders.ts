@@ -14,11 +14,11 @@ import {
 import { multiplierOf } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
-import { leftOfTicket, leftToClose } from './exitCut';
+import { isLastExit, leftOfTicket, leftToClose } from './exitCut';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
-import { beingClosedText, copiedSymbol, failureText, isStopLoss, wishedType } from './ticket';
+import { beingClosedText, copiedSymbol, failureText, isStopLoss, openingSide, wishedType } from './ticket';
 
 /** Something that the user or the log hears about an order. */
 export type Remark =
@@ -33,12 +33,15 @@ export type Remark =
   | { log: string; context: Record<string, unknown> };
 
 /** An account's placements have notices of their own; so has each option of its order stream and of a strategy. */
-export type ThrottleKey = number | 'paper' | 'no account' | `${'stream' | 'leg'} ${number} ${string}`;
+export type ThrottleKey =
+  number | 'paper' | 'no account' | `unheld ${string}` | `${'stream' | 'leg'} ${number} ${string}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {
   account: BrokerAccount;
   quantity: number;
+  /** Of an exit: it closes what an order on its way has yet to open. */
+  awaitsEntry?: boolean;
 }
 
 export interface OrderDecision {
@@ -49,7 +52,7 @@ export interface OrderDecision {
   /** By account and, within an account, in the order in which they go out. */
   slices: OrderSlice[];
   remarks: Remark[];
-  /** The accounts that an exit may not leave closed: they get less than it asks for, or have no row to size it by. */
+  /** The accounts that an exit may not leave closed: they get less than it asks for, or have no story to size it by. */
   inDoubt: BrokerAccount[];
 }
 
@@ -98,10 +101,12 @@ const priceOf = (
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
 };
 
-/** The most that an account gets of an exit, and whether a row of its own story says so. */
+/** The most that an account gets of an exit, and whether its own story says so. */
 interface ExitRoom {
   most: number;
-  hasRow: boolean;
+  hasStory: boolean;
+  /** How much of the most is only on its way. */
+  entering?: number;
 }
 
 /** An account's orders for a quantity, or for what an exit finds to close of it. */
@@ -112,8 +117,10 @@ const cutTo = (
   sliceSize: number,
 ): Omit<Share, 'remarks'> => {
   const kept = Math.min(quantity, room?.most ?? quantity);
-  const isInDoubt = kept < quantity || room?.hasRow === false;
-  return { slices: slicesOf(account, kept, sliceSize), inDoubt: isInDoubt ? [account] : [] };
+  const isInDoubt = kept < quantity || room?.hasStory === false;
+  const held = room?.entering ? Math.max(0, Math.min(kept, room.most - room.entering)) : kept;
+  const later = slicesOf(account, kept - held, sliceSize).map((slice) => ({ ...slice, awaitsEntry: true }));
+  return { slices: [...slicesOf(account, held, sliceSize), ...later], inDoubt: isInDoubt ? [account] : [] };
 };
 
 const decidePaper = (
@@ -132,7 +139,7 @@ const decidePaper = (
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
   const left = leftToClose(ticket, market, PAPER_ACCOUNT_ID, ticket.tradingSymbol, lotSize);
-  const room = ticket.isExit ? { most: left ?? quantity, hasRow: left !== undefined } : undefined;
+  const room = ticket.isExit ? { most: left ?? quantity, hasStory: left !== undefined } : undefined;
   return {
     ...cutTo(paperAccount, quantity, room, 0),
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
@@ -197,7 +204,19 @@ const isTooSmall = (
   return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
 };
 
-/** By the account's own row, else by what the primary's cut leaves. */
+/** Each leg of a strategy goes to whole lots by itself: at 1.5, one of 1:2:1 becomes 1:3:1. */
+const isOutOfRatio = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  factor: number,
+  lotSize: number,
+): boolean => {
+  const smallest = (ticket.smallestLegLots ?? 0) * lotSize;
+  const copyOf = (quantity: number) => market.toWholeLots(quantity * factor, lotSize);
+  return smallest > 0 && copyOf(ticket.orderQuantity) * smallest !== copyOf(smallest) * ticket.orderQuantity;
+};
+
+/** By the account's own story, else by what the primary's cut leaves. */
 const roomOfExit = (
   ticket: OrderTicket,
   account: BrokerAccount,
@@ -206,10 +225,25 @@ const roomOfExit = (
   lotSize: number,
 ): ExitRoom => {
   const own = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize);
-  if (own !== undefined) return { most: own, hasRow: true };
+  const entering = market.onItsWay(account.id, copiedSymbol(ticket, account), openingSide(ticket));
+  if (own !== undefined) return { most: own, hasStory: true, entering };
   const share = leftOfTicket(ticket, market, lotSize) * factor;
   const isNothing = share === 0 || isTooSmall(ticket, account, share, lotSize);
-  return { most: isNothing ? 0 : market.toWholeLots(share, lotSize), hasRow: false };
+  return { most: isNothing ? 0 : market.toWholeLots(share, lotSize), hasStory: false };
+};
+
+/** The last exit goes up to whole lots, as far as the account's own story shows them. 0 for any other order. */
+const lastExitOf = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  quantity: number,
+  lotSize: number,
+): number => {
+  if (account.id === market.primary?.id || !isLastExit(ticket, market, lotSize)) return 0;
+  const held = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize) ?? 0;
+  // 650 times 1.1 is a little more than eleven lots.
+  return Math.min(held, Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize);
 };
 
 /** What one account gets, and what there is to say about it. */
@@ -240,7 +274,8 @@ const decideAccount = (
     remarks.push({ notice, variant: 'info', ...about });
   }
 
-  if (isTooSmall(ticket, account, quantity, lotSize)) {
+  const lastExit = lastExitOf(ticket, account, market, quantity, lotSize);
+  if (lastExit === 0 && isTooSmall(ticket, account, quantity, lotSize)) {
     remarks.push({
       log: 'User thirdPartyLowerCopy Skiped',
       context: {
@@ -260,8 +295,13 @@ const decideAccount = (
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
+  if (isOutOfRatio(ticket, market, factor, lotSize)) {
+    const notice = `${about.brokerId} gets the legs in another ratio: its multiplier does not give whole lots.`;
+    remarks.push({ notice, variant: 'warning', brokerId: about.brokerId });
+  }
   const room = ticket.isExit ? roomOfExit(ticket, account, market, factor, lotSize) : undefined;
-  return { ...cutTo(account, market.toWholeLots(quantity, lotSize), room, sliceSize), remarks };
+  const wholeLots = Math.max(market.toWholeLots(quantity, lotSize), lastExit);
+  return { ...cutTo(account, wholeLots, room, sliceSize), remarks };
 };
 
 /**
@@ -281,6 +321,18 @@ const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
   return { notice: `${brokerId} ${outcome}`, variant: 'warning', brokerId };
 };
 
+/** The copies of a position's exits may add up to less than an account holds: each is rounded by itself. */
+const staysBehind = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  { account, slices }: { account: BrokerAccount; slices: OrderSlice[] },
+  lotSize: number,
+): boolean => {
+  if (!isLastExit(ticket, market, lotSize) || !takesOrder(ticket, account, market)) return false;
+  const held = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize) ?? 0;
+  return held > slices.reduce((sum, { quantity }) => sum + quantity, 0);
+};
+
 const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const decisions = inServingOrder(market).map((account) => ({
     account,
@@ -295,7 +347,9 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   for (const decision of decisions) {
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
   }
-  const inDoubt = carriedOut.flatMap((decision) => decision.inDoubt);
+  const inDoubt = carriedOut.flatMap((decision) =>
+    staysBehind(ticket, market, decision, sizes.lotSize) ? decision.account : decision.inDoubt,
+  );
   return {
     slices,
     inDoubt,

@@ -1,9 +1,10 @@
 import type { OrderTicket } from '../records';
+import { netQuantity } from './orderLimits';
 import type { OrderSnapshot } from './snapshot';
 
 /**
  * The whole lots that an exit finds to close of an account's option, once all orders on their way are done. Nothing
- * where the story has no row of it.
+ * for an account without a story.
  */
 export const leftToClose = (
   { orderSide }: OrderTicket,
@@ -12,13 +13,19 @@ export const leftToClose = (
   tradingSymbol: string,
   lotSize: number,
 ): number | undefined => {
-  const row = market.positions(accountId).find((position) => position.tradingSymbol === tradingSymbol);
-  if (!row) return undefined;
+  if (!market.hasStory(accountId)) return undefined;
   const net =
-    row.netQuantity +
+    netQuantity(market, accountId, tradingSymbol) +
     market.onItsWay(accountId, tradingSymbol, 'BUY') -
     market.onItsWay(accountId, tradingSymbol, 'SELL');
   return Math.max(0, Math.floor((orderSide === 'BUY' ? -net : net) / lotSize) * lotSize);
+};
+
+/** Whether the primary holds none of the option after this exit. A copy follows what it has done already. */
+export const isLastExit = (ticket: OrderTicket, market: OrderSnapshot, lotSize: number): boolean => {
+  if (!ticket.isExit || ticket.isSingleOrder || !market.primary) return false;
+  const left = leftToClose(ticket, market, market.primary.id, ticket.tradingSymbol, lotSize);
+  return left !== undefined && left <= (ticket.isThirdPartyOrder ? 0 : ticket.orderQuantity);
 };
 
 /**

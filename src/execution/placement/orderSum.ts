@@ -51,6 +51,8 @@ export class OrderSum {
   #ordered = 0;
   #unanswered = 0;
   #shownBefore: number | undefined;
+  /** What the story shows once the last exit has been filled. */
+  #shownAfterExit = 0;
   #warnIfOpen: (() => void) | undefined;
   #stopWaiting: (() => void) | undefined;
   #listeners: ((isKnown: boolean) => void)[] = [];
@@ -69,7 +71,9 @@ export class OrderSum {
   }
 
   add({ quantity, isExit, isResting }: OrderTerms): CountedOrder {
-    if (this.left() === 0) this.#shownBefore = this.books.shown();
+    const left = this.left();
+    if (left === 0) this.#shownBefore = this.books.shown();
+    if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
     const entry: Entry = { quantity, isExit, isResting, open: quantity, id: undefined, endedAt: undefined };
     this.#day.push(entry);
     this.#counting.push(entry);
@@ -100,10 +104,28 @@ export class OrderSum {
     return entry?.isExit === true;
   }
 
+  /** Whether the last exit has been refused or rejected, or still rests, and nothing else has made up for it. */
+  get isExitUnfilled(): boolean {
+    return (this.books.shown() ?? 0) < this.#shownAfterExit;
+  }
+
   /** After an exit that is in doubt: `warn` runs unless the next reading of the books shows the position closed. */
   expectClosed(warn: () => void): void {
     this.#warnIfOpen = warn;
     this.#awaitBooks();
+  }
+
+  /** Whether an order on its way is no exit. */
+  opens(): boolean {
+    return this.left() > 0 && this.#counting.some(({ isExit }) => !isExit);
+  }
+
+  /** The units of exits that have not left, or are not answered yet. */
+  get unansweredExits(): number {
+    return this.#counting.reduce(
+      (sum, { isExit, id, open }) => sum + (isExit && id === undefined ? open : 0),
+      0,
+    );
   }
 
   /** The orders that have counted at any time since that moment. */

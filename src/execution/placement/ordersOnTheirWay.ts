@@ -76,6 +76,10 @@ export const registerBookReader = (
   };
 };
 
+/** Answers whether the account's story is that of a new reading now. */
+export const readAccountBooks = (cache: QueryClient, accountId: number): Promise<boolean> =>
+  readBooks(ordersOf(cache, accountId));
+
 /** Ends the sums that an account's new story shows in full. */
 export const settleSums = (cache: QueryClient, accountId: number): void => {
   for (const sum of allSumsOf(cache, accountId)) sum.left();
@@ -131,3 +135,21 @@ export const awaitLeaving = async (
   while (sum.left() > 0) isKnown = await sum.ended();
   return isKnown;
 };
+
+/** The options that orders on their way are about to open. Each is answered when its orders have ended. */
+export const openingsOnTheirWay = (cache: QueryClient, accountId: number): Promise<string[]>[] =>
+  Object.values(ordersOf(cache, accountId).sums)
+    .flatMap((sums) => [...sums])
+    .filter(([, sum]) => sum.opens())
+    .map(async ([symbol, sum]) => {
+      while (sum.left() > 0) await sum.ended();
+      return [symbol];
+    });
+
+/** "BUY 130 NIFTY 11AUG2026 CE 24500" for each exit of which the broker has not confirmed all. */
+export const unansweredExits = (cache: QueryClient, accountId: number): string[] =>
+  Object.entries(ordersOf(cache, accountId).sums).flatMap(([side, sums]) =>
+    [...sums].flatMap(([symbol, { unansweredExits: units }]) =>
+      units > 0 ? `${side} ${units} ${symbol}` : [],
+    ),
+  );

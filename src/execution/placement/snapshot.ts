@@ -34,6 +34,8 @@ export interface OrderSnapshot {
   /** Nothing while it is unknown. */
   atmStrike: (underlying: string) => number | undefined;
   positions: (accountId: number) => readonly PositionsStoryRow[];
+  /** False while the account's positions have never been read: it may hold anything. */
+  hasStory: (accountId: number) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Last price by the feed's id; 0 when there is none. */
@@ -56,6 +58,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
+    hasStory: (accountId) => cache.getQueryData(positionsStoryKey(accountId)) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),

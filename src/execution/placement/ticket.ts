@@ -4,7 +4,13 @@ import type { OrderTicket } from '../records';
 
 /** The option that an account trades for a ticket: a copy is shifted, an order of its own is not. */
 export const copiedSymbol = (ticket: OrderTicket, account: BrokerAccount): string =>
-  ticket.isSingleOrder ? ticket.tradingSymbol : shiftedSymbol(account, ticket.tradingSymbol);
+  // The primary may still carry the shift of its time as a family account.
+  ticket.isSingleOrder || account.role === 'primary'
+    ? ticket.tradingSymbol
+    : shiftedSymbol(account, ticket.tradingSymbol);
+
+/** The side that opens what an exit closes. */
+export const openingSide = ({ orderSide }: OrderTicket) => (orderSide === 'BUY' ? 'SELL' : 'BUY');
 
 /** What the user reads when an order is not placed. */
 export const failureText = (

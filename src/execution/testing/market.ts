@@ -71,6 +71,7 @@ export const marketOf = ({
     Object.entries(positions[accountId] ?? {}).map(
       ([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }) as PositionsStoryRow,
     ),
+  hasStory: (accountId) => accountId in positions,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,

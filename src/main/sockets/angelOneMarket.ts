@@ -4,7 +4,8 @@ import type { Push } from '../../shell/channels';
 import { keepAlive } from './keepAlive';
 
 const LARGEST_FRAME = 65_536;
-const MOST_RECONNECTS = 5;
+/** The waits grow over so many attempts, and then stay. */
+const GROWING_WAITS = 5;
 
 let socket: WebSocket | undefined;
 let reconnectTimer: NodeJS.Timeout | undefined;
@@ -62,15 +63,9 @@ export const connectAngelOneMarketSocket = (accountId: number, url: string, push
 
 const scheduleReconnect = (connect: () => void) => {
   if (isStoppedByHand || reconnectTimer) return;
-  if (reconnects === MOST_RECONNECTS) {
-    console.warn('AngleOneMarket WebSocket reached max reconnect attempts (5). Pausing auto-reconnect.');
-    return;
-  }
-  reconnects += 1;
+  reconnects = Math.min(reconnects + 1, GROWING_WAITS);
   const delay = isRateLimited ? 30_000 * reconnects : Math.min(5000 * 1.5 ** (reconnects - 1), 30_000);
-  console.log(
-    `Reconnecting AngleOneMarket WebSocket in ${Math.round(delay / 1000)}s (attempt ${reconnects}/5)...`,
-  );
+  console.log(`Reconnecting AngleOneMarket WebSocket in ${Math.round(delay / 1000)}s...`);
   reconnectTimer = setTimeout(connect, delay);
 };
 

@@ -173,7 +173,7 @@ describe('the AngelOne market socket', () => {
   it.each([
     { status: 500, seconds: [5, 7.5, 11.25, 16.875, 25.3125] },
     { status: 429, seconds: [30, 60, 90, 120, 150] },
-  ])('tries five times more when the broker answers $status', async ({ status, seconds }) => {
+  ])('goes on trying when the broker answers $status', async ({ status, seconds }) => {
     server.options.verifyClient = (_: unknown, decide: (isLetIn: boolean, status: number) => void) =>
       decide(false, status);
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -187,7 +187,7 @@ describe('the AngelOne market socket', () => {
       vi.advanceTimersByTime(1);
     }
     await turnsUntil(() => closes() === 6);
-    expect(vi.getTimerCount()).toBe(0);
+    expect(vi.getTimerCount()).toBe(1);
     expect(valuesOf('onerror-angleone-market-5')[0]).toEqual([
       { message: expect.any(String), isRateLimited: status === 429 },
     ]);

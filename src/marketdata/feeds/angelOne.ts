@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { type AngleOneInstrument, type BrokerAccount, deployment } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { createFrameBatch } from '../frameBatch';
+import { useRenewals } from '../line/renewal';
 import { reportNoSession, watchLine } from '../line/watchLine';
 import type { InstrumentId } from '../records';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
@@ -44,7 +45,9 @@ const useAngleOneSubscription = (): void => {
   });
 
   const url = feedAddress(account);
-  useEffect(() => {
+  const renewals = useRenewals();
+  // A line of the page renews itself.
+  useWhenChanged([cache, account.id, url, ipcBridge() && renewals], () => {
     if (!url) return reportNoSession(cache, () => watched());
     const frames = createFrameBatch<InstrumentId, number>((prices) => takeTicks(prices));
     const feed: AngelOneFeed = {
@@ -64,7 +67,7 @@ const useAngleOneSubscription = (): void => {
       opened.close();
       frames.end();
     };
-  }, [cache, account.id, url]);
+  });
 
   useEffect(() => {
     if (request) connection.current?.send(request);

@@ -1,3 +1,4 @@
+import { onRenewal } from './renewal';
 import { type Frame, openSocket, type Socket, type SocketEvent } from './socket';
 import type { LineWatch } from './watchLine';
 
@@ -92,11 +93,21 @@ export const openLine = (
     if (!isEnded && !socket) lost();
   };
   void connect();
+  const stopRenewing = onRenewal(() => {
+    // Without a socket the next attempt is under way.
+    if (!socket) return;
+    socket.close();
+    socket = undefined;
+    clearInterval(heart);
+    plan().onClose?.();
+    void connect();
+  });
 
   return {
     ...line,
     close: () => {
       isEnded = true;
+      stopRenewing();
       clearTimeout(retry);
       clearInterval(heart);
       watch.end();

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
+import { holdPrices } from '../ticks';
 import { createStandingNotice } from './standingNotice';
 
 /** A connection that has lasted so long was no mere flicker. */
@@ -46,6 +47,7 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
   const pricesNotice = createStandingNotice();
   let openedAt: number | undefined;
   let isTold = false;
+  let wasLost = false;
   let later: ReturnType<typeof setTimeout> | undefined;
 
   const hasPrices = () => line().carries !== 'order updates';
@@ -69,6 +71,7 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
   const fail = (trouble: string) => {
     if (openedAt !== undefined && performance.now() - openedAt >= STEADY) isTold = false;
     openedAt = undefined;
+    wasLost = true;
     if (!isTold) tell(trouble);
     // Prices that came back for a moment have taken the notice away, and a dead feed must not look alive.
     else if (hasPrices() && !pricesNotice.isUp()) later ??= setTimeout(tell, STEADY, trouble);
@@ -85,6 +88,8 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
     pricesCame: () => {
       // A batch may still bring prices of the connection that was lost.
       if (openedAt === undefined) return;
+      if (wasLost) holdPrices();
+      wasLost = false;
       dropLater();
       pricesNotice.takeDown();
     },

@@ -7,20 +7,24 @@ import {
   isBrokerEnableTriggredKey,
   MAX_CHUNK_SIZE,
 } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { SocketDisconnect } from '../channels';
 import { debounce } from '../debounce';
 import { createFrameBatch } from '../frameBatch';
+import { useRenewals } from '../line/renewal';
 import { createStandingNotice } from '../line/standingNotice';
+import { forgetQuotes } from '../quotes';
 import type { InstrumentId, XtsMarketSocketRequest } from '../records';
-import { useTickRoutine } from '../ticks';
+import { holdPrices, useTickRoutine } from '../ticks';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { connectByMainProcess, connectByPage, type XtsFeedListener } from './connections';
 import { useXtsAuth } from './session';
 import { useSubscribeInstrumentMultiple } from './subscriptions';
 
 const RESUBSCRIBE_DELAY = 500;
+/** A price that nobody renews would pass for the present one when a rule comes to that strike hours later. */
+const UNFED_LIFE = 2000;
 
 /** Streams the prices of an XTS primary account. Every new login connects anew, with its own token. */
 export const useXtsSubscription = (): void => {
@@ -43,6 +47,15 @@ export const useXtsSubscription = (): void => {
     }
   });
 
+  const forgetUnfed = useEffectEvent(() => {
+    const { instrumentsToSubscribe, reSubscribe } = current();
+    const ids = [
+      ...reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID),
+      ...instrumentsToSubscribe.map(({ instrumentId }) => Number(instrumentId)),
+    ];
+    forgetQuotes(cache, UNFED_LIFE, new Set(ids));
+  });
+
   const reportDisconnect = useEffectEvent(({ reason }: SocketDisconnect) => {
     // Changing accounts ends connections, and an end that was asked for has no reason.
     if (!reason || cache.getQueryData(isBrokerEnableTriggredKey)) return;
@@ -53,11 +66,12 @@ export const useXtsSubscription = (): void => {
     notice.show(message, accountLabel(primaryBroker) || 'XTS');
   });
 
-  useEffect(() => {
+  useWhenChanged([login, primaryBroker, notice, useRenewals()], () => {
     const request = socketRequest(primaryBroker, login?.data.result?.token);
     if (!request) return;
     const subscriptions = debounce(() => resubscribe(), RESUBSCRIBE_DELAY);
     const frames = createFrameBatch<InstrumentId, number>((prices) => takeTicks(prices));
+    const forgetting = setInterval(() => forgetUnfed(), UNFED_LIFE);
     // A batch may still bring prices of the connection that was lost.
     let isLost = false;
     const listener: XtsFeedListener = {
@@ -66,6 +80,7 @@ export const useXtsSubscription = (): void => {
         frames.add(prices);
       },
       onJoined: () => {
+        if (isLost) holdPrices();
         isLost = false;
         subscriptions.ask();
       },
@@ -81,9 +96,10 @@ export const useXtsSubscription = (): void => {
     return () => {
       disconnect();
       subscriptions.cancel();
+      clearInterval(forgetting);
       frames.end();
     };
-  }, [login, primaryBroker, notice]);
+  });
 };
 
 /** Nothing while something is missing without which the server lets nobody in. */

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { catchErrors } from '../../gateway';
 import { type BrokerAccount, BrokersAlias, xtsMarketSessionKey } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { subscriptionLimitKey, xtsMarketLoginKey } from '../keys';
@@ -7,6 +8,7 @@ import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { loginAtXts, type XtsMarketAccess } from './marketApi';
 
 const SESSION_FRESH_FOR = 3_600_000;
+const LOGIN_AGAIN_MS = 5000;
 
 /**
  * The market session of an XTS primary account. It has nothing to do with the tokens of the broker login, and
@@ -29,7 +31,9 @@ export const useXtsAuth = () => {
         setCustomStrikePriceMapper(new Map());
       }),
     enabled: isXtsMarketAccount(primaryBroker),
-    retry: false,
+    // Without a session there are no prices, and no stop loss acts. Wrong keys are not tried again.
+    retry: (_count, failure) => Math.floor((catchErrors(failure).statusCode ?? 0) / 100) !== 4,
+    retryDelay: LOGIN_AGAIN_MS,
     staleTime: SESSION_FRESH_FOR,
     refetchOnWindowFocus: true,
     // An equal reply is a new session all the same, and everyone who follows it has to begin anew.

@@ -19,7 +19,8 @@ const numberOrZero =
 
 /** Null stands for no limit, no default or nothing chosen. */
 const readers = {
-  isNetWise: onOff,
+  /** On until the user chooses otherwise, as the form shows it: the day alone lacks what was held overnight. */
+  isNetWise: (value: unknown) => isOn(value ?? 1),
   time_in_force: text('Day'),
   open_order_type: text('Market'),
   limit_price: number(null),

@@ -1,4 +1,4 @@
-import type { DataTag, QueryClient } from '@tanstack/react-query';
+import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
@@ -11,10 +11,17 @@ import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 type ListedBook = Exclude<Book, 'balance'>;
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
+/** Requests that begin within so many milliseconds see the same trades. */
+const TOGETHER_MS = 20;
+
 /** One account's books in the cache: what a message does to them, and when they are read again. */
 export class CachedBooks {
   readonly #keys: Record<ListedBook, BookKey>;
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
+  /** When each book was asked for last, and when the answer was that stands in the cache. */
+  readonly #askedAt = { positions: 0, tradeBook: 0 };
+  readonly #readAt = { positions: 0, tradeBook: 0 };
+  readonly #stopWatching: () => void;
 
   constructor(
     private readonly cache: QueryClient,
@@ -27,6 +34,15 @@ export class CachedBooks {
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
+    const watched = new Map(
+      (['positions', 'tradeBook'] as const).map((book) => [hashKey(this.#keys[book]), book]),
+    );
+    this.#stopWatching = cache.getQueryCache().subscribe((event) => {
+      const book = event.type === 'updated' && watched.get(event.query.queryHash);
+      if (!book) return;
+      if (event.action.type === 'fetch') this.#askedAt[book] = performance.now();
+      if (event.action.type === 'success' && !event.action.manual) this.#readAt[book] = this.#askedAt[book];
+    });
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       this.#later.set(
         book,
@@ -68,6 +84,7 @@ export class CachedBooks {
   }
 
   end(): void {
+    this.#stopWatching();
     for (const refetch of this.#later.values()) refetch.cancel();
   }
 
@@ -86,8 +103,10 @@ export class CachedBooks {
     // The event has come late: positions and trades are read together, and hold it already.
     if (idOf && this.trades.some(isListed)) return undefined;
 
+    const mayBeHeld = this.#arePositionsAhead;
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
-    if (fill.unpatched) return undefined;
+    if (mayBeHeld) for (const book of ['tradeBook', 'positions'] as const) void this.read(book);
+    if (fill.unpatched || mayBeHeld) return undefined;
     let position: BrokerRow | undefined;
     this.#changePositions(positions, (rows) => {
       const place = rows.findIndex((row) => isPositionOf(row, fill));
@@ -100,6 +119,11 @@ export class CachedBooks {
   writePosition(row: BrokerRow): void {
     const messages = this.format.positionMessages;
     if (messages) this.#changePositions(messages.positions, (rows) => messages.withPosition(rows, row));
+  }
+
+  /** The positions are of a later reading than the trades: nothing tells whether a fill is in them already. */
+  get #arePositionsAhead(): boolean {
+    return this.#readAt.positions > this.#readAt.tradeBook + TOGETHER_MS;
   }
 
   #body(book: ListedBook): unknown {

@@ -1,3 +1,4 @@
+import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
 import type { OrderId } from '../../gateway';
 import { quoteKey } from '../../marketdata';
@@ -13,7 +14,7 @@ import {
 import { getExchangeId, getInstrumentData } from '../../model/page';
 import { removeEntry } from '../cacheWrites';
 import { chaseCountKey } from '../keys';
-import { changeOrder, type OrderDesk, readOrders, withdrawOrder } from './changes';
+import { changeOrder, errorNoticeOf, type OrderDesk, readOrders, withdrawOrder } from './changes';
 import type { ReportedOrder, StreamDuties } from './format';
 
 /** How far beyond the market a chased order goes. */
@@ -80,12 +81,23 @@ export class MarketLimitChase {
     else cache.setQueryData(chaseCountKey(id), move + 1);
 
     this.#unanswered.set(id, false);
+    if (isGivenUp) reportGivenUp(desk, order);
     await (isGivenUp ? withdrawOrder(desk, order) : moveToMarket(desk, order));
     const wasSkipped = this.#unanswered.get(id);
     this.#unanswered.delete(id);
     if (wasSkipped && !isGivenUp) await this.pass(id);
   }
 }
+
+/** The broker names no reason for such a cancellation, and the order may be the exit of a stop loss that is spent. */
+const reportGivenUp = (
+  desk: OrderDesk,
+  { id, side, unfilled, tradingSymbol, shownSymbol }: ReportedOrder,
+) => {
+  const options = { ...errorNoticeOf(desk), key: `given-up-${id}` };
+  const order = `${side} ${unfilled} ${tradingSymbol || shownSymbol}`;
+  enqueueSnackbar(`${options.brokerId} : ${order} was not filled and is being cancelled.`, options);
+};
 
 const moveToMarket = async (desk: OrderDesk, order: ReportedOrder): Promise<void> => {
   if (!order.tradingSymbol) return;

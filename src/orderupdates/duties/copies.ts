@@ -50,6 +50,8 @@ export class FamilyCopies {
   constructor(
     private readonly deskNow: () => OrderDesk,
     private readonly books: CachedBooks,
+    /** While the day's books cannot be read, an event may be the repetition of one that an earlier page has copied. */
+    private readonly isDayUnread: () => boolean,
   ) {
     const { cache, account } = deskNow();
     this.#memory = memoryOf(cache, account.id);
@@ -205,6 +207,10 @@ export class FamilyCopies {
     order: ReportedOrder,
     { quantity, price, isExit }: { quantity: number; price: number; isExit: boolean },
   ) {
+    if (quantity > 0 && this.isDayUnread()) {
+      this.#name([{ ...order, quantity }]);
+      return;
+    }
     const { cache, format } = this.deskNow();
     const place = prepareOrder(this.deskNow, order, { tag: ORDER_TAG, quantity, onFamily: true, isExit });
     const delay = format.duties.copiesStopOrders

@@ -11,8 +11,10 @@ import {
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
+  BrokersAlias,
   brokerAccountsKey,
   pause,
+  primaryBrokerKey,
   readOrderTag,
   userSettingsKey,
   within,
@@ -46,6 +48,9 @@ export interface StreamPage {
   refetch: Record<Book, () => unknown>;
 }
 
+/** The kinds whose streams sell again after a price rule's exit. */
+const SELL_AGAIN: BrokersAlias[] = [BrokersAlias.XTS, BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
+
 const STOP_ORDER_PAUSE_MS = 1000;
 const READ_AGAIN_MS = 2000;
 /** How long a reconcile waits for the books, and then for the event of a fill that they show. */
@@ -67,6 +72,8 @@ export class OrderStream {
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
   /** False while no book has told what happened before the stream began. */
   #knowsDay = false;
+  /** That book has been asked for, in vain. */
+  #isDayUnread = false;
   /** The trade book's rows of the orders that had filled in part by then. */
   #partlyFilled: BrokerRow[] = [];
   /** Counts joins and ends: each of them ends the search that a join began. */
@@ -80,7 +87,11 @@ export class OrderStream {
     this.#memory = memoryOf(page.cache, mounted.id);
     this.#latency = new LatencyLog(format.logging, page.latency);
     this.#books = new CachedBooks(page.cache, mounted.id, format, page.refetch);
-    this.#copies = new FamilyCopies(() => this.#desk, this.#books);
+    this.#copies = new FamilyCopies(
+      () => this.#desk,
+      this.#books,
+      () => this.#isDayUnread,
+    );
   }
 
   updatedOrder(message: unknown): void {
@@ -131,6 +142,7 @@ export class OrderStream {
    */
   rememberDay(): void {
     this.#knowsDay = this.#books.has(this.#copiedBook);
+    this.#isDayUnread = !this.#knowsDay;
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
     const { idOf, wholeOrderOf } = this.format.fills ?? {};
     this.#partlyFilled = this.#books.trades.filter((trade) => !idOf?.(trade) && wholeOrderOf?.(trade) === '');
@@ -223,7 +235,7 @@ export class OrderStream {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
-    const retries = isStopped(cache, this.mounted.id) ? undefined : duties.retries;
+    const retries = isStopped(cache, this.mounted.id) || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
     const key = `stream ${this.mounted.id} ${order.shownSymbol}` as const;
@@ -259,7 +271,11 @@ export class OrderStream {
 
   #placeFollowUp(fill: Fill, desk: OrderDesk): void {
     const { followsUp } = this.format.duties;
-    const isAsked = followsUp === 'all' || (followsUp && readOrderTag(fill.tag).priceRule);
+    const { priceRule } = readOrderTag(fill.tag);
+    const primary = desk.cache.getQueryData(primaryBrokerKey);
+    // What the primary does not hold gets no rule, no stop loss and no exit.
+    if (priceRule && primary && !SELL_AGAIN.includes(primary.brokerName)) return;
+    const isAsked = followsUp === 'all' || (followsUp && priceRule);
     const order = isAsked && decideFollowUp(fill, desk.account);
     if (!order) return;
     if (!fill.tradingSymbol) reportUnlisted(desk, fill, 'followed up');

@@ -28,9 +28,13 @@ export const pendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias):
 
 const sides: Partial<Record<string, 'BUY' | 'SELL'>> = { b: 'BUY', buy: 'BUY', s: 'SELL', sell: 'SELL' };
 
+/** At Kotak the program's orders come without `GuiOrdId`, and their tag does not always come back. */
+const withLostTag = (row: BrokerRow): BrokerRow =>
+  row.GuiOrdId || row.strategyCode ? row : { ...row, strategyCode: ORDER_TAG };
+
 export const ownPendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias) =>
   Promise.all(
-    pendingOrders(rows, broker)
+    pendingOrders(broker === BrokersAlias.KOTAK ? rows.map(withLostTag) : rows, broker)
       .filter((order) => textIn(order.orderUniqueIdentifier).startsWith(ORDER_TAG))
       .map(
         async (order): Promise<OwnPendingOrder> => ({

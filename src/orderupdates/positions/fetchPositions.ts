@@ -1,6 +1,7 @@
 import type { ApiReply } from '../../gateway';
 import type { BrokerAccount, BrokersAlias } from '../../model';
 import { askBroker } from '../../shell/gateway/page';
+import { rowsIn } from '../freshReading';
 import { positionsFormats } from './table';
 
 /** The answer without the rows that the program does not trade; everything else stays as the broker sent it. */
@@ -16,5 +17,6 @@ const trimmed = (body: unknown, brokerName: BrokersAlias): unknown => {
 export const fetchBrokerPositions = async (broker: BrokerAccount, isNetWise: boolean): Promise<ApiReply> => {
   const reqPayload = { clientId: broker.client_code, isNetWise };
   const { data } = await askBroker('fetchXtsPositions', { reqPayload, broker });
+  rowsIn(data, positionsFormats[broker.brokerName].rowsOf);
   return { data: trimmed(data, broker.brokerName) };
 };

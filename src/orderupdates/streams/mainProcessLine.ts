@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { type LineWatch, reportNoSession, watchLine } from '../../marketdata/page';
+import { type LineWatch, reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
 import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import type { PushChannels } from '../../shell';
@@ -39,7 +39,7 @@ export const useMainProcessLine = (
   const cache = useQueryClient();
   const watched = useEffectEvent(() => ({ account, carries: 'order updates' as const }));
   const session = account.token?.interactive_token;
-  useWhenChanged([isReady, session], () => {
+  useWhenChanged([isReady, session, useRenewals()], () => {
     const bridge = ipcBridge();
     if (!bridge || !isReady) return;
     if (!session) return reportNoSession(cache, () => watched());

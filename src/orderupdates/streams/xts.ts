@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffectEvent } from 'react';
-import { reportNoSession } from '../../marketdata/page';
+import { reportNoSession, useRenewals } from '../../marketdata/page';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -38,7 +38,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
 
   const session = account.token?.interactive_token;
   // Another session needs another connection.
-  useWhenChanged([stream, account.id, session], () => {
+  useWhenChanged([stream, account.id, session, useRenewals()], () => {
     if (!stream) return;
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);

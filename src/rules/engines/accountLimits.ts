@@ -7,6 +7,7 @@ import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import type { ExitWishes } from '../reconcile/safeExit';
 import { useSafeExit } from '../reconcile/useSafeExit';
+import { useWhatReloadCutOff } from '../reconcile/useWhatReloadCutOff';
 import type { LimitKind } from '../records';
 import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
 
@@ -50,6 +51,7 @@ export const useBrokerMtmSlTargetExit = (): void => {
   const cache = useQueryClient();
   const { executeSafeExit } = useSafeExit();
   useAfterMtmRefresh(() => checkAccountLimits(cache, executeSafeExit));
+  useWhatReloadCutOff();
   usePositionWindowFeeder();
   useMtmWindowFeeder();
 };

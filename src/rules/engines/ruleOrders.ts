@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { FlowResult, OrderLeg } from '../../execution';
-import { isLeaving, quantityOnItsWay } from '../../execution/page';
+import { isLeaving, quantityOnItsWay, sumOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import type { PositionsStoryRow } from '../../model';
 import type { TickPage } from '../ticks/followPositions';
@@ -10,6 +10,7 @@ import type { TickPage } from '../ticks/followPositions';
 interface LastOrders {
   legs: readonly OrderLeg[];
   isAnswered: boolean;
+  answer?: Promise<unknown>;
 }
 
 /** By page and by the name that a rule gives itself. */
@@ -22,20 +23,31 @@ interface RuleOrders {
 }
 
 export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
-  const last = { legs: input.orders, isAnswered: false };
+  const last: LastOrders = { legs: input.orders, isAnswered: false };
   lastOrders.set(page.cache, (lastOrders.get(page.cache) ?? new Map()).set(rule, last));
-  return page.placeLegs(input).finally(() => {
+  const answer = page.placeLegs(input).finally(() => {
     last.isAnswered = true;
   });
+  last.answer = answer;
+  return answer;
 };
 
+type RulePage = Pick<TickPage, 'cache' | 'primary'>;
+
 /** Whether a rule's last orders are unanswered, or not yet in the positions from which it would size the next. */
-const hasOrdersOut = ({ cache, primary }: TickPage, rule: string): boolean => {
+export const hasOrdersOut = ({ cache, primary }: RulePage, rule: string): boolean => {
   const last = lastOrders.get(cache)?.get(rule);
   if (!last) return false;
   const isOnItsWay = (leg: OrderLeg) =>
     quantityOnItsWay(cache, primary.id, leg.tradingSymbol, leg.action) > 0;
   return !last.isAnswered || last.legs.some(isOnItsWay);
+};
+
+/** Settles when that is no longer so. */
+export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
+  const { answer, legs = [] } = lastOrders.get(cache)?.get(rule) ?? {};
+  await answer?.catch(() => {});
+  await Promise.all(legs.map((leg) => sumOf(cache, primary.id, leg.tradingSymbol, leg.action).ended()));
 };
 
 type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>>;

@@ -1,5 +1,4 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
@@ -17,13 +16,11 @@ interface ExitShare {
 /** Exits a share of every open position. An exit of everything ends all rules, too, and raises the exit flag. */
 export const useExitShare = () => {
   const cache = useQueryClient();
-  const { mutateAsync: exitAll } = useExitAllPositions();
   const exitWhatStays = useExitWhatStays();
   const raiseExitFlag = useRaiseExitFlag();
   const { mutateAsync: saveSettings, isPending: isSaving } = useUpsertSettings();
   return (exit: ExitShare) => {
-    if (exit.exitQty !== 1) return exitAll(exit);
-    if (!exit.onlyBuySell) {
+    if (exit.exitQty === 1 && !exit.onlyBuySell) {
       raiseExitFlag();
       void handleResetActiveRules(cache, isSaving, saveSettings, true);
     }

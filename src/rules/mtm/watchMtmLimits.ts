@@ -2,7 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
 import { mtmKey } from '../../execution';
-import { useAddAllPositions, useExitAllPositions } from '../../execution/page';
+import { useAddAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
 import { useWhenChanged } from '../../model/page';
@@ -45,7 +45,6 @@ const logContextOf = (
 const useLimitOrders = () => {
   const cache = useQueryClient();
   const { mutateAsync: upsert } = useUpsertSettings();
-  const { mutate: exitAll } = useExitAllPositions();
   const { mutate: addAll } = useAddAllPositions();
   const exitWhatStays = useExitWhatStays();
   const raiseExitFlag = useRaiseExitFlag();
@@ -54,8 +53,7 @@ const useLimitOrders = () => {
     const onlyBuySell = ['B', 'S', 'L'].includes(letter) ? letter : undefined;
     const exit = { logContext, exitQty: quantity, onlyBuySell };
     if (letter === 'A') addAll({ logContext, addQty: quantity });
-    else if (isFullExit) void exitWhatStays(exit);
-    else exitAll(exit);
+    else void exitWhatStays(exit);
     if (!isFullExit) return;
     // No other rule may act on positions that are on their way out. The caller clears the saved levels.
     raiseExitFlag();

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type FlowResult, type OrderLeg, reconcileIsResetKey } from '../../execution';
-import { hasOrderedSince, isStopped } from '../../execution/page';
+import { type FlowResult, type OrderLeg, reconcileIsResetKey, shiftedSymbol } from '../../execution';
+import { hasOrderedSince, isStopped, sumOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
@@ -63,6 +63,16 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
   return pass.isCorrecting && [pass.primary, account].some(hasOrdered) ? 'pendingOrders' : undefined;
 };
 
+/** An exit that has failed at the primary alone has closed the family's position; no automatic pass opens it again. */
+const undoesExit = (pass: Pass, account: BrokerAccount, leg: OrderLeg, expected: readonly Holding[]) =>
+  pass.isAutoReconcile &&
+  expected.some(
+    ({ tradingSymbol, netQuantity }) =>
+      shiftedSymbol(account, tradingSymbol) === leg.tradingSymbol &&
+      netQuantity * (leg.action === 'BUY' ? 1 : -1) > 0 &&
+      sumOf(pass.cache, pass.primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL').isExitUnfilled,
+  );
+
 const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], held: readonly Holding[]) => {
   const { primary, placeOrderLegs, isAutoReconcile } = pass;
   const orders = legs.map((leg) => ({
@@ -104,8 +114,11 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: rea
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason]();
   if (!isCorrecting) return report.mismatch(legs.length);
-  await place(pass, account, legs, held);
-  report.placed(legs.length, expected, held);
+  const due = legs.filter((leg) => !undoesExit(pass, account, leg, expected));
+  if (due.length < legs.length) report.mismatch(legs.length - due.length);
+  if (due.length === 0) return;
+  await place(pass, account, due, held);
+  report.placed(due.length, expected, held);
 };
 
 const hasNoRows = async (pass: Pass, accounts: BrokerAccount[]): Promise<boolean> => {

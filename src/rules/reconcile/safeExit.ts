@@ -36,6 +36,12 @@ export interface ExitWishes {
   switchOffWhenFlat?: boolean;
 }
 
+/** What a reload keeps of a safe exit. */
+export interface ExitNote {
+  wishes: ExitWishes;
+  left: { positions: number; pendingOrders: number };
+}
+
 /**
  * Takes one account out of trading. It lives from the raising of the account's stop flag to its lowering, through
  * every giving up and retry.
@@ -68,6 +74,18 @@ export class SafeExit {
     stopOrders(this.page().cache, this.account.id);
     this.#run = Symbol('rounds');
     void this.#rounds(this.#run);
+  }
+
+  get note(): ExitNote {
+    return { wishes: this.#wishes, left: this.#left };
+  }
+
+  /** Stands in the dialog for one that a reload has cut off. That one may have left the account flat, and still on. */
+  takeOver({ wishes, left }: ExitNote): void {
+    Object.assign(this.#wishes, wishes, { switchOffWhenFlat: true });
+    this.#left = left;
+    stopOrders(this.page().cache, this.account.id);
+    this.#giveUp();
   }
 
   end(): void {

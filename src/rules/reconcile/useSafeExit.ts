@@ -4,7 +4,7 @@ import { failedBrokersKey } from '../../execution';
 import { isStopped, useExitMultiplePositions } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { useCacheEntry } from '../../model/page';
-import { type ExitPage, type ExitWishes, SafeExit } from './safeExit';
+import { type ExitNote, type ExitPage, type ExitWishes, SafeExit } from './safeExit';
 import { useSaveAccount } from './saveAccount';
 
 /** The safe exits belong to the page, not to the screen that has started them. */
@@ -49,6 +49,8 @@ export const useSafeExit = () => {
   };
   return {
     executeSafeExit,
+    noteOf: (account: BrokerAccount): ExitNote | undefined => exitsOf(page).byAccount.get(account.id)?.note,
+    takeOver: (account: BrokerAccount, note: ExitNote): void => exitOf(exitsOf(page), account).takeOver(note),
     /** For a button: an account that is being exited, or stands in the dialog, is left alone. */
     exitUnlessStopped: (account: BrokerAccount): void => {
       if (!isStopped(cache, account.id)) executeSafeExit(account);

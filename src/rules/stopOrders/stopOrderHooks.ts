@@ -1,7 +1,9 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useEffectEvent, useRef } from 'react';
 import { useOrderLatency } from '../../execution/page';
 import { useAtmValues } from '../../marketdata/page';
+import { accountLabel, primaryBrokerKey, userSettingsKey } from '../../model';
 import {
   useInstrumentStoreContext,
   useOrderStoreContext,
@@ -9,7 +11,7 @@ import {
   useWhenChanged,
 } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { canHoldStops, wantsStopsAtBroker } from './areStopsAtBroker';
+import { areStopsAtBroker, canHoldStops, wantsStopsAtBroker } from './areStopsAtBroker';
 import { type StopOrderPage, StopOrderSync } from './syncStopOrders';
 
 /** A page has one cache, and with it one that changes stop orders. */
@@ -32,6 +34,24 @@ const useStopOrderPage = (): StopOrderPage => {
 export const useSyncBrokerSlOrders = (): (() => Promise<void>) => {
   const page = useStopOrderPage();
   return () => syncOf(page).run(page);
+};
+
+/** Before another account becomes the primary: nothing would keep this one's stop orders in line any more. */
+export const useStopOrderRelease = () => {
+  const page = useStopOrderPage();
+  const { cache } = page;
+  const restore = () => syncOf(page).resume(page);
+  const release = async (): Promise<boolean> => {
+    const primary = cache.getQueryData(primaryBrokerKey);
+    if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return true;
+    if (await syncOf(page).suspend(cache, primary)) return true;
+    restore();
+    const brokerId = accountLabel(primary);
+    const notice = `${brokerId} stays the primary: its stop-loss orders could not be cancelled. Cancel them at the broker, or switch off stop losses at the broker in the settings.`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId });
+    return false;
+  };
+  return { release, restore };
 };
 
 /** Does the same now and then while prices move, but not while positions do. */

@@ -10,6 +10,7 @@ import {
   type InstrumentId,
   indexContractExpirationsKey,
   type PositionsStoryRow,
+  pause,
   positionsStoryKey,
   primaryBrokerKey,
   userSettingsKey,
@@ -53,6 +54,8 @@ interface Placement {
 /** Milliseconds between the beginnings of two regular checks, and from the end of one to the next. */
 const CHECK_INTERVAL = 5000;
 const CHECK_REST = 4000;
+const CANCEL_LOOKS = 4;
+const CANCEL_LOOK_MS = 400;
 
 /** Keeps the stop orders at the primary's broker in line with the stop losses of its positions. */
 export class StopOrderSync {
@@ -61,6 +64,7 @@ export class StopOrderSync {
   #running: Promise<void> | undefined;
   #isAskedAgain = false;
   #restsUntil = 0;
+  #isSuspended = false;
 
   /** Never runs twice at a time: who asks during a run gets another one after it. */
   run(page: StopOrderPage): Promise<void> {
@@ -91,6 +95,32 @@ export class StopOrderSync {
     enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
   }
 
+  /**
+   * Takes them back and places none until `resume`. Answers false where one is known to stand: a broker that cannot be
+   * read, and held none when it last could, must not keep the user from another primary.
+   */
+  async suspend(cache: QueryClient, primary: BrokerAccount): Promise<boolean> {
+    this.#isSuspended = true;
+    await this.#running;
+    await Promise.all(this.#unanswered);
+    const own = () =>
+      ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
+    await readOrderBook(cache, primary);
+    this.#forgetShown(cache, primary);
+    await Promise.allSettled(own().map(({ id }) => cancelOrder(primary, id)));
+    // A cancellation that is taken may still be refused, and the order book tells of it a moment later.
+    for (let looks = 0; looks < CANCEL_LOOKS && own().length > 0; looks++) {
+      await pause(CANCEL_LOOK_MS);
+      await readOrderBook(cache, primary);
+    }
+    return own().length === 0 && this.#placements.size === 0;
+  }
+
+  resume(page: StopOrderPage): void {
+    this.#isSuspended = false;
+    void this.run(page);
+  }
+
   async #runWhileAsked(page: StopOrderPage): Promise<void> {
     do {
       this.#isAskedAgain = false;
@@ -107,7 +137,8 @@ export class StopOrderSync {
   async #runOnce(page: StopOrderPage): Promise<void> {
     const { cache } = page;
     const primary = cache.getQueryData(primaryBrokerKey);
-    if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
+    if (this.#isSuspended || !primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary))
+      return;
     this.#forgetShown(cache, primary);
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
     // Without a working order stream the cached book would have every run place the same orders.

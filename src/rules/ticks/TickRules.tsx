@@ -11,6 +11,7 @@ import { useStopOrderWithdrawal, useSyncBrokerSlOrders } from '../stopOrders/sto
 import { followPrices } from './followPrices';
 import { usePredefinedLevels } from './predefinedLevels';
 import { rearmPriceRule } from './rearmPriceRule';
+import { useSilenceWatch } from './useSilenceWatch';
 import { useTickPage } from './useTickPage';
 
 /** Watches over the positions while the feed of the primary account runs. Shows nothing. */
@@ -23,8 +24,10 @@ export const TickRules = () => {
   useStopOrderFills();
   useStopOrderWithdrawal();
   const protectPositions = usePredefinedLevels();
+  const notePrices = useSilenceWatch(primary);
 
   const follow = useEffectEvent((ticks: readonly MarketTick[]) => {
+    notePrices();
     followPrices(ticks, pageNow());
     protectPositions();
   });

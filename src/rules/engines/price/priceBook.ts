@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { readQuote } from '../../../marketdata';
 import type { PositionsStoryRow, PriceRuleRow, PriceRuleValues } from '../../../model';
 import { inPaise } from '../../../model';
 import { isOfKind, putLine, readDescriptions, replaceLines } from '../../descriptions';
@@ -25,6 +26,17 @@ import { priceActionLine, priceActions, priceCheckLine, priceChecks, removeRule 
 
 const kindOf = ({ selectedRollingOption }: PriceRuleValues) =>
   selectedRollingOption === '1' ? 'PriceCheck' : selectedRollingOption === '2' ? 'PriceAction' : 'RangeCheck';
+
+/**
+ * The middle of a short's band at a re-run. The day's average price holds the sales of earlier positions at that
+ * strike: a band round it may not hold the price, and two such strikes would hand the short back and forth.
+ */
+const centreAtRerun = (short: PositionsStoryRow, cache: QueryClient): number => {
+  if (!short.closedBuyQuantity) return short.openTradePrice;
+  const rule = priceActions.read(cache, short.instrumentId);
+  if (rule) return (rule.upperBound + rule.lowerBound) / 2;
+  return readQuote(cache, short.instrumentId) || short.openTradePrice;
+};
 
 /** Gives a short its check or its action, and answers the line. A rule that has fired is left to finish. */
 const protect = (
@@ -87,9 +99,12 @@ export const protectShorts = (values: PriceRuleValues, book: PriceBook, { isReru
   if (kind === 'RangeCheck') {
     addRangeCheckRule(values, book, isRerun);
   } else {
+    const shorts = selectedShorts(positions, selectionOf(cache)).map((row) =>
+      isRerun ? { ...row, openTradePrice: centreAtRerun(row, cache) } : row,
+    );
     const isOfItsKind = (line: RuleDescription) => isOfKind(line, kind);
     for (const { queryKey } of readDescriptions(cache).filter(isOfItsKind)) removeRule(cache, queryKey);
-    const lines = selectedShorts(positions, selectionOf(cache)).flatMap((row) => protect(values, row, cache));
+    const lines = shorts.flatMap((row) => protect(values, row, cache));
     replaceLines(cache, isOfItsKind, lines);
   }
   cleanupPriceRules(book);

@@ -1,11 +1,12 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { feedIndexIds, readQuote, syntheticFuturesPriceKey } from '../../../marketdata';
-import type { InstrumentId, PositionsStoryRow } from '../../../model';
+import { type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../../../model';
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { isPriceRuleLine, readDescriptions } from '../../descriptions';
 import { useAllRollingRules, useAllStraddleRules, useAllStrangleRules } from '../../ruleEntries';
-import { selectionOf } from '../heldPositions';
-import { areLegsOpen, type BandRule, bandKinds, hasFlatLeg, rolledRule } from './bandRules';
+import { selectionOf, storyOf } from '../heldPositions';
+import { hasOrdersOut, ordersEnded } from '../ruleOrders';
+import { areLegsOpen, type BandRule, bandKeyOf, bandKinds, hasFlatLeg, rolledRule } from './bandRules';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
@@ -29,9 +30,22 @@ const refreshAppliedRules = (cache: QueryClient, indexId: InstrumentId, rows: Ro
     const next = rolledRule(rule, rule.appliedAction ?? (Number(price) > rule.upperBound ? 'UP' : 'DOWN'));
     return areLegsOpen(next, rows, selection) ? next : undefined;
   };
+  const primary = cache.getQueryData(primaryBrokerKey);
   for (const kind of bandKinds) {
-    if (!readBandRules(cache, kind, indexId).some(successorOf)) continue;
-    changeBandRules(cache, kind, indexId, (rules) => rules.map((rule) => successorOf(rule) ?? rule));
+    // Until its own roll is over, the legs at its new strikes may be those that a neighbour is about to leave.
+    const isRolling = (rule: BandRule): boolean => {
+      const name = `${kind} ${bandKeyOf(rule)}`;
+      if (!primary || !hasOrdersOut({ cache, primary }, name)) return false;
+      const lookAgain = () => refreshAppliedRules(cache, indexId, storyOf(cache, primary.id) ?? []);
+      void ordersEnded({ cache, primary }, name).then(lookAgain);
+      return true;
+    };
+    const due = readBandRules(cache, kind, indexId).filter((rule) => successorOf(rule) && !isRolling(rule));
+    if (due.length === 0) continue;
+    const isDue = (rule: BandRule) => due.some((each) => bandKeyOf(each) === bandKeyOf(rule));
+    changeBandRules(cache, kind, indexId, (rules) =>
+      rules.map((rule) => (isDue(rule) && successorOf(rule)) || rule),
+    );
   }
 };
 
