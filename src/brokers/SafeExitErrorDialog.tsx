@@ -30,7 +30,26 @@ interface SafeExitErrorDialogProps {
   onCancel: (account: BrokerAccount) => void;
 }
 
-/** Asks what to do with the accounts that could not be cleared, one after another. */
+const Explanation = ({ broker, details }: FailedBrokerEntry) =>
+  details ? (
+    <>
+      <Typography variant="body2">
+        <b>{nameOf(broker)}</b> failed to clear after 5 attempts. Manual intervention may be required.
+      </Typography>
+      <Box sx={{ display: 'flex', gap: 1 }}>
+        <Tile caption="Remaining positions" count={details.positions} />
+        <Tile caption="Pending PV orders" count={details.pendingOrders} />
+      </Box>
+    </>
+  ) : (
+    <Typography variant="body2">
+      The page was loaded anew before the exit of <b>{nameOf(broker)}</b> had ended. The account may still
+      hold positions, and gets no new ones until you decide. Retry closes what is left and switches it off.
+      Cancel lets it copy again.
+    </Typography>
+  );
+
+/** Asks what to do with the accounts that have not been cleared, one after another. */
 export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeExitErrorDialogProps) => {
   const titleId = useId();
   const [first] = failedBrokers;
@@ -52,7 +71,7 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
       >
         <Box sx={(theme) => ({ color: readable.error(theme.palette.mode) })}>
           <Typography id={titleId} component="h2" variant="subtitle1" sx={{ fontWeight: 600 }}>
-            Exit timeout — broker unreachable
+            {details ? 'Exit timeout — broker unreachable' : 'Exit cut off by a reload'}
           </Typography>
           <Typography variant="body2">
             {count} broker{count === 1 ? '' : 's'} pending resolution
@@ -61,13 +80,7 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
         <Chip size="small" label={`1 of ${count}`} />
       </Box>
       <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2, pt: 2 }}>
-        <Typography variant="body2">
-          <b>{nameOf(broker)}</b> failed to clear after 5 attempts. Manual intervention may be required.
-        </Typography>
-        <Box sx={{ display: 'flex', gap: 1 }}>
-          <Tile caption="Remaining positions" count={details.positions} />
-          <Tile caption="Pending PV orders" count={details.pendingOrders} />
-        </Box>
+        <Explanation {...first} />
       </DialogContent>
       <DialogActions>
         <Button onClick={() => onCancel(broker)}>Cancel</Button>

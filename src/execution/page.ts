@@ -56,6 +56,7 @@ export { createOrderPromises } from './placement/createOrderPromises';
 export { notifyThrottled } from './placement/notifyThrottled';
 export {
   awaitLeaving,
+  exitsUnderWay,
   hasOrderedSince,
   isLeaving,
   openingsOnTheirWay,
@@ -66,6 +67,5 @@ export {
   registerBookReader,
   settleSums,
   sumOf,
-  unansweredExits,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';

@@ -128,11 +128,14 @@ export interface OrderBookReply {
   data: unknown;
 }
 
-/** An account whose safe exit gave up. */
+/** An account whose safe exit has not ended, and does not run: it waits for the user's decision. */
 export interface FailedBrokerEntry {
   broker: BrokerAccount;
-  /** What was left: numbers of open positions and of the program's own pending orders. */
-  details: { positions: number; pendingOrders: number };
+  /**
+   * What was left when it gave up: numbers of open positions and of the program's own pending orders. Absent where a
+   * reload has cut it off.
+   */
+  details?: { positions: number; pendingOrders: number };
 }
 
 /** MTM levels in rupees, with their sign, at which a family account is exited; 0 or null is off. */

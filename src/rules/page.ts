@@ -69,6 +69,7 @@ export {
 } from './reconcile/mtmMultiplierRules';
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
+export { useWhatReloadCutOff } from './reconcile/useWhatReloadCutOff';
 export { clearPrimaryAccountRules, clearRulesOfTradingMode, handleResetActiveRules } from './resetRules';
 export {
   useAtmRules,

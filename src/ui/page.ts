@@ -1,5 +1,6 @@
 export { NoticeProvider } from './notices/NoticeProvider';
 export { notifyFailure } from './notices/notifyFailure';
+export { showNoticesOfLastPage, tellAfterReload } from './notices/tellAfterReload';
 export { ChildWindow } from './pieces/ChildWindow';
 export { CodeInput } from './pieces/CodeInput';
 export { CommonDialog } from './pieces/CommonDialog';

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import { useManualReconcile, useSafeExit } from '../../rules/page';
+import { useManualReconcile, useSafeExit, useWhatReloadCutOff } from '../../rules/page';
 import { usePush } from '../../ui/page';
 
 const SafeExitErrorDialog = lazy(async () => ({
@@ -8,10 +8,11 @@ const SafeExitErrorDialog = lazy(async () => ({
 
 /**
  * Carries out what the positions window asks for the family accounts, and asks, on whatever screen, what is to become
- * of those whose safe exit has given up.
+ * of those whose safe exit has given up or been cut off by a reload.
  */
 export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
+  useWhatReloadCutOff();
   usePush('auto-reconcile', useManualReconcile().reconcile);
   usePush('execute-exit', exitUnlessStopped);
   if (failedBrokers.length === 0) return null;

@@ -12,7 +12,7 @@ import TableContainer from '@mui/material/TableContainer';
 import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
 import type { ReactNode } from 'react';
-import { type BrokerAccount, isOn } from '../../model';
+import { isOn } from '../../model';
 import { AccountMenu, type AccountMenuProps, isPaperRow } from './AccountMenu';
 
 interface RowProps extends AccountMenuProps {
@@ -22,14 +22,17 @@ interface RowProps extends AccountMenuProps {
   onExitAll: () => void;
 }
 
-const multiplierText = ({ multiplier, nifty_multiplier, sensex_multiplier }: BrokerAccount): string =>
-  [
-    multiplier ?? 1,
+/** Without a multiplier the primary trades as ordered, and a family account copies nothing. */
+const multiplierText = ({ account, isPrimary }: RowProps): string => {
+  const { multiplier, nifty_multiplier, sensex_multiplier } = account;
+  return [
+    multiplier || (isPrimary ? 1 : 0),
     nifty_multiplier && `N\u00a0${nifty_multiplier}`,
     sensex_multiplier && `S\u00a0${sensex_multiplier}`,
   ]
     .filter((part, place) => place === 0 || part)
     .join(' / ');
+};
 
 const StatusChip = ({ account, isPrimary, onChoose }: RowProps) => {
   const look = isOn(account.copyTradeStatus)
@@ -55,7 +58,7 @@ const columns: { title: string; width?: number; cell: (row: RowProps) => ReactNo
     title: 'Broker ID',
     cell: ({ account }) => account.tag || account.marketUserId || account.interactiveUserId,
   },
-  { title: 'Multiplier', width: 96, cell: ({ account }) => multiplierText(account) },
+  { title: 'Multiplier', width: 96, cell: multiplierText },
   { title: 'Family Account', width: 112, cell: (row) => <StatusChip {...row} /> },
   {
     title: 'Token',

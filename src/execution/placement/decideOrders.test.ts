@@ -215,6 +215,17 @@ const copying: Case[] = [
     orders: '2:65',
   },
   {
+    name: 'an exit, on a stopped account whose safe exit runs, and on one whose does not',
+    ticket: { isExit: true },
+    market: {
+      accounts: [primaryAccount(), family(), accountOf(3)],
+      positions: { 1: { [CALL]: -65 }, 2: { [CALL]: -65 }, 3: { [CALL]: -65 } },
+      stopped: { 2: true, 3: true },
+      waiting: [3],
+    },
+    orders: '1:65 3:65',
+  },
+  {
     name: 'no session',
     market: { accounts: [primaryAccount(), family({ token: null, tag: 'Aunt' })] },
     orders: '1:65',

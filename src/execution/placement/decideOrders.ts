@@ -154,7 +154,8 @@ const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] 
   );
 
 const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean => {
-  if (market.stopped[account.id] && !ticket.isExitSecondary) return false;
+  const isTaken = ticket.isExitSecondary || (ticket.isExit && market.waitsForUser(account.id));
+  if (market.stopped[account.id] && !isTaken) return false;
   if (ticket.isSingleOrder && account.id !== ticket.positionBroker?.id) return false;
   return account.id === market.primary?.id
     ? !ticket.isThirdPartyOrder && !setting(market.settings, 'disable_primary')

@@ -122,10 +122,14 @@ export class OrderSum {
 
   /** The units of exits that have not left, or are not answered yet. */
   get unansweredExits(): number {
-    return this.#counting.reduce(
-      (sum, { isExit, id, open }) => sum + (isExit && id === undefined ? open : 0),
-      0,
-    );
+    return this.#counting
+      .filter(({ isExit, id }) => isExit && id === undefined)
+      .reduce((sum, { open }) => sum + open, 0);
+  }
+
+  get unfilledExits(): number {
+    const exits = this.#counting.filter(({ isExit }) => isExit).reduce((sum, { open }) => sum + open, 0);
+    return Math.min(exits, this.left());
   }
 
   /** The orders that have counted at any time since that moment. */

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { copiesItsFills } from './copiesItsFills';
 import { OrderSum } from './orderSum';
 import { beingClosedText } from './ticket';
 
@@ -146,10 +147,16 @@ export const openingsOnTheirWay = (cache: QueryClient, accountId: number): Promi
       return [symbol];
     });
 
-/** "BUY 130 NIFTY 11AUG2026 CE 24500" for each exit of which the broker has not confirmed all. */
-export const unansweredExits = (cache: QueryClient, accountId: number): string[] =>
-  Object.entries(ordersOf(cache, accountId).sums).flatMap(([side, sums]) =>
-    [...sums].flatMap(([symbol, { unansweredExits: units }]) =>
-      units > 0 ? `${side} ${units} ${symbol}` : [],
-    ),
+/**
+ * What would be lost of an account's exits with the page: "BUY 130 NIFTY 11AUG2026 CE 24500" for each that its broker
+ * has not confirmed. Where its fills are copied, the family's exits are lost until it has filled.
+ */
+export const exitsUnderWay = (cache: QueryClient, account: BrokerAccount): string[] => {
+  const isCopied = account.role === 'primary' && copiesItsFills(account);
+  return Object.entries(ordersOf(cache, account.id).sums).flatMap(([side, sums]) =>
+    [...sums].flatMap(([symbol, sum]) => {
+      const units = isCopied ? sum.unfilledExits : sum.unansweredExits;
+      return units > 0 ? `${side} ${units} ${symbol}` : [];
+    }),
   );
+};

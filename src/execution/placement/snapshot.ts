@@ -16,7 +16,7 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
-import { stopOrderPlacementKey } from '../keys';
+import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
 import { quantityOnItsWay } from './ordersOnTheirWay';
 
 /** All that decides on an order, as it stands at one moment. */
@@ -30,6 +30,8 @@ export interface OrderSnapshot {
   feedBroker?: BrokersAlias;
   /** Ids of the accounts that take no new orders. */
   stopped: Record<number, boolean>;
+  /** Whether no safe exit runs on a stopped account: then the primary's exits still reach it. */
+  waitsForUser: (accountId: number) => boolean;
   contracts: ContractExpirations;
   /** Nothing while it is unknown. */
   atmStrike: (underlying: string) => number | undefined;
@@ -48,6 +50,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const primary = primaryOf(accounts);
   const atmValues = cache.getQueryData(atmValuesKey);
+  const failed = cache.getQueryData(failedBrokersKey) ?? [];
   return {
     settings,
     isPaperMode: isOn(settings.isPaperMode),
@@ -55,6 +58,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     primary,
     feedBroker: (primary ?? cache.getQueryData(primaryBrokerKey))?.brokerName,
     stopped: cache.getQueryData(stopOrderPlacementKey) ?? {},
+    waitsForUser: (accountId) => failed.some(({ broker }) => broker.id === accountId),
     contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],

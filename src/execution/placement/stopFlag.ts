@@ -12,7 +12,10 @@ const setFlag = (cache: QueryClient, accountId: number, isUp: boolean): void =>
 export const isStopped = (cache: QueryClient, accountId: number): boolean =>
   cache.getQueryData(stopOrderPlacementKey)?.[accountId] === true;
 
-/** From now on the account takes the orders of its safe exit alone. Others that have not left yet never will. */
+/**
+ * From now on the account takes the orders of its safe exit alone, and exits once that has given up. Others that have
+ * not left yet never will.
+ */
 export const stopOrders = (cache: QueryClient, accountId: number): void => {
   stops.set(cache, (stops.get(cache) ?? new Map()).set(accountId, stopsOf(cache, accountId) + 1));
   setFlag(cache, accountId, true);
@@ -23,5 +26,5 @@ export const resumeOrders = (cache: QueryClient, accountId: number): void => set
 /** Gives the question whether the account has been stopped at any time since this call. */
 export const watchForStop = (cache: QueryClient, accountId: number): (() => boolean) => {
   const before = stopsOf(cache, accountId);
-  return () => stopsOf(cache, accountId) > before || isStopped(cache, accountId);
+  return () => stopsOf(cache, accountId) > before;
 };

@@ -38,6 +38,8 @@ export interface MarketState {
   settings?: UserSettings;
   accounts?: BrokerAccount[];
   stopped?: Record<number, boolean>;
+  /** Ids of the stopped accounts whose safe exit does not run. */
+  waiting?: number[];
   atmStrike?: number;
   /** Net quantities by account and symbol. */
   positions?: Record<number, Record<string, number>>;
@@ -52,6 +54,7 @@ export const marketOf = ({
   settings = {},
   accounts = [primaryAccount()],
   stopped = {},
+  waiting = [],
   atmStrike = 24_500,
   positions = {},
   onTheirWay = {},
@@ -65,6 +68,7 @@ export const marketOf = ({
   primary: primaryOf(accounts),
   feedBroker: primaryOf(accounts)?.brokerName,
   stopped,
+  waitsForUser: (accountId) => waiting.includes(accountId),
   contracts: { NIFTY: [{ expiry: '2026-12-29T14:30:00', LotSize: lotSize, FreezeQty: freezeQuantity }] },
   atmStrike: () => atmStrike,
   positions: (accountId) =>

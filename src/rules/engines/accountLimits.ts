@@ -7,7 +7,6 @@ import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import type { ExitWishes } from '../reconcile/safeExit';
 import { useSafeExit } from '../reconcile/useSafeExit';
-import { useWhatReloadCutOff } from '../reconcile/useWhatReloadCutOff';
 import type { LimitKind } from '../records';
 import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
 
@@ -51,7 +50,6 @@ export const useBrokerMtmSlTargetExit = (): void => {
   const cache = useQueryClient();
   const { executeSafeExit } = useSafeExit();
   useAfterMtmRefresh(() => checkAccountLimits(cache, executeSafeExit));
-  useWhatReloadCutOff();
   usePositionWindowFeeder();
   useMtmWindowFeeder();
 };

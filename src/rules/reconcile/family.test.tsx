@@ -30,6 +30,7 @@ import {
 import { legFor } from './corrections';
 import { accountById } from './family';
 import { addMtmMultiplierRule, mtmMultiplierRules } from './mtmMultiplierRules';
+import { SafeExit } from './safeExit';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -299,6 +300,18 @@ describe('a safe exit', () => {
     await open();
     refuse('PositionBook', 2);
     page.hands.executeSafeExit(account());
+    await hasEnded();
+    expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
+  });
+
+  it('outlasts a failure of its own', async () => {
+    trade(member, CALL, -2);
+    await open();
+    const { cache, hands } = page;
+    const placeOrderLegs = vi.fn(hands.placeLegs).mockRejectedValueOnce(new Error('A failure'));
+    new SafeExit(account(), () => ({ cache, saveAccount: hands.saveAccount, placeOrderLegs }), vi.fn()).start(
+      {},
+    );
     await hasEnded();
     expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
   });

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { failedBrokersKey, type OrderLeg } from '../../execution';
+import { type FailedBrokerEntry, failedBrokersKey, type OrderLeg } from '../../execution';
 import { resumeOrders, stopOrders } from '../../execution/page';
 import { type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
 import type { Holding } from '../../orderupdates';
@@ -36,18 +36,13 @@ export interface ExitWishes {
   switchOffWhenFlat?: boolean;
 }
 
-/** What a reload keeps of a safe exit. */
-export interface ExitNote {
-  wishes: ExitWishes;
-  left: { positions: number; pendingOrders: number };
-}
-
 /**
  * Takes one account out of trading. It lives from the raising of the account's stop flag to its lowering, through
  * every giving up and retry.
  */
 export class SafeExit {
-  readonly #wishes: ExitWishes = {};
+  /** A reload keeps them. */
+  readonly wishes: ExitWishes = {};
   /** Stands for the rounds that are running; rounds that find another one here have been called off. */
   #run: symbol | undefined;
   #hasExited = false;
@@ -67,8 +62,8 @@ export class SafeExit {
 
   /** While its rounds run it only notes the wishes: two exits of the same rows would turn the account round. */
   start({ clearSlTarget, switchOffWhenFlat }: ExitWishes): void {
-    this.#wishes.clearSlTarget ||= clearSlTarget;
-    this.#wishes.switchOffWhenFlat ||= switchOffWhenFlat;
+    this.wishes.clearSlTarget ||= clearSlTarget;
+    this.wishes.switchOffWhenFlat ||= switchOffWhenFlat;
     if (this.#run) return;
     this.#leaveDialog();
     stopOrders(this.page().cache, this.account.id);
@@ -76,16 +71,11 @@ export class SafeExit {
     void this.#rounds(this.#run);
   }
 
-  get note(): ExitNote {
-    return { wishes: this.#wishes, left: this.#left };
-  }
-
-  /** Stands in the dialog for one that a reload has cut off. That one may have left the account flat, and still on. */
-  takeOver({ wishes, left }: ExitNote): void {
-    Object.assign(this.#wishes, wishes, { switchOffWhenFlat: true });
-    this.#left = left;
+  /** Stands in for one that a reload has cut off. That one may have left the account flat, and still on. */
+  takeOver(wishes: ExitWishes): void {
+    Object.assign(this.wishes, wishes, { switchOffWhenFlat: true });
     stopOrders(this.page().cache, this.account.id);
-    this.#giveUp();
+    this.#askUser({ broker: this.account });
   }
 
   end(): void {
@@ -173,7 +163,7 @@ export class SafeExit {
 
   async #finish(run: symbol, poll: number): Promise<void> {
     const { id, interactiveUserId: user } = this.account;
-    const { clearSlTarget, switchOffWhenFlat } = this.#wishes;
+    const { clearSlTarget, switchOffWhenFlat } = this.wishes;
     if (poll === 0 && !switchOffWhenFlat) {
       tellAbout(this.account, 'info', `${user} has no open positions`);
       return this.end();
@@ -195,10 +185,13 @@ export class SafeExit {
     if (this.#run === run) this.end();
   }
 
-  /** The stop flag stays up until the user has decided. */
   #giveUp(): void {
     this.#run = undefined;
-    const entry = { broker: this.account, details: { ...this.#left } };
+    this.#askUser({ broker: this.account, details: { ...this.#left } });
+  }
+
+  /** The stop flag stays up until he has decided. */
+  #askUser(entry: FailedBrokerEntry): void {
     this.page().cache.setQueryData(failedBrokersKey, (failed = []) => [...failed, entry]);
   }
 

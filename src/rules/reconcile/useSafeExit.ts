@@ -4,7 +4,7 @@ import { failedBrokersKey } from '../../execution';
 import { isStopped, useExitMultiplePositions } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { useCacheEntry } from '../../model/page';
-import { type ExitNote, type ExitPage, type ExitWishes, SafeExit } from './safeExit';
+import { type ExitPage, type ExitWishes, SafeExit } from './safeExit';
 import { useSaveAccount } from './saveAccount';
 
 /** The safe exits belong to the page, not to the screen that has started them. */
@@ -36,6 +36,10 @@ const exitOf = (exits: Exits, account: BrokerAccount): SafeExit => {
   return exit;
 };
 
+/** The safe exits that have not ended, by account id. */
+export const wishesOfSafeExits = (cache: QueryClient): Record<number, ExitWishes> =>
+  Object.fromEntries([...(exitsByPage.get(cache)?.byAccount ?? [])].map(([id, { wishes }]) => [id, wishes]));
+
 /** Leaves a family account flat and switches its copying off. Every start returns at once. */
 export const useSafeExit = () => {
   const cache = useQueryClient();
@@ -49,8 +53,9 @@ export const useSafeExit = () => {
   };
   return {
     executeSafeExit,
-    noteOf: (account: BrokerAccount): ExitNote | undefined => exitsOf(page).byAccount.get(account.id)?.note,
-    takeOver: (account: BrokerAccount, note: ExitNote): void => exitOf(exitsOf(page), account).takeOver(note),
+    /** For an account whose safe exit a reload has cut off: it stays stopped until the user decides. */
+    takeOver: (account: BrokerAccount, wishes: ExitWishes): void =>
+      exitOf(exitsOf(page), account).takeOver(wishes),
     /** For a button: an account that is being exited, or stands in the dialog, is left alone. */
     exitUnlessStopped: (account: BrokerAccount): void => {
       if (!isStopped(cache, account.id)) executeSafeExit(account);

@@ -1,45 +1,50 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
-import { unansweredExits } from '../../execution/page';
+import { exitsUnderWay, useBrokerCredential } from '../../execution/page';
 import { accountLabel } from '../../model';
-import { accountsOf } from './family';
-import type { ExitNote } from './safeExit';
-import { useSafeExit } from './useSafeExit';
+import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
+import { accountsOf, tellAbout } from './family';
+import type { ExitWishes } from './safeExit';
+import { useSafeExit, wishesOfSafeExits } from './useSafeExit';
 
 /** It outlives a reload of the window, and not the window. */
-const ENTRY = 'cutOffByReload';
+const ENTRY = 'safeExitsCutOff';
 
-/** By account id. */
-type CutOff = Record<number, { exits: string[]; safeExit?: ExitNote }>;
-
-/** A reload ends the safe exits and drops the orders that have not left. The next page says so, and trades nothing. */
+/**
+ * A reload ends the safe exits and drops the orders that have not left. The next page resumes none of them by itself:
+ * it keeps the accounts stopped until the user decides, and names the other exits.
+ */
 export const useWhatReloadCutOff = (): void => {
   const cache = useQueryClient();
-  const safeExits = useSafeExit();
-  const noteOf = useEffectEvent(safeExits.noteOf);
-  const takeOver = useEffectEvent(safeExits.takeOver);
-  useEffect(() => {
-    const cutOff: CutOff = JSON.parse(sessionStorage.getItem(ENTRY) ?? '{}');
-    sessionStorage.removeItem(ENTRY);
-    const named: string[] = [];
-    for (const account of accountsOf(cache)) {
-      const { exits = [], safeExit } = cutOff[account.id] ?? {};
-      if (safeExit) takeOver(account, safeExit);
-      else if (exits.length > 0) named.push(`${accountLabel(account)}: ${exits.join(', ')}`);
-    }
-    // One for all: standing notices take the places of those that wait.
-    const notice = `The reload has cut off these exits. Please check the positions. ${named.join('; ')}`;
-    if (named.length > 0) enqueueSnackbar(notice, { variant: 'error', persist: true });
+  const { takeOver } = useSafeExit();
+  const { data: accounts } = useBrokerCredential();
+  const areLoaded = Boolean(accounts?.data.length);
 
-    const note = () => {
-      const entries = accountsOf(cache).map((account) => [
-        account.id,
-        { exits: unansweredExits(cache, account.id), safeExit: noteOf(account) },
-      ]);
-      sessionStorage.setItem(ENTRY, JSON.stringify(Object.fromEntries(entries)));
-    };
-    addEventListener('pagehide', note);
-    return () => removeEventListener('pagehide', note);
-  }, [cache]);
+  const takeUp = useEffectEvent(() => {
+    showNoticesOfLastPage();
+    const cutOff: Record<number, ExitWishes> = JSON.parse(sessionStorage.getItem(ENTRY) ?? '{}');
+    sessionStorage.removeItem(ENTRY);
+    for (const account of accountsOf(cache)) {
+      const wishes = cutOff[account.id];
+      if (wishes && account.role !== 'primary') takeOver(account, wishes);
+      else if (wishes)
+        tellAbout(account, 'error', `${accountLabel(account)} is the primary now: its exit has ended.`);
+    }
+  });
+  const keep = useEffectEvent(() => {
+    sessionStorage.setItem(ENTRY, JSON.stringify(wishesOfSafeExits(cache)));
+    const exits = accountsOf(cache).flatMap((account) => {
+      const orders = exitsUnderWay(cache, account);
+      return orders.length > 0 ? `${accountLabel(account)}: ${orders.join(', ')}` : [];
+    });
+    // One for all: standing notices take the places of those that wait.
+    const notice = `The page was loaded anew before these exits were confirmed. Please check the positions. ${exits.join('; ')}`;
+    if (exits.length > 0) tellAfterReload(notice, { variant: 'error', persist: true });
+  });
+  useEffect(() => {
+    if (!areLoaded) return;
+    takeUp();
+    addEventListener('pagehide', keep);
+    return () => removeEventListener('pagehide', keep);
+  }, [areLoaded]);
 };
