@@ -1,0 +1,67 @@
+import type { TradingAccount } from '../../../../sandbox';
+import type { User } from '../../../../sandbox/services/userStore';
+import type { BrokerAccount } from '../../../model';
+
+export interface BookedOrder {
+  id: string;
+  symbol: string;
+  side: 'BUY' | 'SELL';
+  placedAt: number;
+}
+
+/** What an account has traded and holds, as its broker knows it. */
+export interface Book {
+  name: string;
+  /** What a notice may call the account. */
+  names: string[];
+  /** The option that the account trades for one of the primary's. */
+  copyOf(symbol: string): string;
+  /** Without those that were refused. */
+  orders(): BookedOrder[];
+  lastOrderAt(): number;
+  holdings(): Record<string, number>;
+}
+
+const shifted = (symbol: string, strikes: number) => {
+  const [underlying, expiry, type, strike] = symbol.split(' ');
+  const points = (underlying === 'NIFTY' ? 50 : 100) * (type === 'CE' ? strikes : -strikes);
+  return [underlying, expiry, type, Number(strike) + points].join(' ');
+};
+
+export const bookOf = (client: TradingAccount, { role, copy_to }: Partial<BrokerAccount>): Book => ({
+  name: client.clientCode,
+  names: [client.clientCode, client.credentials.interactiveUserId],
+  copyOf: (symbol) => shifted(symbol, role === 'primary' ? 0 : Number(copy_to ?? 0)),
+  orders: () =>
+    client.orders
+      .filter(({ status }) => status !== 'rejected')
+      .map(({ id, contract, side, placedAt }) => ({ id, symbol: contract.symbol, side, placedAt })),
+  lastOrderAt: () => client.orders.at(-1)?.placedAt ?? 0,
+  holdings: () => client.holdings(),
+});
+
+/** On paper the account service is the broker. */
+export const paperBookOf = (user: User): Book => {
+  const orders = () => user.paperOrders.filter(({ status }) => status === 'Execute');
+  const timeOf = (order?: { order_timestamp: string }) => (order ? Date.parse(order.order_timestamp) : 0);
+  return {
+    name: 'PAPER',
+    names: ['PaperTrade'],
+    copyOf: (symbol) => symbol,
+    orders: () =>
+      orders().map((order) => ({
+        id: String(order.order_id),
+        symbol: order.tradingsymbol,
+        side: order.transaction_type as 'BUY' | 'SELL',
+        placedAt: timeOf(order),
+      })),
+    lastOrderAt: () => timeOf(user.paperOrders.at(-1)),
+    holdings: () => {
+      const held: Record<string, number> = {};
+      for (const { tradingsymbol, transaction_type, quantity } of orders())
+        held[tradingsymbol] =
+          (held[tradingsymbol] ?? 0) + Number(quantity) * (transaction_type === 'BUY' ? 1 : -1);
+      return Object.fromEntries(Object.entries(held).filter(([, net]) => net !== 0));
+    },
+  };
+};

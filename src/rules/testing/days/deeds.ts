@@ -1,0 +1,187 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { fireEvent, screen } from '@testing-library/react';
+import { mtmKey } from '../../../execution';
+import { atmValuesKey } from '../../../marketdata';
+import { InstrumentIDs, type PositionsStoryRow, type UserSettings } from '../../../model';
+import { initialPriceRule } from '../../../model/page';
+import { writeSlTarget } from '../../../orderupdates/page';
+import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
+import { freshRow } from '../../../rulescreens/rolling/rollingRows';
+import { buildPositionGridRows } from '../../../trading/positions/positionRows';
+import { mtmSlTargetKey } from '../../keys';
+import * as rules from '../../page';
+import { AUTO_DELTA_METHODS } from '../../records';
+import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
+import type { Dice } from './dice';
+import type { Hands } from './page';
+import { pass } from './pageLife';
+
+export const LOT = 65;
+/** No feature buys an option of the first contract, or of SENSEX, but to close it; none sells one of the second. */
+const [SOLD, BOUGHT] = ['NIFTY 11AUG2026', 'NIFTY 18AUG2026'];
+export const isTurned = (symbol: string, net: number) => (symbol.startsWith(BOUGHT) ? net < 0 : net > 0);
+
+export interface Desk extends Dice, Hands {
+  cache: QueryClient;
+  /** Of the account whose positions the grid shows. */
+  accountId: number;
+  spot: number;
+  atm: number;
+  positions: PositionsStoryRow[];
+  /** One that is open. */
+  row?: PositionsStoryRow;
+  price(symbol: string): number;
+  /** Closes something of any account past the program. */
+  closeAtBroker(dice: Dice): unknown;
+  saveSettings(changes: UserSettings): void;
+}
+type Deeds = Record<string, (desk: Desk) => unknown>;
+
+const actionsOf = (row: PositionsStoryRow) =>
+  buildPositionGridRows([row], row.netQuantity < 0 ? 'Sold' : 'Bought', false)[0]!.actions;
+const partOf = ({ between }: Desk, row: PositionsStoryRow) =>
+  LOT * between(1, Math.abs(row.netQuantity) / LOT);
+
+/** What a trader does again and again. Each answers what the diary is to say of it. */
+export const byHand: Deeds = {
+  sell: ({ chain, atm, between, pick }) => {
+    const order = [atm + 50 * between(-1, 1), pick(['CE', 'PE'] as const), LOT * between(1, 4)] as const;
+    chain.sell(...order);
+    return order;
+  },
+  buy: ({ grid, atm, between, pick }) => {
+    const order = [`${BOUGHT} ${pick(['CE', 'PE'])} ${atm}`, LOT * between(1, 3)] as const;
+    grid.trade('BUY', ...order, 'Buy');
+    return order;
+  },
+  'exit a row': (desk) => {
+    const { grid, row, chance } = desk;
+    if (!row) return;
+    const quantity = chance(0.5) ? Math.abs(row.netQuantity) : partOf(desk, row);
+    grid.exit(actionsOf(row), quantity);
+    return [row.tradingSymbol, quantity];
+  },
+  'exit a share': ({ exitAll, pick }) => {
+    const exitQty = pick([0.25, 0.5, 0.75]);
+    exitAll({ exitQty });
+    return exitQty;
+  },
+  shift: (desk) => {
+    const { grid, row, chance } = desk;
+    if (!row) return;
+    const quantity = chance(0.6) ? Math.abs(row.netQuantity) : partOf(desk, row);
+    const target = row.moveAwayTradingSymbol;
+    void grid.shift({ position: actionsOf(row), direction: 'Away', target, quantity, logContext: {} });
+    return [row.tradingSymbol, quantity];
+  },
+  'stop loss or target': ({ cache, row, price, between, pick }) => {
+    if (!row) return;
+    const kind = pick(['sl', 'sl', 'target'] as const);
+    const value =
+      price(row.tradingSymbol) + between(3, 20) * (row.netQuantity < 0 === (kind === 'sl') ? 1 : -1);
+    const qty = pick(['1 E', '1 E', '1/2 E', '1 Away1']);
+    if (value > 0) writeSlTarget(cache, kind, row.instrumentId, { value, qty, isManual: true });
+    return [row.tradingSymbol, kind, value, qty];
+  },
+  'close at the broker': (desk) => desk.closeAtBroker(desk),
+};
+
+const steppingRule = (name: 'calendar' | 'ratio' | 'churning') => (desk: Desk) => {
+  const { cache, atm, between, pick, price } = desk;
+  const [type, away] = pick([
+    ['CE', 300],
+    ['PE', -300],
+  ] as const);
+  const lots = between(1, 3);
+  const legOf = (tradingSymbol: string, orderSide: 'BUY' | 'SELL', ratio: number) =>
+    premiumLegOf({
+      ...{ strikeType: '2', tradingSymbol, instrumentId: 0, orderSide, qty: lots * ratio * LOT },
+      ...(name === 'ratio' && { ratio: String(ratio) }),
+    });
+  const formData = [legOf(`${SOLD} ${type} ${atm}`, 'SELL', name === 'ratio' ? 2 : 1)];
+  if (name !== 'churning') formData.push(legOf(`${BOUGHT} ${type} ${atm + away}`, 'BUY', 1));
+  const premium = rules.netPremium(formData, (leg) => price(leg.tradingSymbol));
+  const step = { calendar: 5, ratio: 14, churning: 8 }[name];
+  const levels = {
+    entryPrice: premium - 2,
+    average: step,
+    stopLoss: premium + 3.5 * step,
+    target: premium - 2.5 * step,
+  };
+  const size = { multiplier: name === 'calendar' ? LOT : 1, lotSize: LOT };
+  rules.premiumKinds[name].list.add(cache, premiumRuleOf({ formData, ...levels, ...size }));
+  return levels;
+};
+
+const priceAction = ({ cache, positions, store }: Desk, width: string) => {
+  const row = { ...initialPriceRule, selectedRollingOption: '2', upperBound: width, lowerBound: width };
+  const saved = rules.addPriceRule(row, { cache, positions, setRows: store.setPriceRules });
+  if (saved) store.setPriceRules([saved]);
+  return width;
+};
+
+/** What he sets once. */
+export const automatic: Deeds = {
+  'rolling rule': ({ cache, atm, spot, chance }) => {
+    const band = { upperBound: String(Math.round(spot + 30)), lowerBound: String(Math.round(spot - 30)) };
+    const kind = chance(0.6)
+      ? { selectedRollingOption: '3' as const }
+      : { rollingStraddleStrike: `${atm}-NIFTY` };
+    const place = { cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
+    rules.addRollingRule({ ...freshRow('NIFTY'), ...band, ...kind }, place);
+    return [band, kind];
+  },
+  'price action': (desk) => priceAction(desk, String(desk.between(15, 30))),
+  'auto delta': ({ cache, pick }) => {
+    const method = pick([AUTO_DELTA_METHODS.ADDITIONAL_SELL, AUTO_DELTA_METHODS.SHIFTING]);
+    const deltas = { fromDelta: '60', toDelta: '0', fromDeltaPE: '-60', toDeltaPE: '0' };
+    rules.saveAutoDeltaRule(cache, { ...initialAutoDeltaRule, ...deltas, method, maxCount: '2' });
+    return method;
+  },
+  'MTM limit': ({ cache, accountId, between, pick }) => {
+    const value = String(Math.round(cache.getQueryData(mtmKey(accountId))?.data ?? 0) - between(300, 3000));
+    const qty = pick(['1', '0.5', '1 S']);
+    rules.changeMtmRecord(cache, 'SL', { value, qty, isManual: true });
+    return [value, qty];
+  },
+  calendar: steppingRule('calendar'),
+  ratio: steppingRule('ratio'),
+  churning: steppingRule('churning'),
+  pair: ({ cache }) => {
+    const rule = pairRuleOf({ predictedAtm: '130', multiplier: 2 });
+    const level = Math.round(rules.computePairDiffValue(rule, cache.getQueryData(atmValuesKey) ?? {}));
+    const levels = {
+      entryPrice: `${level - 3}`,
+      average: '12',
+      sl: `${level + 40}`,
+      target: `${level - 30}`,
+    };
+    const positions = rule.positions.map((leg) => ({ ...leg, strike: 'ATM', orderSide: 'SELL' as const }));
+    rules.pairRules.add(cache, { ...rule, ...levels, positions });
+    return levels;
+  },
+  /** From now on the family trades alone. */
+  'disabled primary': ({ saveSettings }) => saveSettings({ disable_primary: 1 }),
+};
+
+/** Leaves one option flat: by hand, or by a stop loss that the price has passed already. */
+export const closeRow = ({ cache, grid, row, price, chance }: Desk) => {
+  if (!row) return;
+  const passed = price(row.tradingSymbol) + (row.netQuantity < 0 ? -1 : 1);
+  if (chance(0.5)) grid.exit(actionsOf(row), Math.abs(row.netQuantity));
+  else writeSlTarget(cache, 'sl', row.instrumentId, { value: passed, qty: '1 E', isManual: true });
+  return row.tradingSymbol;
+};
+
+/** Each leaves the whole book flat. */
+export const endings: Deeds = {
+  'Exit 100%': () => fireEvent.click(screen.getByText('Exit')),
+  'timed exit': ({ timedExit }) => void timedExit({ exitQty: 1, logContext: {} }),
+  'MTM stop': async ({ cache, timedExit }) => {
+    rules.changeMtmRecord(cache, 'SL', { value: '9000000', qty: '1', isManual: true });
+    const isSpent = () => !cache.getQueryData(mtmSlTargetKey('SL'))?.value;
+    await pass(2500, isSpent);
+    // An MTM that stands still reaches nothing.
+    if (!isSpent()) void timedExit({ exitQty: 1, logContext: {} });
+  },
+};

@@ -1,0 +1,106 @@
+import { enqueueSnackbar } from 'notistack';
+import { vi } from 'vitest';
+import { now } from '../../../model';
+import type { Book } from './books';
+import { isTurned } from './deeds';
+import { diary } from './diary';
+import { isGone, pass } from './pageLife';
+import type { OutsideTrade } from './weather';
+
+/** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */
+const QUIET = 13_000;
+
+/** The errors that the trader has seen. */
+const followErrors = () => {
+  const errors: { time: number; text: string }[] = [];
+  vi.mocked(enqueueSnackbar).mockImplementation((message: unknown, options?: object) => {
+    if (isGone()) return 0;
+    const { variant, brokerId = '' } = (options ?? {}) as { variant?: string; brokerId?: string };
+    diary.note(`notice ${variant} [${brokerId}] ${message}`);
+    if (variant === 'error') errors.push({ time: now(), text: `${brokerId} ${message}` });
+    return 0;
+  });
+  return (since: number, { names }: Book, symbol = '') =>
+    errors.some(
+      ({ time, text }) => time >= since && text.includes(symbol) && names.some((name) => text.includes(name)),
+    );
+};
+
+/**
+ * 1. An exit only closes. 2. What stays open is named. 3. In a market that stands still, orders stop.
+ * They know the brokers' books and the notices, and nothing of the program.
+ */
+export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
+  const broken = new Map<string, string>();
+  const breach = (law: string, { name }: Book, symbol: string, what: string) => {
+    const key = `${law}: ${name} ${symbol}`;
+    if (broken.has(key)) return;
+    broken.set(key, `${key} ${what}`);
+    diary.note(`BROKEN ${key} ${what}`);
+  };
+  const isNamed = followErrors();
+
+  /** Positions that a trade past the program has turned round, since the page had not heard of it in time. */
+  const unforeseen = new Map<string, { book: Book; symbol: string; since: number }>();
+  const judgeTurn = (book: Book, symbol: string, net: number) => {
+    const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
+    const closing = book
+      .orders()
+      .findLast(
+        (order) =>
+          order.symbol === symbol &&
+          order.side === (net > 0 ? 'BUY' : 'SELL') &&
+          trades.every(({ orderId }) => orderId !== order.id),
+      );
+    const since = closing?.placedAt ?? 0;
+    if (trades.some(({ toldAt }) => since <= toldAt))
+      unforeseen.set(`${book.name} ${symbol}`, { book, symbol, since });
+    else breach('turned round', book, symbol, `${net}`);
+  };
+
+  // Two orders may overtake each other: a turn counts when it has lasted for three looks.
+  let looks = new Map<string, number>();
+  const looking = setInterval(() => {
+    const before = looks;
+    looks = new Map();
+    for (const book of books)
+      for (const [symbol, net] of Object.entries(book.holdings())) {
+        if (!isTurned(symbol, net)) continue;
+        const count = (before.get(book.name + symbol) ?? 0) + 1;
+        looks.set(book.name + symbol, count);
+        if (count === 3) judgeTurn(book, symbol, net);
+      }
+  }, 1000);
+
+  return {
+    /** Lets the market stand until no order has come for a while. None may go to and fro meanwhile. */
+    comeToRest: async () => {
+      const since = now();
+      const lastOrder = () => Math.max(since, ...books.map((book) => book.lastOrderAt()));
+      await pass(6 * QUIET, () => now() - lastOrder() > QUIET);
+      for (const book of books) {
+        const orders = book.orders().filter(({ placedAt }) => placedAt > since);
+        for (const { symbol, placedAt } of orders) {
+          const sides = orders.filter((order) => order.symbol === symbol).map(({ side }) => side[0]);
+          if (/(B+S+){3}|(S+B+){3}/.test(sides.join('')) || placedAt > since + 5 * QUIET)
+            breach('restless', book, symbol, sides.join(''));
+        }
+      }
+    },
+    /** After an exit that was meant to leave the whole book flat or, with a symbol, that option of the primary's. */
+    isFlatOrNamed: (exitAt: number, takers: Book[], symbol?: string) => {
+      for (const book of takers)
+        for (const [held, net] of Object.entries(book.holdings())) {
+          if (symbol && held !== book.copyOf(symbol)) continue;
+          const isForeseen = !unforeseen.has(`${book.name} ${held}`);
+          if (!isNamed(exitAt, book, isForeseen ? held : '')) breach('open in silence', book, held, `${net}`);
+        }
+    },
+    end: () => {
+      clearInterval(looking);
+      for (const { book, symbol, since } of unforeseen.values())
+        if (!isNamed(since, book)) breach('turned in silence', book, symbol, '');
+      return [...broken.values()];
+    },
+  };
+};

@@ -1,0 +1,37 @@
+import type { Sandbox, TradingAccount } from '../../../../sandbox';
+import type { Dice } from './dice';
+import type { Trouble } from './plan';
+
+const FEEDS = [
+  'xtsmarket',
+  'broadcast',
+  'kotakfeed',
+  'upstoxfeed',
+  'angelonefeed',
+  'greekfeed',
+  'kambalafeed',
+  'zerodhafeed',
+];
+
+/** Ways to cut the page off. Each answers what the diary is to say of it. */
+export const cutLine: Record<
+  Exclude<Trouble, 'reload'>,
+  (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => unknown
+> = {
+  'order line': ({ orderStreams }, clients, { pick }) => {
+    const client = pick(clients);
+    orderStreams.drop(client);
+    return client.clientCode;
+  },
+  'price line': ({ faults }) => {
+    const ends = FEEDS.map((feed) => faults.set(feed, { kind: 'dropReply', on: 'prices', times: 1 }));
+    setTimeout(() => {
+      for (const end of ends) end();
+    }, 1500);
+  },
+  network: ({ server }, _, { between }) => {
+    const absence = between(300, 8000);
+    void server.restart(absence);
+    return absence;
+  },
+};

@@ -1,0 +1,87 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { render } from '@testing-library/react';
+import { MemoryRouter } from 'react-router';
+import { ContextProviders } from '../../../app/frame/ContextProviders';
+import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
+import { useExitAllPositions } from '../../../execution/page';
+import { createSocketHolder } from '../../../marketdata/line/socketHolder';
+import { BrokerMarketSubscription } from '../../../marketdata/page';
+import { TestWorker } from '../../../marketdata/testing/workers';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../../model/page';
+import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
+import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
+import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
+import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
+import { RulesRunner, TickRules, useExitShare } from '../../page';
+import { diary } from './diary';
+import { type Life, lives } from './pageLife';
+
+/** Runs each of the page's workers in the test's own thread. */
+export function AnyWorker(address: URL) {
+  if (!String(address).includes('socketWorker')) return new TestWorker(address);
+  const worker = {
+    onmessage: (_: { data: unknown }) => {},
+    postMessage: createSocketHolder((data) => queueMicrotask(() => worker.onmessage({ data }))),
+  };
+  return worker;
+}
+
+const useHands = () => ({
+  store: { ...useInstrumentStoreContext(), ...useOrderStoreContext() },
+  chain: useSingleLegOrders('Straddle Row'),
+  grid: usePositionOrders(),
+  exitAll: useExitAllPositions().mutate,
+  timedExit: useExitShare(),
+});
+export type Hands = ReturnType<typeof useHands>;
+
+/** The dashboard without its screens. */
+const Dashboard = ({ hands }: { hands: object }) => {
+  Object.assign(hands, useHands());
+  const instruments = useInstrumentLists();
+  return (
+    <>
+      {instruments && <BrokerMarketSubscription {...instruments} />}
+      <TickRules />
+      <RulesRunner />
+      <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+      <MultiBrokerSubscriptions />
+    </>
+  );
+};
+
+const noteFlows = (cache: QueryClient) =>
+  cache.getMutationCache().subscribe((event) => {
+    if (event.type !== 'updated' || event.action.type !== 'pending' || event.action.context) return;
+    const { logContext } = (event.action.variables ?? {}) as { logContext?: { message?: string } };
+    if (logContext) diary.note(`flow ${logContext.message ?? event.mutation.options.mutationKey}`);
+  });
+
+export const openPage = (cache: QueryClient) => {
+  const life: Life = { isOver: false };
+  const hands = {} as Hands;
+  const run = <Answer,>(deed: () => Answer): Answer => lives.run(life, deed);
+  noteFlows(cache);
+  const { unmount } = run(() =>
+    render(
+      <QueryClientProvider client={cache}>
+        <ContextProviders>
+          <Dashboard hands={hands} />
+        </ContextProviders>
+      </QueryClientProvider>,
+      { wrapper: MemoryRouter },
+    ),
+  );
+  return {
+    cache,
+    hands,
+    run,
+    /** As a reload does. */
+    end: () => {
+      run(() => dispatchEvent(new Event('pagehide')));
+      life.isOver = true;
+      run(unmount);
+    },
+  };
+};
+export type DayPage = ReturnType<typeof openPage>;

@@ -1,0 +1,67 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { vi } from 'vitest';
+
+/** A page from its first line to its end or its reload. */
+export interface Life {
+  isOver: boolean;
+}
+
+/** Whose code runs. A reload ends a page in the midst of what it does, but here its code would run on. */
+export const lives = new AsyncLocalStorage<Life>();
+/** What a page that has gone sends, stores or says reaches nobody. */
+export const isGone = (): boolean => lives.getStore()?.isOver === true;
+
+/**
+ * The day's clock is the test's own, so that a minute takes a second and a busy machine changes nothing. The sockets
+ * are real, and get their turns in between.
+ */
+export const pass = async (ms: number, isDone = () => false) => {
+  for (let left = ms; left > 0 && !isDone(); left -= 5) {
+    vi.advanceTimersByTime(5);
+    for (let turn = 0; turn < 3; turn++) await nextTurn();
+  }
+};
+
+export const stopClock = () => {
+  const timers = ['setTimeout', 'setInterval', 'requestAnimationFrame'] as const;
+  vi.useFakeTimers({
+    toFake: [...timers, 'clearTimeout', 'clearInterval', 'cancelAnimationFrame', 'Date', 'performance'],
+  });
+  for (const name of timers) {
+    const original = globalThis[name] as (run: () => void, ...rest: unknown[]) => unknown;
+    const owned = (run: () => void, ...rest: unknown[]) => original(AsyncLocalStorage.bind(run), ...rest);
+    Object.assign(globalThis, { [name]: owned });
+  }
+};
+
+/** Puts the end of a page between it and what outlives it: the main process and the storage. */
+export const guardSurroundings = () => {
+  const bridge = globalThis.ipcBridge!;
+  const owned = new Map<unknown, never>();
+  const refused = () => {
+    const answer = Promise.reject(new Error('The page has gone'));
+    answer.catch(() => {});
+    return answer;
+  };
+  globalThis.ipcBridge = {
+    ...bridge,
+    invoke: (...request) => (isGone() ? refused() : lives.exit(() => bridge.invoke(...request))),
+    send: (...message) => (isGone() ? undefined : lives.exit(() => bridge.send(...message))),
+    on: (channel, listener) => {
+      const bound = AsyncLocalStorage.bind(listener as () => void) as never;
+      owned.set(listener, bound);
+      bridge.on(channel, bound);
+    },
+    off: (channel, listener) => bridge.off(channel, owned.get(listener)!),
+  } as typeof bridge;
+};
+
+export const guardStorage = () => {
+  for (const name of ['setItem', 'removeItem'] as const) {
+    const original = Storage.prototype[name] as (...values: string[]) => void;
+    vi.spyOn(Storage.prototype, name).mockImplementation(function (this: Storage, ...values: string[]) {
+      if (!isGone()) original.apply(this, values);
+    });
+  }
+};

@@ -1,0 +1,69 @@
+import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
+import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
+import { automatic, byHand, endings, LOT } from './deeds';
+import { type Dice, diceOf } from './dice';
+
+/** What may happen to the page's lines in the course of the day. */
+const troubles = ['order line', 'price line', 'network', 'reload'] as const;
+export type Trouble = (typeof troubles)[number];
+
+const drawAccounts = ({ chance, between, pick }: Dice) => {
+  const kind = () => (chance(0.3) ? BrokersAlias.XTS : pick(LIVE_KINDS));
+  const primary: Partial<BrokerAccount> = {
+    brokerName: kind(),
+    role: 'primary',
+    isDirectCopy: +chance(0.3),
+    // The shift of its time as a family account.
+    copy_to: +chance(0.15),
+  };
+  const family = Array.from(
+    { length: between(2, 3) },
+    (): Partial<BrokerAccount> => ({
+      brokerName: kind(),
+      multiplier: pick([0.5, 1, 1.5, 2]),
+      copy_to: +chance(0.15),
+      thirdPartyLowerCopy: +chance(0.3),
+      rate_limit: pick([0, 0, 10, 3]),
+    }),
+  );
+  return [primary, ...family];
+};
+
+const drawSettings = ({ chance, between, pick }: Dice): UserSettings => ({
+  isNetWise: 1,
+  open_order_type: pick(['Market', 'Market', 'Market Protection', 'Market Limit']),
+  limit_price: 10,
+  quantity_mode: between(0, 1),
+  ...(chance(0.2) && { max_nifty_qty: LOT * between(4, 6) }),
+  ...(chance(0.25) && { predefined_sl: between(15, 40) }),
+  ...(chance(0.25) && { autoReconcile: 1, reconcileAfter: between(3, 6) }),
+  ...(chance(0.3) && { isSellFirst: 1 }),
+  ...(chance(0.25) && { sl_broker: 1 }),
+  ...(chance(0.08) && { isPaperMode: 1 }),
+});
+
+/** Each list has dice of its own: what is added at the end of one leaves the rest of every day as it was. */
+export const drawDay = (seed: number) => {
+  const [accountDice, settingDice, handDice, ruleDice, lineDice, { pick, between, chance }] = [
+    1, 2, 3, 4, 5, 6,
+  ].map((list) => diceOf(seed + list * 1e6)) as [Dice, Dice, Dice, Dice, Dice, Dice];
+  const accounts = drawAccounts(accountDice);
+  const settings = drawSettings(settingDice);
+  // No other broker takes stop losses.
+  if (settings.sl_broker) accounts[0]!.brokerName = BrokersAlias.XTS;
+  return {
+    accounts,
+    settings,
+    weather: pick(['fair', 'slow', 'refusals'] as const),
+    /** The account that meets the refusals. */
+    unlucky: between(0, accounts.length - 1),
+    fillsInParts: chance(0.3),
+    /** The market goes to and fro, and with it the shorts from strike to strike. */
+    swings: chance(0.2),
+    ending: pick(Object.keys(endings)),
+    byHand: Object.keys(byHand).filter(() => handDice.chance(0.4)),
+    automatic: Object.keys(automatic).filter((_, place) => ruleDice.chance(place < 4 ? 0.3 : 0.12)),
+    troubles: troubles.filter(() => lineDice.chance(0.12)),
+  };
+};
+export type Day = ReturnType<typeof drawDay>;

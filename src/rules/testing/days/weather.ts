@@ -1,0 +1,118 @@
+import type { Sandbox, TradingAccount } from '../../../../sandbox';
+import { Refusal } from '../../../../sandbox/refusal';
+import { now } from '../../../model';
+import { isTurned } from './deeds';
+import { diary } from './diary';
+import type { Dice } from './dice';
+import type { Day } from './plan';
+
+/** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
+const longest = (weather: Day['weather']) =>
+  weather === 'slow' ? { answer: 600, fill: 1500, event: 1000 } : { answer: 80, fill: 150, event: 60 };
+
+const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
+
+/** Answers when all that has happened so far will have been told of. */
+const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, { between }: Dice) => {
+  const { answer, event } = longest(day.weather);
+  const late = (delay: () => number, on: RegExp) =>
+    Object.defineProperty({ kind: 'late' as const, on }, 'delay', { get: delay });
+  const dueOf = new Map<string, number>();
+  for (const service of ['pavona', ...new Set(clients.map(serviceOf))]) {
+    const isOrder = service === 'pavona' ? /orders/ : /^(?!.*socket)/;
+    faults.set(
+      service,
+      late(() => between(5, answer), isOrder),
+    );
+    // One line keeps its events in order.
+    const inTurn = () => {
+      const due = Math.max(dueOf.get(service) ?? 0, Date.now() + between(5, event));
+      dueOf.set(service, due);
+      return due - Date.now();
+    };
+    faults.set(`${service}orders`, late(inTurn, /^(order|trade)$/));
+  }
+  return (client: TradingAccount) => now() + Math.max(0, (dueOf.get(serviceOf(client)) ?? 0) - Date.now());
+};
+
+const working = ({ orders }: TradingAccount) => orders.filter(({ status }) => /open|replaced/.test(status));
+
+/** Orders fill one by one and, on some days, lot by lot. */
+const delayFills = ({ market }: Sandbox, client: TradingAccount, day: Day, { between, chance }: Dice) => {
+  const { fill } = longest(day.weather);
+  const halt = () => Object.assign(client, { depth: 0 });
+  const fillOldest = () => {
+    const [oldest] = working(client);
+    if (!oldest) return;
+    client.depth =
+      day.fillsInParts && chance(0.6) ? oldest.contract.underlying.lotSize : Number.POSITIVE_INFINITY;
+    client.matchAll();
+    halt();
+  };
+  halt().on('trade', halt);
+  client.on('order', (_, change) => {
+    if (change === 'modified') setTimeout(fillOldest, 0);
+    else if (change === 'new' || change === 'partlyFilled') setTimeout(fillOldest, between(5, fill));
+  });
+  const hasRested = ({ placedAt }: { placedAt: number }) => placedAt + fill < now();
+  market.on('tick', () => working(client).filter(hasRested).forEach(fillOldest));
+};
+
+/** A single failure is tried again, so they come in spells. */
+const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
+  const place = client.place.bind(client);
+  let spell = { until: 0, isRefusal: false };
+  client.rejects = () => (Date.now() < spell.until ? 'RMS: margin exceeds' : undefined);
+  client.place = (terms) => {
+    if (Date.now() > spell.until && chance(0.12))
+      spell = { until: Date.now() + pick([1, 1500]), isRefusal: chance(0.5) };
+    if (!spell.isRefusal || Date.now() >= spell.until) return place(terms);
+    diary.note(`${client.clientCode} refuses ${terms.side} ${terms.quantity} ${terms.contract.symbol}`);
+    throw new Refusal('Order refused');
+  };
+};
+
+/** A trade that the page hears of at `toldAt` and cannot know before. */
+export interface OutsideTrade {
+  clientCode: string;
+  orderId: string;
+  symbol: string;
+  toldAt: number;
+}
+
+export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day, dice: Dice) => {
+  const placeAtOnce = clients.map((client) => client.place.bind(client));
+  if (day.weather === 'refusals') {
+    refuseInSpells(clients[day.unlucky]!, dice);
+    sandbox.faults.set('pavona', { kind: 'refuse', on: 'POST /pavona/orders', chance: 0.1 });
+  }
+  const toldAt = delayAnswers(sandbox, clients, day, dice);
+  for (const client of clients) delayFills(sandbox, client, day, dice);
+  const outside: OutsideTrade[] = [];
+  return {
+    outside,
+    /** Whoever has an order on its way for a position does not close it a second time. */
+    closeAtBroker: ({ pick, between, chance }: Dice) => {
+      const place = between(0, clients.length - 1);
+      const client = clients[place]!;
+      const { clientCode, market } = client;
+      const isFree = (symbol: string) => working(client).every(({ contract }) => contract.symbol !== symbol);
+      const held = Object.entries(client.holdings()).filter(
+        ([symbol, net]) => isFree(symbol) && !isTurned(symbol, net),
+      );
+      if (held.length === 0) return;
+      const [symbol, net] = pick(held);
+      const contract = market.contract(symbol)!;
+      const { lotSize } = contract.underlying;
+      const lots = Math.abs(net) / lotSize;
+      const quantity = lotSize * (chance(0.6) ? lots : between(1, lots));
+      const side = net < 0 ? 'BUY' : 'SELL';
+      client.depth = Number.POSITIVE_INFINITY;
+      const terms = { contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
+      const order = placeAtOnce[place]!(terms);
+      client.depth = 0;
+      outside.push({ clientCode, orderId: order.id, symbol, toldAt: toldAt(client) });
+      return [clientCode, side, quantity, symbol, order.status];
+    },
+  };
+};
