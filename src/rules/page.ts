@@ -91,6 +91,7 @@ export {
   useTimeRule,
 } from './ruleEntries';
 export { atmEntryRules, multilegRules, pairRules, timeBasedEntryRules } from './ruleLists';
+export { hasStopLosses } from './stopOrders/hasStopLosses';
 export { useStopOrderRelease, useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';
 export { TickRules } from './ticks/TickRules';

@@ -11,9 +11,10 @@ import {
   useUpdateMultipleBroker,
 } from '../../execution/page';
 import { type BrokerAccount, primaryBrokerKey, primaryOf } from '../../model';
-import { clearPrimaryAccountRules, useStopOrderRelease } from '../../rules/page';
+import { clearPrimaryAccountRules, hasStopLosses, useStopOrderRelease } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { useBrokerDelete } from '../../shell/account/page';
+import { tellAfterReload } from '../../ui/page';
 import type { Watched } from '../form/useFailureWatch';
 import { listIn, reasonOf, savedAccountsIn } from '../replies';
 import { notifyOperationFailed } from './useAccountList';
@@ -61,7 +62,11 @@ export const useAccountChanges = (watched: Watched) => {
       stopOrders.restore();
       return void refreshPrimaryBroker(accounts);
     }
-    if (!isTradedOn(account)) clearPrimaryAccountRules(cache);
+    if (!isTradedOn(account)) {
+      const notice = 'The stop losses were cleared: another account is the primary now.';
+      if (hasStopLosses(cache)) tellAfterReload(notice, { variant: 'warning', persist: true });
+      clearPrimaryAccountRules(cache);
+    }
     location.reload();
   };
 

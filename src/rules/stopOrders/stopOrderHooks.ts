@@ -47,8 +47,8 @@ export const useStopOrderRelease = () => {
     if (await syncOf(page).suspend(cache, primary)) return true;
     restore();
     const brokerId = accountLabel(primary);
-    const notice = `${brokerId} stays the primary: its stop-loss orders could not be cancelled. Cancel them at the broker, or switch off stop losses at the broker in the settings.`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId });
+    const notice = `${brokerId} stays the primary: its stop-loss orders could not be cancelled. Cancel them at the broker, or switch off "SL At Broker" in the settings.`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId, persist: true });
     return false;
   };
   return { release, restore };

@@ -15,6 +15,7 @@ import {
   primaryBrokerKey,
   userSettingsKey,
   utcDay,
+  within,
 } from '../../model';
 import {
   cancelOrder,
@@ -54,8 +55,9 @@ interface Placement {
 /** Milliseconds between the beginnings of two regular checks, and from the end of one to the next. */
 const CHECK_INTERVAL = 5000;
 const CHECK_REST = 4000;
-const CANCEL_LOOKS = 4;
-const CANCEL_LOOK_MS = 400;
+/** How long the old primary's broker may hold up a new one, and how often its order book is read meanwhile. */
+const RELEASE_PATIENCE = 5000;
+const RELEASE_LOOK_MS = 400;
 
 /** Keeps the stop orders at the primary's broker in line with the stop losses of its positions. */
 export class StopOrderSync {
@@ -64,6 +66,7 @@ export class StopOrderSync {
   #running: Promise<void> | undefined;
   #isAskedAgain = false;
   #restsUntil = 0;
+  /** The primary is about to change: nobody would keep a new stop order in line. */
   #isSuspended = false;
 
   /** Never runs twice at a time: who asks during a run gets another one after it. */
@@ -88,37 +91,44 @@ export class StopOrderSync {
     await Promise.all(this.#unanswered);
     const isFresh = await readOrderBook(cache, primary);
     if (areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
-    const own = ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
-    const answers = await Promise.allSettled(own.map(({ id }) => cancelOrder(primary, id)));
+    const answers = await cancelAll(ownStopOrders(cache, primary), primary);
     if (isFresh && answers.every(({ status }) => status === 'fulfilled')) return;
     const notice = 'Stop-loss orders may still stand at the broker. Please check the order book.';
     enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
   }
 
   /**
-   * Takes them back and places none until `resume`. Answers false where one is known to stand: a broker that cannot be
-   * read, and held none when it last could, must not keep the user from another primary.
+   * Takes them back, too, and places none until `resume`. Answers whether none is left, by the last order book that the
+   * broker has shown.
    */
   async suspend(cache: QueryClient, primary: BrokerAccount): Promise<boolean> {
     this.#isSuspended = true;
-    await this.#running;
-    await Promise.all(this.#unanswered);
-    const own = () =>
-      ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
-    await readOrderBook(cache, primary);
+    await within(RELEASE_PATIENCE, this.#clear(cache, primary)).catch(() => {});
     this.#forgetShown(cache, primary);
-    await Promise.allSettled(own().map(({ id }) => cancelOrder(primary, id)));
-    // A cancellation that is taken may still be refused, and the order book tells of it a moment later.
-    for (let looks = 0; looks < CANCEL_LOOKS && own().length > 0; looks++) {
-      await pause(CANCEL_LOOK_MS);
-      await readOrderBook(cache, primary);
-    }
-    return own().length === 0 && this.#placements.size === 0;
+    return ownStopOrders(cache, primary).length === 0 && this.#placements.size === 0;
   }
 
   resume(page: StopOrderPage): void {
     this.#isSuspended = false;
     void this.run(page);
+  }
+
+  async #clear(cache: QueryClient, primary: BrokerAccount): Promise<void> {
+    await this.#running;
+    await Promise.all(this.#unanswered);
+    await readOrderBook(cache, primary);
+    // Once they are placed again, a late answer must not take them back.
+    if (!this.#isSuspended) return;
+    await cancelAll(ownStopOrders(cache, primary), primary);
+    // A cancellation that is taken may still be refused, and the order book tells of it a moment later.
+    while (this.#isSuspended && ownStopOrders(cache, primary).length > 0) {
+      await pause(RELEASE_LOOK_MS);
+      await readOrderBook(cache, primary);
+    }
+  }
+
+  #mayPlace(cache: QueryClient, primary: BrokerAccount): boolean {
+    return !this.#isSuspended && areStopsAtBroker(cache.getQueryData(userSettingsKey), primary);
   }
 
   async #runWhileAsked(page: StopOrderPage): Promise<void> {
@@ -137,14 +147,13 @@ export class StopOrderSync {
   async #runOnce(page: StopOrderPage): Promise<void> {
     const { cache } = page;
     const primary = cache.getQueryData(primaryBrokerKey);
-    if (this.#isSuspended || !primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary))
-      return;
+    if (!primary || !this.#mayPlace(cache, primary)) return;
     this.#forgetShown(cache, primary);
     if (planAll(page, primary).every(({ steps }) => steps.length === 0)) return;
     // Without a working order stream the cached book would have every run place the same orders.
     const isFresh = await readOrderBook(cache, primary);
     // The user may have switched them off meanwhile.
-    if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
+    if (!this.#mayPlace(cache, primary)) return;
     // A stop loss that has been carried out asks for no other order.
     answerStopFills(cache);
     const plans = planAll(page, primary);
@@ -203,6 +212,12 @@ export class StopOrderSync {
     }
   }
 }
+
+const ownStopOrders = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>
+  ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
+
+const cancelAll = (orders: readonly ReportedOrder[], account: BrokerAccount) =>
+  Promise.allSettled(orders.map(({ id }) => cancelOrder(account, id)));
 
 const changeTo = ({ quantity, stopPrice, tag }: StopOrderTerms) => ({
   modifiedOrderQuantity: quantity,

@@ -1,0 +1,95 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { clearAllLocalStorageData } from '../../model/page';
+import { writeSlTarget } from '../../orderupdates/page';
+import { useSyncBrokerSlOrders } from '../../rules/page';
+import { LOT, notices, openFamilyPage, option, signInFamily, trade } from '../../rules/testing/familyPage';
+import { showNoticesOfLastPage } from '../../ui/page';
+import { useAccountChanges } from './useAccountChanges';
+
+await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+
+const CALL = option('CE', 24_500);
+
+let sandbox: Sandbox;
+let primary: TradingAccount;
+let page: Awaited<ReturnType<typeof openFamilyPage>>;
+const hands = {} as ReturnType<typeof useAccountChanges> & { sync: () => Promise<void> };
+const reload = vi.fn();
+
+const Hands = () => {
+  Object.assign(
+    hands,
+    useAccountChanges((request) => request),
+    { sync: useSyncBrokerSlOrders() },
+  );
+  return null;
+};
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  sandbox = await startSandbox();
+  primary = sandbox.exchange.open('xts', { clientCode: 'HEAD' });
+});
+afterEach(async () => {
+  page.close();
+  sessionStorage.clear();
+  clearAllLocalStorageData();
+  await sandbox.stop();
+  vi.unstubAllGlobals();
+});
+
+const waiting = () => primary.orders.filter(({ status }) => status === 'waiting');
+
+/** A trader who has sold a call, with or without a stop order at his broker, and another account. */
+const open = async (stopLoss: number | null) => {
+  trade(primary, CALL, -2);
+  const user = await signInFamily(sandbox, [primary, sandbox.exchange.open('Kambala')]);
+  page = await openFamilyPage(sandbox, user.accounts, {
+    settings: { isNetWise: 1, sl_broker: 1 },
+    children: <Hands />,
+  });
+  const id = Number(sandbox.market.contract(CALL)!.ids.xts);
+  writeSlTarget(page.cache, 'sl', id, { value: stopLoss, isManual: true, qty: '1 E' });
+  await hands.sync();
+  await vi.waitUntil(() => waiting().length === (stopLoss ? 1 : 0));
+  vi.stubGlobal('location', { ...location, reload });
+  return { user, makePrimary: () => hands.confirmMakePrimaryBroker(user.accounts[1]!) };
+};
+
+it('takes the stop orders back first, and tells the next page of the stop losses', async () => {
+  const { makePrimary } = await open(900);
+  await makePrimary();
+  await hands.sync();
+  expect([reload.mock.calls.length, waiting()]).toEqual([1, []]);
+  showNoticesOfLastPage();
+  expect(notices()).toEqual(['The stop losses were cleared: another account is the primary now.']);
+});
+
+it('puts them back where the account service refuses the change', async () => {
+  const { makePrimary } = await open(900);
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'makePrimary' });
+  await makePrimary();
+  await vi.waitFor(() => expect(waiting()).toMatchObject([{ side: 'BUY', quantity: 2 * LOT }]));
+  expect(reload).not.toHaveBeenCalled();
+});
+
+it('is not done while one stands that cannot be cancelled', async () => {
+  const { makePrimary, user } = await open(900);
+  sandbox.faults.set('xts', { kind: 'refuse', on: 'DELETE' });
+  await makePrimary();
+  expect(notices()).toEqual([expect.stringContaining('HEAD stays the primary')]);
+  expect([user.accounts[0]!.role, waiting().length, reload.mock.calls.length]).toEqual(['primary', 1, 0]);
+});
+
+it('waits for no broker that is silent, and held none', async () => {
+  const { makePrimary } = await open(null);
+  sandbox.faults.set('xts', { kind: 'late', delay: 120_000 });
+  await makePrimary();
+  expect(reload).toHaveBeenCalledOnce();
+  showNoticesOfLastPage();
+  expect(notices()).toEqual([]);
+});
