@@ -2,7 +2,13 @@ import type { QueryClient } from '@tanstack/react-query';
 import { fireEvent, screen } from '@testing-library/react';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey } from '../../../marketdata';
-import { InstrumentIDs, type PositionsStoryRow, type UserSettings } from '../../../model';
+import {
+  InstrumentIDs,
+  type PositionsStoryRow,
+  setting,
+  type UserSettings,
+  userSettingsKey,
+} from '../../../model';
 import { initialPriceRule } from '../../../model/page';
 import { writeSlTarget } from '../../../orderupdates/page';
 import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
@@ -19,7 +25,9 @@ import { pass } from './pageLife';
 export const LOT = 65;
 /** No feature buys an option of the first contract, or of SENSEX, but to close it; none sells one of the second. */
 const [SOLD, BOUGHT] = ['NIFTY 11AUG2026', 'NIFTY 18AUG2026'];
-export const isTurned = (symbol: string, net: number) => (symbol.startsWith(BOUGHT) ? net < 0 : net > 0);
+const openingSide = (symbol: string) => (symbol.startsWith(BOUGHT) ? 'BUY' : 'SELL');
+export const isTurned = (symbol: string, net: number) => (openingSide(symbol) === 'BUY' ? net < 0 : net > 0);
+export const opens = ({ symbol, side }: { symbol: string; side: string }) => side === openingSide(symbol);
 
 export interface Desk extends Dice, Hands {
   cache: QueryClient;
@@ -41,6 +49,12 @@ const actionsOf = (row: PositionsStoryRow) =>
   buildPositionGridRows([row], row.netQuantity < 0 ? 'Sold' : 'Bought', false)[0]!.actions;
 const partOf = ({ between }: Desk, row: PositionsStoryRow) =>
   LOT * between(1, Math.abs(row.netQuantity) / LOT);
+
+export const sellStraddle = ({ chain, atm, between }: Desk) => {
+  const quantity = LOT * between(1, 4);
+  for (const type of ['CE', 'PE'] as const) chain.sell(atm, type, quantity);
+  return quantity;
+};
 
 /** What a trader does again and again. Each answers what the diary is to say of it. */
 export const byHand: Deeds = {
@@ -164,11 +178,13 @@ export const automatic: Deeds = {
   'disabled primary': ({ saveSettings }) => saveSettings({ disable_primary: 1 }),
 };
 
-/** Leaves one option flat: by hand, or by a stop loss that the price has passed already. */
+/** Leaves one option flat: by hand, or by a stop loss that the price has passed already and that its next move fires. */
 export const closeRow = ({ cache, grid, row, price, chance }: Desk) => {
   if (!row) return;
-  const passed = price(row.tradingSymbol) + (row.netQuantity < 0 ? -1 : 1);
-  if (chance(0.5)) grid.exit(actionsOf(row), Math.abs(row.netQuantity));
+  const passed = price(row.tradingSymbol) * (row.netQuantity < 0 ? 0.7 : 1.3);
+  // One that stands at the broker is limited to its price, and would rest there.
+  if (chance(0.5) || setting(cache.getQueryData(userSettingsKey), 'sl_broker'))
+    grid.exit(actionsOf(row), Math.abs(row.netQuantity));
   else writeSlTarget(cache, 'sl', row.instrumentId, { value: passed, qty: '1 E', isManual: true });
   return row.tradingSymbol;
 };

@@ -1,6 +1,20 @@
 import { seededRandom } from '../../../../sandbox/random';
 
-export const diceOf = (seed: number) => {
+/** What is drawn for a day. Each use has dice of its own: what one draws more leaves the others as they were. */
+const uses = {
+  accounts: 1,
+  settings: 2,
+  hands: 3,
+  rules: 4,
+  lines: 5,
+  course: 6,
+  market: 10,
+  path: 20,
+  cuts: 30,
+  weather: 40,
+};
+
+const diceOf = (seed: number) => {
   const random = seededRandom(Math.imul(seed, 0x9e3779b1));
   return {
     chance: (share: number) => random() < share,
@@ -8,5 +22,9 @@ export const diceOf = (seed: number) => {
     pick: <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!,
   };
 };
-
 export type Dice = ReturnType<typeof diceOf>;
+
+export const diceFor = (use: keyof typeof uses, seed: number): Dice => diceOf(seed + uses[use] * 1e6);
+
+/** So a mend that adds or saves a throw in one act changes the rest of the day as little as possible. */
+export const diceOfAct = (act: number, seed: number): Dice => diceOf(seed * 1000 + act);

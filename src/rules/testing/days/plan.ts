@@ -1,7 +1,7 @@
 import { type BrokerAccount, BrokersAlias, type UserSettings } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { automatic, byHand, endings, LOT } from './deeds';
-import { type Dice, diceOf } from './dice';
+import { type Dice, diceFor } from './dice';
 
 /** What may happen to the page's lines in the course of the day. */
 const troubles = ['order line', 'price line', 'network', 'reload'] as const;
@@ -42,16 +42,15 @@ const drawSettings = ({ chance, between, pick }: Dice): UserSettings => ({
   ...(chance(0.08) && { isPaperMode: 1 }),
 });
 
-/** Each list has dice of its own: what is added at the end of one leaves the rest of every day as it was. */
 export const drawDay = (seed: number) => {
-  const [accountDice, settingDice, handDice, ruleDice, lineDice, { pick, between, chance }] = [
-    1, 2, 3, 4, 5, 6,
-  ].map((list) => diceOf(seed + list * 1e6)) as [Dice, Dice, Dice, Dice, Dice, Dice];
-  const accounts = drawAccounts(accountDice);
-  const settings = drawSettings(settingDice);
+  const accounts = drawAccounts(diceFor('accounts', seed));
+  const settings = drawSettings(diceFor('settings', seed));
   // No other broker takes stop losses.
   if (settings.sl_broker) accounts[0]!.brokerName = BrokersAlias.XTS;
+  const [hands, rules, lines] = [diceFor('hands', seed), diceFor('rules', seed), diceFor('lines', seed)];
+  const { pick, between, chance } = diceFor('course', seed);
   return {
+    seed,
     accounts,
     settings,
     weather: pick(['fair', 'slow', 'refusals'] as const),
@@ -61,9 +60,9 @@ export const drawDay = (seed: number) => {
     /** The market goes to and fro, and with it the shorts from strike to strike. */
     swings: chance(0.2),
     ending: pick(Object.keys(endings)),
-    byHand: Object.keys(byHand).filter(() => handDice.chance(0.4)),
-    automatic: Object.keys(automatic).filter((_, place) => ruleDice.chance(place < 4 ? 0.3 : 0.12)),
-    troubles: troubles.filter(() => lineDice.chance(0.12)),
+    byHand: Object.keys(byHand).filter(() => hands.chance(0.4)),
+    automatic: Object.keys(automatic).filter((_, place) => rules.chance(place < 4 ? 0.3 : 0.12)),
+    troubles: troubles.filter(() => lines.chance(0.12)),
   };
 };
 export type Day = ReturnType<typeof drawDay>;

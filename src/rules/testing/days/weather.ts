@@ -3,7 +3,7 @@ import { Refusal } from '../../../../sandbox/refusal';
 import { now } from '../../../model';
 import { isTurned } from './deeds';
 import { diary } from './diary';
-import type { Dice } from './dice';
+import { type Dice, diceFor } from './dice';
 import type { Day } from './plan';
 
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
@@ -80,7 +80,8 @@ export interface OutsideTrade {
   toldAt: number;
 }
 
-export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day, dice: Dice) => {
+export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day) => {
+  const dice = diceFor('weather', day.seed);
   const placeAtOnce = clients.map((client) => client.place.bind(client));
   if (day.weather === 'refusals') {
     refuseInSpells(clients[day.unlucky]!, dice);
