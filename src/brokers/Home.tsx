@@ -14,18 +14,23 @@ import { notifySaved } from './form/savedNotice';
 import { useBrokerForm } from './form/useBrokerForm';
 import { useFailureWatch } from './form/useFailureWatch';
 
-/** Whoever has no business here goes on: to the check of the e-mail address, or to the dashboard. */
-const useLeadOn = (isLeaving: boolean): void => {
+/**
+ * Whoever has no business here goes on: to the check of the e-mail address, or to the dashboard. Answers whether the
+ * address may still be unverified.
+ */
+const useLeadOn = (isLeaving: boolean): boolean => {
   const navigate = useNavigate();
   const { data: session } = useXtsAuthToken();
-  const { data: user } = useUserProfile();
+  const { data: user, isPending } = useUserProfile();
   const { sendCode } = useEmailCode();
+  const unverified = user?.data.isEmailVerified === 0 ? user.data.email : undefined;
   useWhenChanged([user, session], () => {
-    if (user?.data.email && user.data.isEmailVerified === 0) {
-      sendCode(user.data.email).catch(console.error);
+    if (unverified) {
+      sendCode(unverified).catch(console.error);
       navigate('/verify');
     } else if (session?.interactive_token && !isLeaving) navigate('/dashboard');
   });
+  return isPending || Boolean(unverified);
 };
 
 /** Where a newcomer adds a first broker account. */
@@ -39,7 +44,7 @@ export const Home = () => {
   );
   // The dashboard's code may take a while to come, and a second save would make a second account.
   const [isSaved, setSaved] = useState(false);
-  useLeadOn(isSaved);
+  const mayBeUnverified = useLeadOn(isSaved);
 
   const save = (event: SubmitEvent) => {
     event.preventDefault();
@@ -54,6 +59,7 @@ export const Home = () => {
     logInfo('User Action Skip Broker Form', {});
     navigate('/dashboard');
   };
+  if (mayBeUnverified) return null;
   return (
     <AccountScreen>
       <AccountCard sx={{ maxWidth: 680 }}>

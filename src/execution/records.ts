@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext, OrderRequest } from '../gateway';
 import type { BrokersAlias, InstrumentId } from '../model';
-import type { BrokerAccount, PositionsStoryRow } from '../model/records';
+import type { BrokerAccount, PositionsStoryRow, ShownAccount } from '../model/records';
 
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {
@@ -176,7 +176,7 @@ export type PricedPosition = { ltp: number; pnl: number } & Pick<
 
 /** One account as the broker positions window shows it. */
 export interface BrokerWisePositions {
-  brokerDetails: BrokerAccount;
+  brokerDetails: ShownAccount;
   brokerId: number;
   positions: PricedPosition[];
   mtm: { data: number } | null;

@@ -50,6 +50,17 @@ describe('the login window', () => {
     await expect(failed.answer).rejects.toThrow('Failed to load URL: ERR_NAME_NOT_RESOLVED');
   });
 
+  it.each(['file:///etc/passwd', 'chrome://settings', 'kite.test/login', ''])(
+    'does not open "%s"',
+    async (url) => {
+      const platform = new FakePlatform();
+      await expect(openBrokerLoginWindow(platform, { url })).rejects.toThrow(
+        'Only web addresses are opened.',
+      );
+      expect(platform.loginViews).toEqual([]);
+    },
+  );
+
   it.each([
     { page: 'https://kite.test/connect/login', isFilled: true },
     { page: 'https://sso.test/second-step', isFilled: true },

@@ -2,6 +2,7 @@ import { deployment } from '../model/deployment';
 import type { LoginView, Platform } from '../shell/platform';
 import type { BrokerLoginRedirect, BrokerLoginRequest } from '../shell/records';
 import { autofillScript } from './brokerLoginAutofill';
+import { checkWebAddress } from './webAddress';
 
 const RETURN_PATHS = ['/kambala-redirect', '/zerodha-redirect', '/upstox-redirect'];
 const LOCAL_RETURN_ADDRESS = 'http://localhost:3001';
@@ -13,6 +14,7 @@ export const openBrokerLoginWindow = (
 ): Promise<BrokerLoginRedirect> =>
   new Promise((resolve, reject) => {
     const login = typeof request === 'string' ? { url: request } : request;
+    checkWebAddress(login.url);
     const view = platform.openLoginView({ size: { width: 900, height: 700 }, placeholder: PLACEHOLDER });
 
     let isDone = false;
@@ -36,7 +38,7 @@ export const openBrokerLoginWindow = (
       if (reason !== 'ERR_ABORTED') end(() => reject(new Error(`Failed to load URL: ${reason}`)));
     });
     view.onClosed(() => end(() => reject(new Error('User closed login window'))));
-    view.load(login.url ?? '').catch((error) => {
+    view.load(login.url).catch((error) => {
       const reason = withoutAddresses(String(error?.message ?? error));
       if (isDone || reason.includes('ERR_ABORTED')) return;
       console.error('Failed to load authUrl:', reason);

@@ -8,6 +8,7 @@ import { openBrokerLoginWindow } from './brokerLogin';
 import { attemptSyncTime, fetchServerTime, getSystemPrivileges, openTimeSettings } from './clock';
 import { registerGroup } from './registerGroup';
 import { deleteCred, getCred, writeCred } from './savedLogins';
+import { checkWebAddress } from './webAddress';
 
 /** The channels on which pages ask brokers, the account service and the operating system. */
 export const registerIpcGroups = (platform: Platform): void => {
@@ -70,7 +71,7 @@ const userAuth = (platform: Platform) => registerGroup('userAuth', () => answer(
 const desktopUtils = (platform: Platform) =>
   registerGroup('desktopUtils', () => {
     platform.handle('redirectToBrowser', async (_, address) => {
-      if (!/^https?:$/.test(new URL(address).protocol)) throw new Error('Only web addresses are opened.');
+      checkWebAddress(address);
       await platform.openExternal(address);
     });
     platform.handle('open-time-settings', () => openTimeSettings(platform));

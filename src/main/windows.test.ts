@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { OneWayChannels } from '../shell/channels';
 import { FakePlatform, type FakeWindow } from '../shell/platform/testing/fakePlatform';
 import type {
   MtmChartWindowData,
@@ -125,6 +126,25 @@ it('shows a notice in every window with notices but the one that sent it', () =>
   const notice = (text: string) => ({ channel: 'enqueue-snackbar', values: [text] });
   expect(main.pushes).toEqual([notice('from positions'), notice('from MTM')]);
   expect(positions.pushes).toEqual([notice('from main'), notice('from MTM')]);
+});
+
+it.each<[channel: keyof OneWayChannels, refused: unknown[], taken: unknown]>([
+  [
+    'enqueue-snackbar',
+    [null, { message: { text: 'drawn as a child' } }, { message: 'x', options: { variant: 'unknown' } }],
+    { message: 'x', options: { variant: 'error', key: 1 } },
+  ],
+  ['execute-exit-clicked', [undefined, { id: 7 }], 7],
+  [
+    'update-broker-multiplier',
+    [null, [null], { id: 7, multiplier: '2' }, { data: 7 }],
+    [{ id: 7, multiplier: 2 }],
+  ],
+])('relays on "%s" what the channel takes and nothing else', (channel, refused, taken) => {
+  platform.send(main, 'open-position-window', positionData);
+  const positions = newest();
+  for (const value of [...refused, taken]) platform.send(positions, channel, ...([value] as never));
+  expect(main.pushes.map(({ values }) => values)).toEqual([[taken]]);
 });
 
 it('carries the actions of the other windows to the main page', () => {

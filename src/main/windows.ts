@@ -1,5 +1,7 @@
+import type { OneWayChannels } from '../shell/channels';
 import type { AppWindow, Platform } from '../shell/platform';
 import type { IpcNotice, PositionWindowData, SpotWindowData } from '../shell/records';
+import { isTaken, type RelayedChannel } from './relayedMessages';
 
 /** Everything that passes between the main page and the windows beside it goes through here. */
 export const registerWindowChannels = (platform: Platform, mainWindow: () => AppWindow | undefined): void => {
@@ -11,6 +13,16 @@ export const registerWindowChannels = (platform: Platform, mainWindow: () => App
   mirrorNotices(platform, () => [positionWindow(), mainWindow()]);
   platform.handle('open-win', (_, hash) => void platform.openWindow({ page: 'index', hash }));
 };
+
+/** Hands a window's message on if it is what the channel takes. */
+const relay = <Channel extends RelayedChannel>(
+  platform: Platform,
+  channel: Channel,
+  pass: (value: OneWayChannels[Channel][0], from: AppWindow) => void,
+) =>
+  platform.listen(channel, (from, ...[value]) => {
+    if (isTaken(channel, value)) pass(value, from);
+  });
 
 /** After every load of the window's page: its start data, then the end of its loading overlay. */
 const greet = (window: AppWindow, pushStartData: () => void) =>
@@ -42,7 +54,7 @@ const registerPayoffWindow = (platform: Platform, mainWindow: () => AppWindow | 
     greet(opened, () => opened.push('winB_theme', data));
     window = opened;
   });
-  platform.listen('window-b-positions', (_, data) => window?.push('receive-in-window-b', data));
+  relay(platform, 'window-b-positions', (data) => window?.push('receive-in-window-b', data));
 };
 
 const registerSpotWindow = (platform: Platform) => {
@@ -78,7 +90,7 @@ const registerSpotWindow = (platform: Platform) => {
   platform.listen('spot-window-ready', pushStartData);
   platform.handle('get-spot-window-data', () => kept ?? null);
   platform.handle('is-spot-window-open', () => window?.isOpen() ?? false);
-  platform.listen('spot-window-data', (_, data) => window?.push('receive-in-spot-window', data));
+  relay(platform, 'spot-window-data', (data) => window?.push('receive-in-spot-window', data));
 };
 
 const registerPositionWindow = (platform: Platform) => {
@@ -114,7 +126,7 @@ const registerPositionWindow = (platform: Platform) => {
   platform.listen('position-window-ready', pushStartData);
   platform.handle('get-position-window-data', () => kept ?? null);
   platform.handle('is-position-window-open', () => window?.isOpen() ?? false);
-  platform.listen('position-window-data', (_, data) => {
+  relay(platform, 'position-window-data', (data) => {
     if (kept) kept = { ...kept, ...presentFields(data) };
     window?.push('receive-in-position-window', data);
   });
@@ -140,16 +152,16 @@ const registerMtmWindow = (platform: Platform) => {
     window = opened;
   });
   platform.handle('is-mtmhistory-window-open', () => window?.isOpen() ?? false);
-  platform.listen('mtmhistory-window-data', (_, data) => window?.push('receive-in-mtmhistory-window', data));
+  relay(platform, 'mtmhistory-window-data', (data) => window?.push('receive-in-mtmhistory-window', data));
 };
 
 /** What the user does in a window beside the main one is carried out by the main page. */
 const relayActions = (platform: Platform, mainWindow: () => AppWindow | undefined) => {
   platform.listen('auto-reconcile-clicked', () => mainWindow()?.push('auto-reconcile'));
   platform.listen('refresh-page-clicked', () => mainWindow()?.push('refresh-page'));
-  platform.listen('execute-exit-clicked', (_, account) => mainWindow()?.push('execute-exit', account));
-  platform.listen('update-broker-multiplier', (_, change) => mainWindow()?.push('broker-multiplier', change));
-  platform.listen('mtmhistory-window-selectedBroker', (_, accountId) =>
+  relay(platform, 'execute-exit-clicked', (accountId) => mainWindow()?.push('execute-exit', accountId));
+  relay(platform, 'update-broker-multiplier', (change) => mainWindow()?.push('broker-multiplier', change));
+  relay(platform, 'mtmhistory-window-selectedBroker', (accountId) =>
     mainWindow()?.push('mtmhistory-selected-broker', accountId),
   );
 };
@@ -157,7 +169,7 @@ const relayActions = (platform: Platform, mainWindow: () => AppWindow | undefine
 /** A notice shown in one window appears in the others that show notices, never again in its own. */
 const mirrorNotices = (platform: Platform, windows: () => (AppWindow | undefined)[]) => {
   for (const channel of ['enqueue-snackbar', 'show-snackbar'] as const)
-    platform.listen(channel, (from, notice) => {
+    relay(platform, channel, (notice, from) => {
       for (const window of windows()) if (window !== from) window?.push('enqueue-snackbar', notice);
     });
 };

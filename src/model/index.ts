@@ -11,6 +11,7 @@ export {
   withStopLossTag,
 } from './accounts/orderTag';
 export { PAPER_ACCOUNT_ID, paperTradeAccount } from './accounts/paperAccount';
+export { shownAccount } from './accounts/shownAccount';
 export { cacheKey } from './cache/cacheKey';
 export { noop } from './cache/noop';
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
@@ -114,6 +115,7 @@ export {
   type PositionsStoryRow,
   type PriceRuleRow,
   type ProxyConfig,
+  type ShownAccount,
   type TokenData,
   type TradingSymbol,
   type UpstoxInstrument,

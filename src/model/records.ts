@@ -367,6 +367,21 @@ export interface BrokerAccount {
   payload?: { code: string; checksum: string };
 }
 
+type ShownField =
+  | 'id'
+  | 'role'
+  | 'tag'
+  | 'brokerName'
+  | 'interactiveUserId'
+  | 'marketUserId'
+  | 'client_code'
+  | 'copyTradeStatus';
+
+/** An account as the windows beside the main one know it. No whole account fits here: that would take its secrets along. */
+export type ShownAccount = Pick<BrokerAccount, ShownField> & {
+  [Kept in Exclude<keyof BrokerAccount, ShownField>]?: never;
+};
+
 export type BrokerServerKey =
   | 'XTS-Morvel'
   | 'XTS-JainamA'

@@ -1,11 +1,11 @@
 import type { BrokerWisePositions } from '../execution/records';
 import type { AtmValues, OhlcRecord } from '../marketdata';
 import type {
-  BrokerAccount,
   ContractExpiration,
   IndexMetricsSample,
   MtmPoint,
   NoticeVariant,
+  ShownAccount,
 } from '../model/records';
 import type { ThemeMode, UserSettings } from '../model/user/records';
 
@@ -64,8 +64,8 @@ export type PositionWindowLiveData = Partial<
 export interface MtmChartWindowData {
   theme: ThemeMode;
   /** The account whose history is shown. */
-  primaryBroker?: BrokerAccount;
-  brokerData?: { data: BrokerAccount[] } | null;
+  primaryBroker?: ShownAccount;
+  brokerData?: { data: ShownAccount[] };
   /** Today's points of that account that are not stored yet. */
   data?: MtmPoint[];
   /** The points that were stored last. */

@@ -1,5 +1,4 @@
 import type { BrokerMultiplierUpdate } from '../execution/records';
-import type { BrokerAccount } from '../model';
 import type {
   BrokerLoginRedirect,
   BrokerLoginRequest,
@@ -69,7 +68,7 @@ export interface ShellMessages {
 
   'auto-reconcile-clicked': [];
   'refresh-page-clicked': [];
-  'execute-exit-clicked': [account: BrokerAccount];
+  'execute-exit-clicked': [accountId: number];
   'update-broker-multiplier': [change: MultiplierChange];
   'mtmhistory-window-selectedBroker': [accountId: string | number];
 
@@ -97,7 +96,7 @@ export interface ShellPushes {
 
   'auto-reconcile': [];
   'refresh-page': [];
-  'execute-exit': [account: BrokerAccount];
+  'execute-exit': [accountId: number];
   'broker-multiplier': [change: MultiplierChange];
   'mtmhistory-selected-broker': [accountId: string | number];
   'enqueue-snackbar': [notice: IpcNotice | string];

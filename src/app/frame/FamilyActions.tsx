@@ -1,6 +1,7 @@
 import { lazy, Suspense } from 'react';
 import { useManualReconcile, useSafeExit, useWhatReloadCutOff } from '../../rules/page';
 import { usePush } from '../../ui/page';
+import { useAskedExit } from './pushes/useAskedExit';
 
 const SafeExitErrorDialog = lazy(async () => ({
   default: (await import('../../brokers/page')).SafeExitErrorDialog,
@@ -14,7 +15,7 @@ export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   useWhatReloadCutOff();
   usePush('auto-reconcile', useManualReconcile().reconcile);
-  usePush('execute-exit', exitUnlessStopped);
+  useAskedExit(exitUnlessStopped);
   if (failedBrokers.length === 0) return null;
   return (
     <Suspense>

@@ -72,6 +72,19 @@ it('saves what was typed over the account as it stands by then', () => {
   expect(draftOf(loadBrokerIntoForm(account), 'list', account).proxyConfig).toEqual(account.proxyConfig);
 });
 
+it('gives a server no password or code secret that was typed or saved for another', () => {
+  const kotak = { ...account, brokerServer: 'Kotak', password: 'PIN', totp_secret: 'SECRET' };
+  const moved = handleBrokerServerChange(loadBrokerIntoForm(kotak), 'Zerodha');
+  expect(draftOf(moved, 'list', kotak)).toMatchObject({ password: '', totp_secret: '' });
+  const typed = handleBrokerServerChange({ password: 'PIN', totp_secret: 'SECRET' }, 'AngleOne');
+  expect(draftOf(typed, 'setUp')).toMatchObject({ password: 'PIN', totp_secret: '' });
+
+  // The service may know one with which the login at the start is filled in.
+  const zerodha = { ...account, brokerServer: 'Zerodha', password: 'own' };
+  const there = { ...handleBrokerServerChange(loadBrokerIntoForm(zerodha), 'Kotak'), password: 'PIN' };
+  expect(draftOf(handleBrokerServerChange(there, 'Zerodha'), 'list', zerodha).password).toBe('own');
+});
+
 it.each([true, false])(
   'saves nothing of the paper account with the primary (paper mode %s)',
   (isPaperMode) => {

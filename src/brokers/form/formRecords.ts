@@ -2,7 +2,7 @@ import { BrokerServerMapper } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { withoutSlashes } from '../login/webLogins';
 import type { AccountDraft, BrokerForm, FormPlace } from '../records';
-import { isMarket, switchNames, textNames } from './brokerFields';
+import { isMarket, switchNames, textFieldsOf, textNames } from './brokerFields';
 
 const edited = ['id', 'role', 'brokerServer', 'brokerName', ...textNames, ...switchNames];
 
@@ -33,12 +33,30 @@ export const handleBrokerServerChange = (form: BrokerForm, brokerServer: string)
 };
 
 /**
+ * A password or code secret that the chosen server's form does not show was typed or saved for another one, whose
+ * login page must not get it. The empty text also takes it out of the saved account.
+ */
+const hiddenSecrets = (form: BrokerForm, place: FormPlace, present?: BrokerAccount): AccountDraft => {
+  const isShown = (name: string) => textFieldsOf(form, place).some((field) => field.name === name);
+  const isOfThisServer = present?.brokerServer === form.brokerServer;
+  return Object.fromEntries(
+    (['password', 'totp_secret'] as const)
+      .filter((name) => !isShown(name))
+      .map((name) => [name, isOfThisServer ? present?.[name] : form[name] && '']),
+  );
+};
+
+/**
  * What is saved of a form. `present` is the account as it stands at this moment: while the form was open, a safe
  * exit may have switched it off, or a rule changed its multiplier.
  */
 export const draftOf = (form: BrokerForm, place: FormPlace, present?: BrokerAccount): AccountDraft => {
   const { brokerId, hasStaticIp, role, ...typed } = form;
-  const { proxyConfig, ...account }: AccountDraft = { ...present, ...typed };
+  const { proxyConfig, ...account }: AccountDraft = {
+    ...present,
+    ...typed,
+    ...hiddenSecrets(form, place, present),
+  };
   return {
     ...account,
     [isMarket(form) ? 'marketUserId' : 'interactiveUserId']: brokerId,

@@ -49,6 +49,9 @@ const sessionOwner = (account: AccountDraft) => ({
   multiplier: account.multiplier ?? undefined,
   tag: account.tag || undefined,
   ...(account.proxyConfig?.host && { proxyConfig: account.proxyConfig }),
+  // Takes what the account had at another server out of the service, too.
+  ...(account.password === '' && { password: '' as const }),
+  ...(account.totp_secret === '' && { totp_secret: '' as const }),
 });
 
 const addressWith = (page: string, query: Record<string, string>): string =>

@@ -5,9 +5,8 @@ import Stack from '@mui/material/Stack';
 import { useTheme } from '@mui/material/styles';
 import { memo, useEffect, useRef } from 'react';
 import { XIcon } from '../../content/page';
-import { now } from '../../model';
+import { now, type ShownAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
-import type { MtmChartWindowData } from '../../shell/records';
 import {
   ChartButton,
   copyPicture,
@@ -25,7 +24,7 @@ interface MtmHistoryChartProps {
   history: MtmDay;
   /** The account's id. */
   broker: string;
-  brokerData: MtmChartWindowData['brokerData'];
+  brokerData: { data: Pick<ShownAccount, 'id' | 'interactiveUserId'>[] } | null | undefined;
   interval: string;
   /** The chart has a share button of its own. */
   isShared?: boolean;

@@ -4,9 +4,9 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   applyDeploymentSettings,
-  type BrokerAccount,
   type DeploymentSettings,
   followClock,
+  type ShownAccount,
 } from '../../model';
 import { loadMtmHistory } from '../../model/history/mtmHistory';
 import type { MtmChartWindowData } from '../../shell/records';
@@ -26,8 +26,8 @@ vi.mock('../../ui/charts/drawMtm', () => ({
 
 const OPENING = Date.parse('2026-08-10T03:45:00Z');
 const setClock = (time: number) => followClock({ time, at: Date.now(), rate: 0 });
-const first = { id: 1, interactiveUserId: 'ONE', role: 'primary' } as BrokerAccount;
-const second = { id: 2, marketUserId: 'TWO' } as BrokerAccount;
+const first = { id: 1, interactiveUserId: 'ONE', role: 'primary' } as ShownAccount;
+const second = { id: 2, marketUserId: 'TWO' } as ShownAccount;
 
 /** Each point has a bucket of its own, and is known by its value. */
 const points = (...values: number[]) =>

@@ -2,7 +2,7 @@ import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
 import { replaceEqualDeep } from '@tanstack/react-query';
 import { memo, useState } from 'react';
-import { type BrokerAccount, PAPER_ACCOUNT_ID } from '../../model';
+import { PAPER_ACCOUNT_ID, type ShownAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { MtmChartWindowData } from '../../shell/records';
 import { canShare, usePush } from '../../ui/page';
@@ -48,7 +48,7 @@ const hear = (before: Heard, { primaryBroker, brokerData, data, backupData }: Fe
   });
 
 interface AccountSelectProps {
-  accounts: BrokerAccount[] | undefined;
+  accounts: ShownAccount[] | undefined;
   accountId: string;
   onChoose: (accountId: string) => void;
 }

@@ -6,7 +6,7 @@ import CircularProgress from '@mui/material/CircularProgress';
 import IconButton from '@mui/material/IconButton';
 import { memo, type ReactNode } from 'react';
 import type { BrokerWisePositions } from '../../execution';
-import { type BrokerAccount, type BrokerColumnSetting, formatIndianCurrency } from '../../model';
+import { type BrokerColumnSetting, formatIndianCurrency, type ShownAccount } from '../../model';
 import { useNetValueTotals } from '../../rules/page';
 import { red } from '../../ui/page';
 import {
@@ -23,7 +23,7 @@ import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
 
 export interface RowActions {
   onToggleExpand(place: number): void;
-  onExecuteExit(account: BrokerAccount): void;
+  onExecuteExit(account: ShownAccount): void;
   onOpenMultiplierPopover(anchor: HTMLElement, accountId: number): void;
 }
 
@@ -74,7 +74,7 @@ const RoleBadge = memo(({ isOfPrimary }: { isOfPrimary: boolean }) => (
 ));
 
 interface RowButtonsProps extends Pick<BrokerRowProps, 'exitLoading' | 'actions'> {
-  details: BrokerAccount;
+  details: ShownAccount;
 }
 
 /** No press here reaches the row, not one on a locked button either. */

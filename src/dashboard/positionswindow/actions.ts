@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
-import { accountLabel, type BrokerAccount } from '../../model';
+import { accountLabel, type ShownAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 
@@ -28,7 +28,7 @@ export const useLockedActions = () => {
     };
     return {
       requestAutoReconcile: () => once('reconcile', () => ipcBridge()?.send('auto-reconcile-clicked')),
-      onExecuteExit: (account: BrokerAccount) => {
+      onExecuteExit: (account: ShownAccount) => {
         if (account.id) once(account.id, () => requestExit(account));
       },
     };
@@ -36,10 +36,10 @@ export const useLockedActions = () => {
   return { locks, ...actions };
 };
 
-const requestExit = (account: BrokerAccount): void => {
+const requestExit = (account: ShownAccount): void => {
   const label = accountLabel(account) || String(account.id);
   enqueueSnackbar(`Exit triggered for broker ${label}`, { variant: 'info', brokerId: label });
-  ipcBridge()?.send('execute-exit-clicked', account);
+  ipcBridge()?.send('execute-exit-clicked', account.id);
 };
 
 export const refreshPositionWindow = (): void => {

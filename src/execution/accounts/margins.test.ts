@@ -47,7 +47,13 @@ it.each<[BrokersAlias, unknown, string[]]>([
   expect(getMargins(cache, { id: 7, brokerName })).toEqual({ total, available, utilized });
 });
 
-it('values the open positions of each account and leaves flat ones at 0', () => {
+it('values the open positions of each account, leaves flat ones at 0 and takes no secret along', () => {
+  const secrets = {
+    password: 'secret',
+    totp_secret: 'secret',
+    token: { interactive_token: 'secret' },
+    proxyConfig: { host: 'proxy', port: 1, username: 'secret', password: 'secret' },
+  };
   const cache = new QueryClient();
   const open = { tradingSymbol: 'NIFTY 11AUG2026 CE 24500', netQuantity: -65, marketFeedId: 101 };
   const flat = { tradingSymbol: 'NIFTY 11AUG2026 PE 24500', netQuantity: 0, marketFeedId: 102 };
@@ -58,9 +64,10 @@ it('values the open positions of each account and leaves flat ones at 0', () => 
 
   const accounts = [
     { id: 8, brokerName: 'xts' },
-    { id: 7, brokerName: 'xts', multiplier: 2 },
+    { id: 7, brokerName: 'xts', multiplier: 2, ...secrets },
   ] as BrokerAccount[];
   const [empty, account] = getBrokerWisePositions(accounts, cache);
+  expect(JSON.stringify(account)).not.toContain('secret');
   expect(empty).toMatchObject({
     brokerId: 8,
     positions: [],

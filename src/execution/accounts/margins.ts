@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { readQuote } from '../../marketdata';
-import { type BrokerAccount, BrokersAlias, positionsStoryKey } from '../../model';
+import { type BrokerAccount, BrokersAlias, positionsStoryKey, shownAccount } from '../../model';
 import { balanceKey, mtmKey } from '../keys';
 import type { BrokerMargins, BrokerWisePositions, PricedPosition } from '../records';
 import { positionFiguresOf } from './positionFigures';
@@ -131,7 +131,7 @@ export const getBrokerWisePositions = (
   cache: QueryClient,
 ): BrokerWisePositions[] =>
   accounts.map((account) => ({
-    brokerDetails: account,
+    brokerDetails: shownAccount(account),
     brokerId: account.id,
     positions: pricedPositions(cache, account.id),
     mtm: cache.getQueryData(mtmKey(account.id)) ?? null,

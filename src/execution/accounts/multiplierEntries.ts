@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, isOn } from '../../model';
+import { type BrokerAccount, isOn, type ShownAccount } from '../../model';
 import type { BrokerWisePositions } from '../records';
 import { getMargins } from './margins';
 
@@ -13,7 +13,7 @@ interface Extras {
 /** An account as the list of accounts has it, or as the positions window has it. */
 export type MultiplierEntry = (BrokerAccount | BrokerWisePositions) & Extras;
 
-export const accountOfEntry = (entry: MultiplierEntry): BrokerAccount & Extras =>
+export const accountOfEntry = (entry: MultiplierEntry): (BrokerAccount | ShownAccount) & Extras =>
   'brokerDetails' in entry ? entry.brokerDetails : entry;
 
 export const primaryEntry = <Entry extends MultiplierEntry>(entries: readonly Entry[]): Entry | undefined =>

@@ -14,6 +14,7 @@ import {
   inUserOrder,
   isOn,
   mtmHistoryKey,
+  shownAccount,
   type ThemeMode,
   userSettingsKey,
   utcDay,
@@ -82,15 +83,18 @@ export const usePositionWindowFeeder = (): void => {
 /** One account's day, as the MTM history window starts from it and is fed with it. */
 export const mtmWindowData = (
   cache: QueryClient,
-  shown: BrokerAccount,
+  account: BrokerAccount,
   theme: ThemeMode,
-): MtmChartWindowData => ({
-  theme,
-  primaryBroker: shown,
-  brokerData: cache.getQueryData(brokerAccountsKey),
-  data: cache.getQueryData(mtmHistoryKey(utcDay(), shown.id)),
-  backupData: cache.getQueryData(backupMtmHistoryKey(utcDay(), shown.id)),
-});
+): MtmChartWindowData => {
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+  return {
+    theme,
+    primaryBroker: shownAccount(account),
+    brokerData: accounts && { data: accounts.map(shownAccount) },
+    data: cache.getQueryData(mtmHistoryKey(utcDay(), account.id)),
+    backupData: cache.getQueryData(backupMtmHistoryKey(utcDay(), account.id)),
+  };
+};
 
 export const useMtmWindowFeeder = (): void => {
   const cache = useQueryClient();

@@ -93,6 +93,23 @@ test('chosen instruments are summed for one account, by the ids of the feed', as
   expect(result.current.data).toBeUndefined();
 });
 
+test('a price that no tick has brought is counted within a second', async () => {
+  cache.removeQueries({ queryKey: quoteKey(24_000) });
+  // The positions of another account move while the primary's own stand.
+  cache.setQueryData(positionsStoryKey(2), { data: [{ ...bought, netQuantity: 4 }] });
+  const of = (instrumentIds: number[], brokerId: number) =>
+    renderHook(() => usePositionValueFromInstrument({ instrumentIds, brokerId }), { wrapper }).result;
+  const values = [renderHook(usePositionValue, { wrapper }).result, of([24_000], 1), of([80_000], 2)];
+  const shown = () => values.map(({ current }) => current.data?.netValue);
+  await vi.waitFor(() => expect(shown()).toEqual([-80, 0, -160]));
+  cache.setQueryData(quoteKey(24_000), 100);
+  await vi.waitFor(() => expect(shown()).toEqual([120, 200, -160]), 1500);
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  await vi.waitFor(() => expect(shown()[0]).toBe(0));
+  cache.setQueryData(quoteKey(80_000), 50);
+  await vi.waitFor(() => expect(shown()[2]).toBe(-200), 1500);
+});
+
 test('rows with prices of their own need no cache', () => {
   const rows = [
     { netQuantity: 50, derivativeType: 'CE' as const, ltp: 10 },

@@ -8,6 +8,7 @@ import {
   useWhenChanged,
 } from '../../model/page';
 import { instrumentsPositionValueKey, positionValueKey, underlyingPositionValueKey } from '../keys';
+import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { computePositionValueFromInstrument, refreshPositionValues } from './computePositionValue';
 import { sumNetValues } from './summarize';
 
@@ -19,10 +20,14 @@ const usePrimaryValue = (underlying?: string) => {
   const refetch = useCallback(() => refreshPositionValues(cache), [cache]);
   // These decide what is summed.
   useWhenChanged([refetch, story, underlying], refetch);
+  useAfterMtmRefresh(refetch);
   return { data, refetch };
 };
 
-/** The value of the primary account's positions. The rules renew it when a price moves. */
+/**
+ * The value of the primary account's positions. The rules renew it when a price moves; a price that was asked for
+ * counts with the next MTM.
+ */
 export const usePositionValue = () => usePrimaryValue();
 
 /** The same over the positions of the selected underlying. */
@@ -46,8 +51,9 @@ export const usePositionValueFromInstrument = ({
     const value = computePositionValueFromInstrument(cache, ids.split(','), brokerId);
     cache.setQueryData(instrumentsPositionValueKey(brokerId, ids), value);
   }, [cache, ids, brokerId]);
-  // Prices and positions have moved when the whole has.
+  // The primary's prices and positions have moved when the whole has.
   useWhenChanged([refetch, whole], refetch);
+  useAfterMtmRefresh(refetch);
   return { data, refetch };
 };
 

@@ -58,6 +58,8 @@ interface BrokerSession {
   multiplier?: number | string;
   tag?: string;
   proxyConfig?: ProxyConfig;
+  password?: '';
+  totp_secret?: '';
 }
 
 export interface ZerodhaTokenRequest extends BrokerSession {

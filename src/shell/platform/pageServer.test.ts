@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -55,4 +57,22 @@ it('gives the settings only to the browser that has the key', async () => {
   expect((await get('/handover.js')).text).toContain('"secretKey":"phrase"');
   for (const path of ['/', '/handover.js']) expect((await get(path, 'other=1')).status).toBe(403);
   expect((await get('/blank.html', '')).status).toBe(200);
+});
+
+it('outlives a malformed frame on its socket', async () => {
+  const { hostname, port, host } = new URL(server.origin);
+  const follower = connect(Number(port), hostname);
+  const headers = [
+    `Host: ${host}`,
+    'Connection: Upgrade',
+    'Upgrade: websocket',
+    'Sec-WebSocket-Version: 13',
+    `Sec-WebSocket-Key: ${btoa('0123456789abcdef')}`,
+    `Cookie: ${server.cookie.name}=${server.cookie.value}`,
+  ];
+  follower.write(`GET /clock HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`);
+  await once(follower, 'data');
+  follower.write(Buffer.from([0xff, 0xff, 0xff, 0xff]));
+  await once(follower, 'close');
+  expect((await get('/')).status).toBe(200);
 });

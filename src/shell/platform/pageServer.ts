@@ -94,7 +94,11 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     path: '/clock',
     verifyClient: ({ req }: { req: IncomingMessage }) => isLetIn(req),
   });
-  clockFollowers.on('connection', (follower) => follower.send(JSON.stringify(clock)));
+  clockFollowers.on('connection', (follower) => {
+    // A frame that is none ends its own connection only.
+    follower.on('error', () => {});
+    follower.send(JSON.stringify(clock));
+  });
 
   return {
     origin,

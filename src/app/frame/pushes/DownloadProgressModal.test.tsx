@@ -112,9 +112,17 @@ it('gives the screen back when a download fails, and says nothing of a failed lo
 });
 
 it('exits an account once, however often it is asked', () => {
-  for (const _ of [1, 2]) desktop.push('execute-exit', accounts[1]!);
+  for (const _ of [1, 2]) desktop.push('execute-exit', 12);
   expect(desktop.invoke.mock.calls.filter(([channel]) => channel === 'fetchXtsOrderBook')).toHaveLength(1);
   expect(cache.getQueryData(stopOrderPlacementKey)).toEqual({ 12: true });
+});
+
+it('exits an account that is asked for before the list of accounts has come', async () => {
+  cleanup();
+  cache.removeQueries({ queryKey: brokerAccountsKey });
+  open();
+  desktop.push('execute-exit', 12);
+  await waitFor(() => expect(cache.getQueryData(stopOrderPlacementKey)).toHaveProperty('12'));
 });
 
 describe('multipliers changed in another window', () => {
