@@ -54,6 +54,7 @@ export { loadOrderBook, refreshOrderBook, useXtsOrderBook, verifyOrder } from '.
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { notifyThrottled } from './placement/notifyThrottled';
+export { strikeLimitRefusal } from './placement/orderLimits';
 export {
   awaitLeaving,
   exitsUnderWay,

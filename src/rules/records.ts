@@ -108,6 +108,9 @@ export interface StrangleRule extends RollingPair {
   peStrike: StrikeKey;
 }
 
+/** What a row of the rolling form stands for. `ALL` rolls all positions of a type, `HALF_INTERVAL` is "S 1/2". */
+export const ROLLING_OPTIONS = { STRADDLE: '1', STRANGLE: '2', ALL: '3', HALF_INTERVAL: '4' } as const;
+
 /** Rolls every position of an option type and side. */
 export interface RollingRule extends RollingBand {
   instrumentName: string;
@@ -115,8 +118,7 @@ export interface RollingRule extends RollingBand {
   derivativeType?: OptionType | 'All';
   /** How the first band of an "S 1/2" rule is centred. */
   roundoff?: 'ATM Strike' | 'Current Price';
-  /** "3" all positions of the type, "4" the two half-interval rules of "S 1/2". */
-  selectedRollingOption: '3' | '4';
+  selectedRollingOption: typeof ROLLING_OPTIONS.ALL | typeof ROLLING_OPTIONS.HALF_INTERVAL;
   /** "S 1/2" only: band moves so far. */
   triggerCount?: number;
 }
@@ -125,8 +127,7 @@ export interface RollingRule extends RollingBand {
 export interface RollingRuleRow {
   /** "1", "2", ... */
   id: string;
-  /** "1" straddle, "2" strangle, "3" all positions of a type, "4" the two half-interval rules of "S 1/2". */
-  selectedRollingOption: '1' | '2' | '3' | '4';
+  selectedRollingOption: (typeof ROLLING_OPTIONS)[keyof typeof ROLLING_OPTIONS];
   /** The underlying; the name is spelled so. */
   istrumentName: string;
   /** Empty while none is chosen, as are the strikes of the strangle. */
@@ -145,6 +146,9 @@ export interface RollingRuleRow {
   /** The row has been saved. */
   isDisabled?: boolean;
 }
+
+/** What a row of the price form stands for. */
+export const PRICE_OPTIONS = { CHECK: '1', ACTION: '2', DIFFERENCE: '3', RANGE_CHECK: '4' } as const;
 
 interface PriceRuleProgress {
   isApplied?: boolean;
@@ -197,8 +201,10 @@ export interface RangeCheckRule {
   isApplied?: boolean;
 }
 
-/** How the entry rules read their strikes: "1" offset labels, "2" premiums, "3" strikes. */
-export type EntryStrikeType = '1' | '2' | '3';
+/** How a rule names its strikes: by their distance from the ATM strike, by their premium, or themselves. */
+export const STRIKE_TYPES = { OFFSET: '1', PREMIUM: '2', STRIKE: '3' } as const;
+
+export type EntryStrikeType = (typeof STRIKE_TYPES)[keyof typeof STRIKE_TYPES];
 
 export type StrikeChoice = Pick<AtmEntryRule, 'strikeType' | 'ceStrike' | 'peStrike'>;
 
@@ -289,7 +295,7 @@ export interface PairRule {
 
 /** One leg of a churning, calendar or ratio rule. */
 export interface PremiumRuleLeg {
-  /** "1": `strike` is the signed distance from the ATM strike, in points; else the strike itself. */
+  /** `STRIKE_TYPES.OFFSET`: `strike` is the signed distance from the ATM strike, in points; else the strike itself. */
   strikeType: string;
   strike: number;
   tradingSymbol: string;
@@ -345,15 +351,22 @@ export const AUTO_DELTA_METHODS = {
   SHIFTING: '5',
 } as const;
 
+/** What auto delta watches: the delta, or a band round the spot or round the synthetic futures price. */
+export const DELTA_CHECKS = { DELTA: '1', SPOT: '2', SYNTHETIC: '3' } as const;
+
+export const SHIFT_MODES = { RISKING_ON: '1', RISKING_OFF: '2' } as const;
+
+/** As many strikes as it takes; else their number. */
+export const AUTO_SHIFT = '4';
+
 /**
  * Keeps call and put premium of the selected underlying in balance. "Delta" is the difference of their net
  * values in percent of the smaller one.
  */
 export interface AutoDeltaRule {
   method: (typeof AUTO_DELTA_METHODS)[keyof typeof AUTO_DELTA_METHODS];
-  /** Act on the delta ("1"), on a band around the spot ("2") or around the synthetic futures price ("3"). */
-  checkMethod: '1' | '2' | '3';
-  /** Check "1": thresholds of the delta; else points above and below the price. */
+  checkMethod: (typeof DELTA_CHECKS)[keyof typeof DELTA_CHECKS];
+  /** Thresholds of the delta, or points above and below the price. */
   fromDelta: string;
   fromDeltaPE: string;
   /** The delta to reach when the call side, or the put side, is heavy. */
@@ -364,15 +377,13 @@ export interface AutoDeltaRule {
   premiumOne: string;
   premiumTwo: string;
   maxQty: string;
-  /** "1" risking on, "2" risking off. */
-  shiftingMethod: '1' | '2';
-  /** Strikes to shift by; "4" automatic. */
-  shiftingStrike: '1' | '2' | '3' | '4';
+  shiftingMethod: (typeof SHIFT_MODES)[keyof typeof SHIFT_MODES];
+  shiftingStrike: '1' | '2' | '3' | typeof AUTO_SHIFT;
   maxShiftStrike: StrikeOffsetLabel;
   /** Executions after which the rule is removed. */
   maxCount: string;
   hedgeFlag: boolean;
-  /** The band of checks "2" and "3"; 0 for check "1", empty before the rule is saved. */
+  /** The band round the price; 0 for a rule by delta, empty before the rule is saved. */
   upperBound: number | '';
   lowerBound: number | '';
   currentCount?: number;

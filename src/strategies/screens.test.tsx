@@ -3,8 +3,8 @@ import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
-import { quoteKey } from '../marketdata';
-import type { XtsInstrument } from '../model';
+import { atmValuesKey, quoteKey } from '../marketdata';
+import type { UserSettings, XtsInstrument } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { CustomOrders, PrebuiltStrategies } from './page';
 
@@ -57,8 +57,8 @@ const choose = (field: string, choice: string) => {
   fireEvent.mouseDown(screen.getAllByLabelText(field)[0]!);
   fireEvent.click(within(document.querySelector<HTMLElement>('ul')!).getByText(choice));
 };
-const open = async (content: ReactNode) => {
-  const page = await openPage(content);
+const open = async (content: ReactNode, settings?: UserSettings) => {
+  const page = await openPage(content, { settings });
   const moveAtm = (strike: number) => act(async () => page.stores.instruments.setAtmPrice(strike));
   await moveAtm(24_500);
   return { ...page, moveAtm };
@@ -94,6 +94,15 @@ it('rounds the quantity before it multiplies it, and waits for the answer to eve
   answer();
   await pass(0);
   expect(button('Place Order').disabled).toBe(false);
+});
+
+it('sends no leg of a strategy when the strike limit refuses one', async () => {
+  const { cache } = await open(<PrebuiltStrategies />, { max_strike: 1 });
+  cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
+  await press('Bull Call Spread');
+  await press('Place Order');
+  screen.getByText('Selected strike 24500 exceeds your allowed max strike range OTM1. No leg was sent.');
+  expect(place).not.toHaveBeenCalled();
 });
 
 it.each([

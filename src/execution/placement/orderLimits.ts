@@ -1,6 +1,7 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID, setting } from '../../model';
 import type { OrderTicket } from '../records';
-import type { OrderSnapshot } from './snapshot';
+import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { failureText, isStopLoss } from './ticket';
 
 const MOST_PAPER_POSITIONS = 20;
@@ -31,8 +32,14 @@ export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnaps
   };
 };
 
-/** Why the strike lies too near the money for the user's own limit. */
-const strikeRefusal = (ticket: OrderTicket, market: OrderSnapshot): string | undefined => {
+/** Why the strike lies too near the money for the user's own limit. An option that is held may always be traded. */
+const strikeRefusal = (
+  ticket: Pick<OrderTicket, 'tradingSymbol' | 'strikePrice'>,
+  market: OrderSnapshot,
+  holders: (number | undefined)[],
+): string | undefined => {
+  if (holders.some((id) => id !== undefined && netQuantity(market, id, ticket.tradingSymbol) !== 0))
+    return undefined;
   const steps = setting(market.settings, 'max_strike');
   const [underlying = '', , type, strike] = ticket.tradingSymbol.split(' ');
   const atmStrike = market.atmStrike(underlying);
@@ -44,6 +51,18 @@ const strikeRefusal = (ticket: OrderTicket, market: OrderSnapshot): string | und
   if (!isTooNear) return undefined;
   const range = steps === 0 ? 'ATM' : `${steps > 0 ? 'OTM' : 'ITM'}${steps}`;
   return `Selected strike ${ticket.strikePrice} exceeds your allowed max strike range ${range}`;
+};
+
+/**
+ * Why the user's own strike limit would refuse an order for this option now, in the words of its notice; nothing for
+ * one that it lets through. Who places several options that belong together asks before he sends any of them.
+ */
+export const strikeLimitRefusal = (
+  cache: QueryClient,
+  option: Pick<OrderTicket, 'tradingSymbol' | 'strikePrice'>,
+): string | undefined => {
+  const market = takeSnapshot(cache);
+  return strikeRefusal(option, market, [market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id]);
 };
 
 /** Why the ticket places nothing on any account. */
@@ -68,14 +87,12 @@ export const refusal = (
       : primary?.id;
   const open = market.positions(holder ?? PAPER_ACCOUNT_ID).filter((row) => row.netQuantity !== 0);
   const isOpen = open.some((row) => row.tradingSymbol === ticket.tradingSymbol);
-  if (isPaperMode && !isOpen && open.length >= MOST_PAPER_POSITIONS) {
+  if (isPaperMode && !isOpen && !ticket.isExit && open.length >= MOST_PAPER_POSITIONS) {
     return 'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading';
   }
-  const isPrimarys = !isPaperMode && primary && netQuantity(market, primary.id, ticket.tradingSymbol) !== 0;
-  // A correction trades only what the account or the primary holds, by readings that are newer than the stories.
-  const isHeld = isOpen || isPrimarys || ticket.corrects;
-  if (!isHeld && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
-    const tooNear = strikeRefusal(ticket, market);
+  // An exit only closes. A correction trades what the account or the primary holds, by readings newer than the stories.
+  if (!ticket.isExit && !ticket.corrects && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
+    const tooNear = strikeRefusal(ticket, market, isPaperMode ? [holder] : [holder, primary?.id]);
     if (tooNear) return tooNear;
   }
   return lotSize ? undefined : failureText(ticket, 'The lot size of this contract is unknown.');

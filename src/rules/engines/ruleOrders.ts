@@ -10,7 +10,6 @@ import type { TickPage } from '../ticks/followPositions';
 interface LastOrders {
   legs: readonly OrderLeg[];
   isAnswered: boolean;
-  answer?: Promise<unknown>;
 }
 
 /** By page and by the name that a rule gives itself. */
@@ -23,13 +22,11 @@ interface RuleOrders {
 }
 
 export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
-  const last: LastOrders = { legs: input.orders, isAnswered: false };
+  const last = { legs: input.orders, isAnswered: false };
   lastOrders.set(page.cache, (lastOrders.get(page.cache) ?? new Map()).set(rule, last));
-  const answer = page.placeLegs(input).finally(() => {
+  return page.placeLegs(input).finally(() => {
     last.isAnswered = true;
   });
-  last.answer = answer;
-  return answer;
 };
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
@@ -43,11 +40,13 @@ export const hasOrdersOut = ({ cache, primary }: RulePage, rule: string): boolea
   return !last.isAnswered || last.legs.some(isOnItsWay);
 };
 
-/** Settles when that is no longer so. */
+/** Settles when none of a rule's answered orders is on its way any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
-  const { answer, legs = [] } = lastOrders.get(cache)?.get(rule) ?? {};
-  await answer?.catch(() => {});
-  await Promise.all(legs.map((leg) => sumOf(cache, primary.id, leg.tradingSymbol, leg.action).ended()));
+  for (const { tradingSymbol, action } of lastOrders.get(cache)?.get(rule)?.legs ?? []) {
+    const sum = sumOf(cache, primary.id, tradingSymbol, action);
+    // A rejection ends one sum, and its retry begins the next.
+    while (sum.left() > 0) await sum.ended();
+  }
 };
 
 type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>>;

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
-import { isStopped, resumeOrders, stopOrders } from '../../execution/page';
+import { isStopped, quantityOnItsWay, resumeOrders, stopOrders } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -174,6 +174,22 @@ describe('a pass', () => {
     refuse('PlaceOrder');
     await pass(false);
     expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
+  });
+
+  it.each<[string, () => unknown]>([
+    ['refused', () => sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders' })],
+    ['rejected', () => Object.assign(primary, { rejects: () => 'RMS' })],
+    ['resting', () => Object.assign(primary, { depth: 0 })],
+  ])("opens only by hand what an exit has closed while the primary's own is %s", async (_, fail) => {
+    for (const client of [primary, member]) trade(client, CALL, -2);
+    await open(on);
+    fail();
+    await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
+    await vi.waitUntil(() => [1, 2].every((id) => !quantityOnItsWay(page.cache, id, CALL, 'BUY')));
+    await pass(true);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    await pass(false);
+    expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
   });
 
   it('waits for a copy that has not left', async () => {

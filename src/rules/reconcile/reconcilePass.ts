@@ -63,15 +63,21 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
   return pass.isCorrecting && [pass.primary, account].some(hasOrdered) ? 'pendingOrders' : undefined;
 };
 
-/** An exit that has failed at the primary alone has closed the family's position; no automatic pass opens it again. */
-const undoesExit = (pass: Pass, account: BrokerAccount, leg: OrderLeg, expected: readonly Holding[]) =>
-  pass.isAutoReconcile &&
-  expected.some(
+/**
+ * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
+ * failed or rests. Only the trader knows which of the two he wants.
+ */
+const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
+  const unfilled = expected.filter(
     ({ tradingSymbol, netQuantity }) =>
-      shiftedSymbol(account, tradingSymbol) === leg.tradingSymbol &&
-      netQuantity * (leg.action === 'BUY' ? 1 : -1) > 0 &&
-      sumOf(pass.cache, pass.primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL').isExitUnfilled,
+      sumOf(pass.cache, pass.primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY').isExitUnfilled,
   );
+  const openings = unfilled.map(
+    ({ tradingSymbol, netQuantity }) =>
+      `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
+  );
+  return legs.filter(({ action, tradingSymbol }) => openings.includes(`${action} ${tradingSymbol}`));
+};
 
 const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], held: readonly Holding[]) => {
   const { primary, placeOrderLegs, isAutoReconcile } = pass;
@@ -114,8 +120,9 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: rea
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason]();
   if (!isCorrecting) return report.mismatch(legs.length);
-  const due = legs.filter((leg) => !undoesExit(pass, account, leg, expected));
-  if (due.length < legs.length) report.mismatch(legs.length - due.length);
+  const withheld = isAutoReconcile ? undoingExits(pass, account, legs, expected) : [];
+  if (withheld.length > 0) report.mismatch(withheld.length);
+  const due = legs.filter((leg) => !withheld.includes(leg));
   if (due.length === 0) return;
   await place(pass, account, due, held);
   report.placed(due.length, expected, held);

@@ -3,9 +3,17 @@ import { type NavInsData, navInsDataKey, now, type PositionsStoryRow } from '../
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
-import { type BandRule, bandKeyOf, bandKinds, breakOf, strikesOf } from '../engines/rolling/bandRules';
+import {
+  type BandRule,
+  bandKeyOf,
+  bandKinds,
+  breakOf,
+  rollNameOf,
+  strikesOf,
+} from '../engines/rolling/bandRules';
+import { rearmRolledRules } from '../engines/rolling/keepBandRules';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
-import { mustWait, placeForRule } from '../engines/ruleOrders';
+import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import type { TickPage } from './followPositions';
 
 /** The orders that roll the legs of a straddle or strangle, those of the selected contract only. */
@@ -47,7 +55,7 @@ export const handleBandRules = (
       if (!rows || !selection?.instrumentExpiry) continue;
 
       const orders = decideBandRoll(rule, direction, rows, selection);
-      const name = `${kind} ${bandKeyOf(rule)}`;
+      const name = rollNameOf(kind, rule);
       const closed = rows.filter((row) =>
         orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
       );
@@ -57,7 +65,9 @@ export const handleBandRules = (
         rules.map((each) => (isIt(each) ? { ...each, isApplied: true, appliedAction: direction } : each)),
       );
       if (orders.length === 0) continue;
-      void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
+      void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true })
+        .then(() => ordersEnded(page, name))
+        .then(() => rearmRolledRules(cache, id, storyOf(cache, primary.id) ?? []));
     }
   }
 };

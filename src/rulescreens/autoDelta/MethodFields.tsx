@@ -1,12 +1,13 @@
 import { generateAtmOptionsCallPut, generateStrikePriceList } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { AUTO_DELTA_METHODS } from '../../rules';
+import { AUTO_DELTA_METHODS, AUTO_SHIFT, SHIFT_MODES, STRIKE_TYPES } from '../../rules';
 import { CheckField } from '../fields/CheckField';
 import { ChoiceField } from '../fields/ChoiceField';
 import { NumberField } from '../fields/NumberField';
 import { bind, type DeltaFields } from './deltaForm';
 
 const { ADDITIONAL_SELL, ADDITIONAL_BUY, SYNTHETIC, SPREAD, SHIFTING } = AUTO_DELTA_METHODS;
+const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
 
 const methods = [
   [ADDITIONAL_SELL, 'Add Sell'],
@@ -17,21 +18,21 @@ const methods = [
 ] as const;
 
 const strikeTypes = [
-  ['2', 'Premium'],
-  ['1', 'Range'],
-  ['3', 'Strike'],
+  [PREMIUM, 'Premium'],
+  [OFFSET, 'Range'],
+  [STRIKE, 'Strike'],
 ] as const;
 
 const shiftModes = [
-  ['1', 'Risking On'],
-  ['2', 'Risking Off'],
+  [SHIFT_MODES.RISKING_ON, 'Risking On'],
+  [SHIFT_MODES.RISKING_OFF, 'Risking Off'],
 ] as const;
 
 const shifts = [
   ['1', 'Shift One'],
   ['2', 'Shift Two'],
   ['3', 'Shift Three'],
-  ['4', 'Shift Auto'],
+  [AUTO_SHIFT, 'Shift Auto'],
 ] as const;
 
 const offsets = generateAtmOptionsCallPut(30, 'CE');
@@ -41,7 +42,7 @@ const StrikeFields = (fields: DeltaFields) => {
   const { method, strikeType } = fields.values;
   const { text, choice } = bind(fields);
   const strikes =
-    strikeType === '3' ? generateStrikePriceList(atmPrice, instrumentName, 40).map(String) : offsets;
+    strikeType === STRIKE ? generateStrikePriceList(atmPrice, instrumentName, 40).map(String) : offsets;
   return (
     <>
       <ChoiceField
@@ -50,7 +51,7 @@ const StrikeFields = (fields: DeltaFields) => {
         choices={strikeTypes.slice(method === SYNTHETIC ? 1 : 0)}
         {...choice('strikeType')}
       />
-      {strikeType === '2' ? (
+      {strikeType === PREMIUM ? (
         <NumberField label="Premium" width={96} {...text('strike')} />
       ) : (
         <ChoiceField name="Strike" placeholder="Select Strike" choices={strikes} {...choice('strike')} />
@@ -61,10 +62,10 @@ const StrikeFields = (fields: DeltaFields) => {
 
 /** How the rule adjusts the positions, and how often. */
 export const MethodFields = (fields: DeltaFields) => {
-  const { values, errors, isLocked, onChange } = fields;
+  const { values, isLocked, onChange } = fields;
   const { method } = values;
   const { text, choice } = bind(fields);
-  const limit = values.shiftingMethod === '1' ? 'Max shift strike' : 'Min shift strike';
+  const limit = values.shiftingMethod === SHIFT_MODES.RISKING_ON ? 'Max shift strike' : 'Min shift strike';
   return (
     <>
       <ChoiceField
@@ -95,7 +96,7 @@ export const MethodFields = (fields: DeltaFields) => {
           />
         </>
       )}
-      <NumberField label="Max Count" width={70} error={'maxCount' in errors} {...text('maxCount')} />
+      <NumberField label="Max Count" width={70} {...text('maxCount')} />
       {(method === ADDITIONAL_SELL || method === SPREAD) && (
         <CheckField
           label="Hedges"

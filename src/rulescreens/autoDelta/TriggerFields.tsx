@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import Divider from '@mui/material/Divider';
 import Typography from '@mui/material/Typography';
+import { DELTA_CHECKS } from '../../rules';
 import { readable } from '../../ui/page';
 import { ChoiceField } from '../fields/ChoiceField';
 import { NumberField } from '../fields/NumberField';
@@ -8,12 +9,16 @@ import { RowText } from '../fields/RuleRow';
 import { bind, type DeltaFields } from './deltaForm';
 
 const checks = [
-  ['1', 'Diff Wise'],
-  ['2', 'Spot Wise'],
-  ['3', 'Synt. Wise'],
+  [DELTA_CHECKS.DELTA, 'Diff Wise'],
+  [DELTA_CHECKS.SPOT, 'Spot Wise'],
+  [DELTA_CHECKS.SYNTHETIC, 'Synt. Wise'],
 ] as const;
 
-const captions = { 1: 'From', 2: 'Spot Diff.', 3: 'Synth. Diff' };
+const captions = {
+  [DELTA_CHECKS.DELTA]: 'From',
+  [DELTA_CHECKS.SPOT]: 'Spot Diff.',
+  [DELTA_CHECKS.SYNTHETIC]: 'Synth. Diff',
+};
 
 const sides = {
   CE: { from: 'fromDelta', to: 'toDelta', ofBand: 'Up', maxLength: 3 },
@@ -24,7 +29,7 @@ const Side = ({ side, ...fields }: DeltaFields & { side: keyof typeof sides }) =
   const { values, errors } = fields;
   const { from, to, ofBand, maxLength } = sides[side];
   const { text } = bind(fields);
-  const isByDelta = values.checkMethod === '1';
+  const isByDelta = values.checkMethod === DELTA_CHECKS.DELTA;
   const name = isByDelta ? side : ofBand;
   return (
     <Box sx={{ display: 'grid', gridTemplateColumns: 'auto auto', columnGap: 0.75 }}>
@@ -46,19 +51,11 @@ const Side = ({ side, ...fields }: DeltaFields & { side: keyof typeof sides }) =
           label={isByDelta ? 'Delta' : 'Diff. Point'}
           name={`${name} from`}
           {...text(from)}
-          error={from in errors}
           maxLength={maxLength}
           width={64}
         />
         <RowText>To : </RowText>
-        <NumberField
-          label="To"
-          name={`${name} to`}
-          {...text(to)}
-          error={to in errors}
-          maxLength={maxLength}
-          width={52}
-        />
+        <NumberField label="To" name={`${name} to`} {...text(to)} maxLength={maxLength} width={52} />
       </Box>
       {(errors[from] || errors[to]) && (
         <Typography

@@ -1,18 +1,28 @@
-import { AUTO_DELTA_METHODS, type AutoDeltaRule } from '../../rules';
+import {
+  AUTO_DELTA_METHODS,
+  type AutoDeltaRule,
+  DELTA_CHECKS,
+  readNumber,
+  SHIFT_MODES,
+  STRIKE_TYPES,
+} from '../../rules';
+
+const { SYNTHETIC, SPREAD, SHIFTING } = AUTO_DELTA_METHODS;
+const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
 
 export const initialAutoDeltaRule: AutoDeltaRule = {
-  checkMethod: '1',
+  checkMethod: DELTA_CHECKS.DELTA,
   fromDelta: '',
   toDelta: '',
   fromDeltaPE: '',
   toDeltaPE: '',
   method: AUTO_DELTA_METHODS.ADDITIONAL_SELL,
-  strikeType: '1',
+  strikeType: OFFSET,
   strike: 'ATM',
   premiumOne: '',
   premiumTwo: '',
   maxQty: '',
-  shiftingMethod: '1',
+  shiftingMethod: SHIFT_MODES.RISKING_ON,
   shiftingStrike: '1',
   maxShiftStrike: 'ATM',
   maxCount: '20',
@@ -23,7 +33,13 @@ export const initialAutoDeltaRule: AutoDeltaRule = {
 
 const deltaFields = ['fromDelta', 'toDelta', 'fromDeltaPE', 'toDeltaPE'] as const;
 
-export type DeltaErrors = Partial<Record<(typeof deltaFields)[number] | 'maxCount', string>>;
+export type DeltaErrors = Partial<Record<keyof AutoDeltaRule, string>>;
+
+/** The fields of the chosen method that take a number and may stay empty. */
+const sizeFields = ({ method, strikeType }: AutoDeltaRule) => {
+  if (method === SPREAD) return ['premiumOne', 'premiumTwo', 'maxQty'] as const;
+  return method !== SHIFTING && strikeType === PREMIUM ? (['strike'] as const) : [];
+};
 
 /** Of two messages for one field the later holds. */
 export const checkAutoDelta = (rule: AutoDeltaRule): DeltaErrors => {
@@ -32,8 +48,11 @@ export const checkAutoDelta = (rule: AutoDeltaRule): DeltaErrors => {
     if (!rule[name].trim()) errors[name] = 'Required';
     else if (Number.isNaN(Number(rule[name]))) errors[name] = 'Must be a number';
   }
+  for (const name of sizeFields(rule)) {
+    if (Number.isNaN(readNumber(rule[name]))) errors[name] = 'Must be a number';
+  }
   const [from, fromPut] = [Number(rule.fromDelta), Number(rule.fromDeltaPE)];
-  const isByDelta = rule.checkMethod === '1';
+  const isByDelta = rule.checkMethod === DELTA_CHECKS.DELTA;
   if (from < 0) errors.fromDelta = 'Cannot be negative';
   if (Number(rule.toDelta) > from) errors.toDelta = 'Must be < From CE';
   if (isByDelta && fromPut > 0) errors.fromDeltaPE = 'Cannot be positive';
@@ -50,9 +69,12 @@ export const withChange = (
   atmStrike: number,
 ): AutoDeltaRule => {
   // A synthetic position has no strike by premium.
-  const losesPremium = change.method === AUTO_DELTA_METHODS.SYNTHETIC && rule.strikeType === '2';
-  const strikeType = losesPremium ? '1' : change.strikeType;
-  const strike = strikeType && { strikeType, strike: { 1: 'ATM', 2: '', 3: String(atmStrike) }[strikeType] };
+  const losesPremium = change.method === SYNTHETIC && rule.strikeType === PREMIUM;
+  const strikeType = losesPremium ? OFFSET : change.strikeType;
+  const strike = strikeType && {
+    strikeType,
+    strike: { [OFFSET]: 'ATM', [PREMIUM]: '', [STRIKE]: String(atmStrike) }[strikeType],
+  };
   return { ...rule, ...change, ...strike };
 };
 
@@ -65,11 +87,15 @@ export interface DeltaFields {
 }
 
 /** What makes a field or a select stand for one of the values. */
-export const bind = ({ values, isLocked, onChange }: DeltaFields) => {
+export const bind = ({ values, errors, isLocked, onChange }: DeltaFields) => {
   const common = (name: keyof AutoDeltaRule) => ({ value: String(values[name]), disabled: isLocked });
   const changeOf = (name: keyof AutoDeltaRule) => (value: string) => onChange({ [name]: value });
   return {
-    text: (name: keyof AutoDeltaRule) => ({ ...common(name), onEdit: changeOf(name) }),
+    text: (name: keyof AutoDeltaRule) => ({
+      ...common(name),
+      error: name in errors,
+      onEdit: changeOf(name),
+    }),
     choice: (name: keyof AutoDeltaRule) => ({ ...common(name), onChoose: changeOf(name) }),
   };
 };

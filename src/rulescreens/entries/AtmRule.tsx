@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import { useWhenChanged } from '../../model/page';
-import { type AtmEntryRule, generateId } from '../../rules';
+import { type AtmEntryRule, generateId, STRIKE_TYPES } from '../../rules';
 import {
   atmEntryRules,
   type SelectedContract,
@@ -21,6 +21,8 @@ import { type AtmErrors, priceLabelOf, validateAtmRule } from './entryChecks';
 import { inWholeLots } from './inWholeLots';
 import { StrikeFields, StrikeTypeField } from './StrikeFields';
 
+const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
+
 const entryTypes = [
   ['ATM', 'ATM Wise'],
   ['SPOT', 'Spot Wise'],
@@ -37,7 +39,7 @@ const blankRow = (quantity: number): AtmEntryRule => ({
   quantity: Number(quantity) || 0,
   isActive: false,
   orderSide: 'SELL',
-  strikeType: '1',
+  strikeType: OFFSET,
   ceStrike: 'ATM',
   peStrike: 'ATM',
 });
@@ -125,7 +127,7 @@ const AtmRow = ({ row, errors, contract, onEdit, onSave, onDelete }: AtmRowProps
       onChoose={(entryType) => onEdit({ entryType })}
       width={96}
     />
-    <StrikeTypeField row={row} contract={contract} onEdit={onEdit} order={['1', '2', '3']} />
+    <StrikeTypeField row={row} contract={contract} onEdit={onEdit} order={[OFFSET, PREMIUM, STRIKE]} />
     <div>
       <RuleRow sx={{ p: 0 }}>
         <StrikeFields row={row} contract={contract} onEdit={onEdit} error={Boolean(errors.ceOrPe)} />

@@ -1,4 +1,4 @@
-import type { EntryStrikeType, StrikeChoice } from '../../rules';
+import { type EntryStrikeType, STRIKE_TYPES, type StrikeChoice } from '../../rules';
 import type { SelectedContract } from '../../rules/page';
 import { ChoiceField } from '../fields/ChoiceField';
 import { NumberField } from '../fields/NumberField';
@@ -11,7 +11,8 @@ interface StrikeFieldsProps {
   disabled?: boolean;
 }
 
-const strikeTypeNames = { '1': 'Range', '2': 'Premium', '3': 'Strike' };
+const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
+const strikeTypeNames = { [OFFSET]: 'Range', [PREMIUM]: 'Premium', [STRIKE]: 'Strike' };
 
 /** How the strikes are named. Another way begins with strikes of its own. */
 export const StrikeTypeField = (
@@ -19,7 +20,7 @@ export const StrikeTypeField = (
 ) => {
   const { row, contract, onEdit, order, ...field } = props;
   const choose = (strikeType: EntryStrikeType) => {
-    const strike = { '1': 'ATM', '2': '100', '3': String(contract.atmStrike) }[strikeType];
+    const strike = { [OFFSET]: 'ATM', [PREMIUM]: '100', [STRIKE]: String(contract.atmStrike) }[strikeType];
     onEdit({ strikeType, ceStrike: strike, peStrike: strike });
   };
   return (
@@ -42,7 +43,7 @@ const sides = [
 export const StrikeFields = ({ row, contract, onEdit, ...field }: StrikeFieldsProps & { error?: boolean }) =>
   sides.map(([type, side]) => {
     const edit = (strike: string) => onEdit({ [side]: strike });
-    if (row.strikeType === '2') {
+    if (row.strikeType === PREMIUM) {
       return (
         <NumberField
           key={type}
@@ -57,7 +58,9 @@ export const StrikeFields = ({ row, contract, onEdit, ...field }: StrikeFieldsPr
     }
     const label = `${type} Strike`;
     const strikes =
-      row.strikeType === '3' ? strikesAround(contract.atmStrike, contract.underlying) : OFFSET_LABELS[type];
+      row.strikeType === STRIKE
+        ? strikesAround(contract.atmStrike, contract.underlying)
+        : OFFSET_LABELS[type];
     return (
       <ChoiceField
         key={type}

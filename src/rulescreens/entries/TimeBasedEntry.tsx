@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { clockText, findNearestMultiple, now } from '../../model';
 import { useWhenChanged } from '../../model/page';
-import type { TimeBasedEntryRule } from '../../rules';
+import { STRIKE_TYPES, type TimeBasedEntryRule } from '../../rules';
 import {
   deleteTimeEntryRule,
   dropAppliedTimeRules,
@@ -18,10 +18,12 @@ import { FormError, RuleRow, RuleRows } from '../fields/RuleRow';
 import { validateTimeEntryRow } from './entryChecks';
 import { StrikeFields, StrikeTypeField } from './StrikeFields';
 
+const { OFFSET, PREMIUM, STRIKE } = STRIKE_TYPES;
+
 type Row = Omit<TimeBasedEntryRule, 'id'>;
 
 const initialTimeBasedEntryRule: Omit<Row, 'qty'> = {
-  strikeType: '2',
+  strikeType: PREMIUM,
   orderSide: 'SELL',
   ceStrike: '100',
   peStrike: '100',
@@ -108,7 +110,7 @@ const TimeRow = ({ row, contract, onEdit, onPlaceNow, onAdd, onDelete }: TimeRow
   const strikes = { row, contract, onEdit, disabled };
   return (
     <RuleRow>
-      <StrikeTypeField {...strikes} order={['2', '1', '3']} placeholder="Select Type" />
+      <StrikeTypeField {...strikes} order={[PREMIUM, OFFSET, STRIKE]} placeholder="Select Type" />
       <SwitchButton value={row.orderSide} between={SIDES} onSwitch={(orderSide) => onEdit({ orderSide })} />
       <StrikeFields {...strikes} />
       <LotsField

@@ -4,6 +4,7 @@ import {
   isValidStrikeValue,
   type MultilegRule,
   readNumber,
+  STRIKE_TYPES,
   type StrikeChoice,
   type TimeBasedEntryRule,
 } from '../../rules';
@@ -13,7 +14,7 @@ const hasLeg = ({ ceStrike, peStrike }: StrikeChoice) =>
   isValidStrikeValue(ceStrike) || isValidStrikeValue(peStrike);
 
 const premiumError = ({ strikeType, ceStrike, peStrike }: StrikeChoice) =>
-  strikeType === '2'
+  strikeType === STRIKE_TYPES.PREMIUM
     ? (unlessNumber('CE Premium', ceStrike) ?? unlessNumber('PE Premium', peStrike))
     : undefined;
 
@@ -31,7 +32,7 @@ const atmPriceError = (row: AtmEntryRule, rows: readonly AtmEntryRule[]): string
     (['strikeType', 'ceStrike', 'peStrike', 'atmEntryPrice'] as const).every(
       (field) => other[field] === row[field],
     );
-  if (row.strikeType === '1' && rows.some(isTwin))
+  if (row.strikeType === STRIKE_TYPES.OFFSET && rows.some(isTwin))
     return 'Sell or Buy price cannot be the same with same Strike';
   return unlessNumber(priceLabelOf(row), row.atmEntryPrice);
 };

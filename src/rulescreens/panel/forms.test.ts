@@ -120,6 +120,8 @@ it.each<[Partial<AutoDeltaRule>, object]>([
   ],
   [{ fromDeltaPE: '20' }, { fromDeltaPE: 'Cannot be positive', toDeltaPE: 'Must be > From PE' }],
   [{ checkMethod: '2' }, { fromDeltaPE: 'Cannot be negative' }],
+  [{ method: '4', maxQty: '1,300', premiumOne: '' }, { maxQty: 'Must be a number' }],
+  [{ strikeType: '2', strike: '12o', maxQty: '1,300' }, { strike: 'Must be a number' }],
   [
     { toDelta: '-', maxCount: '' },
     { toDelta: 'Must be a number', maxCount: 'Must be greater than 0' },

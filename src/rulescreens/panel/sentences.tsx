@@ -1,15 +1,18 @@
 import type { ReactNode } from 'react';
 import { type BrokerAccount, indianCurrencyFormatter, isValidValue } from '../../model';
-import type {
-  AtmEntryRule,
-  AtmSlTargetRecord,
-  AutoDeltaRule,
-  MtmMultiplierRule,
-  MtmSlTargetRecord,
-  MultilegRule,
-  RollingRule,
-  RuleDescription,
-  TimeBasedEntryRule,
+import {
+  type AtmEntryRule,
+  type AtmSlTargetRecord,
+  type AutoDeltaRule,
+  DELTA_CHECKS,
+  type MtmMultiplierRule,
+  type MtmSlTargetRecord,
+  type MultilegRule,
+  ROLLING_OPTIONS,
+  type RollingRule,
+  type RuleDescription,
+  STRIKE_TYPES,
+  type TimeBasedEntryRule,
 } from '../../rules';
 import { describeBand, priceTypeOf } from '../../rules/page';
 import { fractions } from '../mtmCard/mtmLimits';
@@ -37,7 +40,7 @@ const moveOf = ({ atmAmount, atmEntryPrice }: AtmEntryRule | MultilegRule) =>
   atmAmount >= Number(atmEntryPrice) ? 'goes below' : 'reaches';
 
 const isByPremium = ({ strikeType }: AtmEntryRule | TimeBasedEntryRule) =>
-  strikeType !== '1' && strikeType !== '3';
+  strikeType === STRIKE_TYPES.PREMIUM;
 
 const atmEntry = (rule: AtmEntryRule) => {
   const price = { SPOT: 'Spot Price', SYNT_FUT: 'Synthetic Futures Price', ATM: '' }[rule.entryType];
@@ -82,7 +85,9 @@ const halfInterval = (rules: RollingRule[]) => {
 };
 
 const halfIntervals = (rules: readonly RollingRule[]) => {
-  const halves = rules.filter(({ selectedRollingOption }) => selectedRollingOption === '4');
+  const halves = rules.filter(
+    ({ selectedRollingOption }) => selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL,
+  );
   return [...new Set(halves.map(({ instrumentName }) => instrumentName))].map((underlying) =>
     halfInterval(halves.filter(({ instrumentName }) => instrumentName === underlying)),
   );
@@ -92,12 +97,12 @@ const autoDelta = (rule: AutoDeltaRule) => {
   const { fromDelta, toDelta, fromDeltaPE, toDeltaPE, checkMethod } = rule;
   if (![fromDelta, toDelta, fromDeltaPE, toDeltaPE].every(Boolean)) return undefined;
   const trigger =
-    checkMethod === '1' ? (
+    checkMethod === DELTA_CHECKS.DELTA ? (
       `Your positions will move for CE from ${fromDelta} Delta → ${toDelta} Delta and for PE from ${fromDeltaPE} Delta → ${toDeltaPE} Delta`
     ) : (
       <>
-        Auto adjustment triggers if the {checkMethod === '2' ? 'Spot' : 'Synthetic'} price crosses above{' '}
-        <strong>{rule.upperBound}</strong> or below <strong>{rule.lowerBound}</strong>
+        Auto adjustment triggers if the {checkMethod === DELTA_CHECKS.SPOT ? 'Spot' : 'Synthetic'} price
+        crosses above <strong>{rule.upperBound}</strong> or below <strong>{rule.lowerBound}</strong>
         {`. CE → ${toDelta} delta, PE → ${toDeltaPE} delta.`}
       </>
     );
@@ -184,7 +189,7 @@ export const sentencesOf = (records: ActiveRecords): ReactNode[] => {
     ...records.atmEntries.filter(({ atmEntryPrice }) => atmEntryPrice).map(atmEntry),
     ...records.multilegs.filter(({ atmEntryPrice }) => atmEntryPrice).map(multileg),
     ...records.rolling
-      .filter((rule) => rule.instrumentName && rule.selectedRollingOption !== '4')
+      .filter((rule) => rule.instrumentName && rule.selectedRollingOption !== ROLLING_OPTIONS.HALF_INTERVAL)
       .map(rolling),
     ...halfIntervals(records.rolling),
     records.autoDelta && autoDelta(records.autoDelta),

@@ -1,5 +1,6 @@
 import { PositionLtp } from '../../execution/page';
 import { byExpiry, ExpiringInstrumentOptions, formatIsoExpiryDate } from '../../model';
+import { STRIKE_TYPES } from '../../rules';
 import {
   AddButton,
   DeleteButton,
@@ -18,7 +19,7 @@ import type { PremiumScreen } from './premiumScreens';
 import type { PremiumFormState } from './usePremiumForm';
 
 const strikeTypes = [
-  ['1', 'Range'],
+  [STRIKE_TYPES.OFFSET, 'Range'],
   ['2', 'Strike'],
 ] as const;
 
@@ -36,7 +37,9 @@ export const PremiumLegRow = ({ screen: { sizedBy }, form, row }: PremiumLegRowP
     ({ expiry }) => [expiry, formatIsoExpiryDate(expiry)] as const,
   );
   const strikes =
-    row.strikeType === '1' ? OFFSET_LABELS.CE : strikesAround(form.atmStrikeOf(underlying), underlying);
+    row.strikeType === STRIKE_TYPES.OFFSET
+      ? OFFSET_LABELS.CE
+      : strikesAround(form.atmStrikeOf(underlying), underlying);
   return (
     <RuleRow>
       {sizedBy === 'ratio' && (

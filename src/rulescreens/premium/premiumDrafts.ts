@@ -10,11 +10,14 @@ import {
   type PremiumRule,
   type PremiumRuleLeg,
   readNumber,
+  STRIKE_TYPES,
   strikeFromOffsetLabel,
 } from '../../rules';
 import { optionSymbol, readSymbol } from '../../rules/page';
 import type { PremiumLegDraft } from '../records';
 import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
+
+const { OFFSET } = STRIKE_TYPES;
 
 /** A row of the form: it always knows its contract. */
 export type LegRow = PremiumLegDraft & { instrumentName: string; instrumentExpiry: string };
@@ -57,7 +60,7 @@ export const symbolOf = (row: LegRow, atmStrike: number): TradingSymbol =>
   optionSymbol(
     { underlying: row.instrumentName, expiry: row.instrumentExpiry },
     row.derivativeType,
-    row.strikeType === '1' ? atmStrike + offsetOf(row) : row.strike,
+    row.strikeType === OFFSET ? atmStrike + offsetOf(row) : row.strike,
   );
 
 export const lotOfRow = (contracts: ContractExpirations, row: LegRow): number =>
@@ -73,7 +76,7 @@ export const changedRow = (
   const next = { ...row, ...change };
   if (change.instrumentName) next.instrumentExpiry = contracts[change.instrumentName]?.[0]?.expiry ?? '';
   if (change.instrumentName || change.strikeType) {
-    next.strike = next.strikeType === '1' ? 'ATM' : String(atmStrikeOf(next.instrumentName));
+    next.strike = next.strikeType === OFFSET ? 'ATM' : String(atmStrikeOf(next.instrumentName));
   }
   return next;
 };
@@ -85,7 +88,7 @@ const storedLeg = (
   contracts: ContractExpirations,
 ): PremiumRuleLeg => {
   const { strikeType, tradingSymbol, instrumentId, orderSide, ratio } = row;
-  const strike = strikeType === '1' ? offsetOf(row) : Number(row.strike);
+  const strike = strikeType === OFFSET ? offsetOf(row) : Number(row.strike);
   const leg = { strikeType, strike, tradingSymbol, instrumentId, orderSide };
   if (screen.sizedBy === 'distance') return leg;
   if (screen.sizedBy === 'quantity') return { ...leg, qty: Number(row.qty) || 0 };
@@ -123,7 +126,7 @@ const rowOfLeg = (leg: PremiumRuleLeg, contracts: ContractExpirations): LegRow =
     instrumentName: underlying,
     instrumentExpiry: getInstrumentDetails(contracts, underlying, expiry).expiry,
     derivativeType: type,
-    strike: leg.strikeType === '1' ? strikeOffsetLabel(leg.strike, type, interval) : String(leg.strike),
+    strike: leg.strikeType === OFFSET ? strikeOffsetLabel(leg.strike, type, interval) : String(leg.strike),
   };
 };
 

@@ -1,4 +1,5 @@
 import { ExpiringInstrumentOptions, generateAtmOptionsCallPut, type PriceRuleRow } from '../../model';
+import { PRICE_OPTIONS } from '../../rules';
 import { PriceDiffLabel } from '../../rules/page';
 import { AddButton, DeleteButton, RowButtons } from '../fields/buttons';
 import { type Choice, ChoiceField } from '../fields/ChoiceField';
@@ -7,6 +8,7 @@ import { NumberField } from '../fields/NumberField';
 import { RowText, RuleRow } from '../fields/RuleRow';
 import type { RowShorts } from './priceRows';
 
+const { CHECK, ACTION, DIFFERENCE, RANGE_CHECK } = PRICE_OPTIONS;
 const offsets = generateAtmOptionsCallPut(20, 'CE');
 
 interface PriceRowProps {
@@ -32,10 +34,10 @@ export const PriceRow = ({ row, shorts, isDifferenceOnly, onChange, onAdd, onDel
     onEdit: (value: string) => onChange({ [name]: value }),
   });
   const types: Choice<string>[] = [
-    ['1', 'Check', isDifferenceOnly],
-    ['2', 'Action', isDifferenceOnly],
-    ['3', 'Difference'],
-    ['4', 'Range Check', isDifferenceOnly],
+    [CHECK, 'Check', isDifferenceOnly],
+    [ACTION, 'Action', isDifferenceOnly],
+    [DIFFERENCE, 'Difference'],
+    [RANGE_CHECK, 'Range Check', isDifferenceOnly],
   ];
   return (
     <RuleRow role="group" aria-label={`Price rule ${row.id}`}>
@@ -44,19 +46,19 @@ export const PriceRow = ({ row, shorts, isDifferenceOnly, onChange, onAdd, onDel
         {...choice('selectedRollingOption', 116, types)}
         disabled={row.isDisabled}
       />
-      {(type === '1' || type === '2') && (
+      {(type === CHECK || type === ACTION) && (
         <>
           <NumberField label="Call" {...text('upperBound')} />
           <NumberField label="Put" {...text('lowerBound')} />
         </>
       )}
-      {type === '4' && (
+      {type === RANGE_CHECK && (
         <>
           <ChoiceField name="From" placeholder="From" {...choice('from', 96, offsets)} />
           <ChoiceField name="To" placeholder="To" {...choice('to', 96, offsets)} />
         </>
       )}
-      {type === '3' && (
+      {type === DIFFERENCE && (
         <>
           <ChoiceField
             name="Underlying"

@@ -8,6 +8,7 @@ import {
   useOrderStoreContext,
   usePositionStories,
 } from '../../model/page';
+import { PRICE_OPTIONS } from '../../rules';
 import {
   addPriceRule,
   deletePriceRule,
@@ -51,7 +52,8 @@ export const PriceRules = () => {
     const saved = addPriceRule(row, { cache, positions, setRows });
     if (!saved) return;
     const isIt = (each: PriceRuleRow) => (isDifferenceRow(row) ? each.id === row.id : !isDifferenceRow(each));
-    const appended = row === rows.at(-1) ? [{ ...initialPriceRule, selectedRollingOption: '3' }] : [];
+    const appended =
+      row === rows.at(-1) ? [{ ...initialPriceRule, selectedRollingOption: PRICE_OPTIONS.DIFFERENCE }] : [];
     setRows((present) =>
       numberedRows([...present.map((each) => (isIt(each) ? saved : each)), ...appended], saved),
     );

@@ -1,6 +1,6 @@
 import { ExpiringInstrumentOptions } from '../../model';
 import { getOpenStrangle } from '../../model/page';
-import type { RollingRuleRow } from '../../rules';
+import { ROLLING_OPTIONS, type RollingRuleRow } from '../../rules';
 import { intervalOf, readStrikeKey } from '../../rules/page';
 import { AddButton, DeleteButton, RowButtons } from '../fields/buttons';
 import { type Choice, ChoiceField } from '../fields/ChoiceField';
@@ -8,6 +8,8 @@ import { legChoices } from '../fields/legChoices';
 import { NumberField } from '../fields/NumberField';
 import { RuleRow } from '../fields/RuleRow';
 import { areBandTypesOff, isDerivativeOff, isSideOff, isUnderlyingOff, type RowPlace } from './rowConflicts';
+
+const { STRADDLE, STRANGLE, ALL, HALF_INTERVAL } = ROLLING_OPTIONS;
 
 interface RollingRowProps {
   place: RowPlace;
@@ -44,36 +46,36 @@ export const RollingRow = ({ place, straddles, isLocked, onChange, onAdd, onDele
     values.map((value): Choice<string> => [value, value, isOff(place, value)]);
 
   const types: Choice<string>[] = [
-    ['1', 'Straddle', areBandTypesOff(place)],
-    ['2', 'Strangle', areBandTypesOff(place)],
-    ['3', 'All'],
-    ['4', 'S 1/2'],
+    [STRADDLE, 'Straddle', areBandTypesOff(place)],
+    [STRANGLE, 'Strangle', areBandTypesOff(place)],
+    [ALL, 'All'],
+    [HALF_INTERVAL, 'S 1/2'],
   ];
   const strikes = straddles.map((key): Choice<string> => [key, readStrikeKey(key).strike]);
   const shifts = [1, 2, 3, 4].map((steps) => String(steps * intervalOf(underlying)));
   return (
     <RuleRow role="group" aria-label={`Rolling rule ${row.id}`}>
       <ChoiceField name="Rule type" {...choice('selectedRollingOption', 88, types)} />
-      {(type === '3' || type === '4') && (
+      {(type === ALL || type === HALF_INTERVAL) && (
         <ChoiceField
           name="Underlying"
           {...choice('istrumentName', 112, offered(ExpiringInstrumentOptions, isUnderlyingOff))}
           value={underlying}
         />
       )}
-      {type === '3' && (
+      {type === ALL && (
         <ChoiceField
           label="Derivative"
           {...choice('derivativeType', 68, offered(['All', 'CE', 'PE'], isDerivativeOff))}
         />
       )}
-      {type === '4' && (
+      {type === HALF_INTERVAL && (
         <ChoiceField label="Round off" {...choice('roundoff', 120, ['ATM Strike', 'Current Price'])} />
       )}
-      {type === '1' && (
+      {type === STRADDLE && (
         <ChoiceField name="Strike" placeholder="Strike" {...choice('rollingStraddleStrike', 112, strikes)} />
       )}
-      {type === '2' && (
+      {type === STRANGLE && (
         <>
           <ChoiceField
             name="Call"
@@ -87,7 +89,7 @@ export const RollingRow = ({ place, straddles, isLocked, onChange, onAdd, onDele
           />
         </>
       )}
-      {type !== '4' && (
+      {type !== HALF_INTERVAL && (
         <>
           <NumberField label="Upper bound" width={80} {...text('upperBound', isLocked)} />
           <NumberField label="Lower bound" width={80} {...text('lowerBound', isLocked)} />
@@ -99,13 +101,13 @@ export const RollingRow = ({ place, straddles, isLocked, onChange, onAdd, onDele
         {...choice('isSynth', 94, ['Spot', 'Synthetic'])}
         disabled={false}
       />
-      {type !== '4' && (
+      {type !== HALF_INTERVAL && (
         <>
           <NumberField label="Next Interval" width={78} {...text('nextInterval', isFixed)} />
           <ChoiceField label="Shift Pts" {...choice('shiftingPoints', 64, shifts)} />
         </>
       )}
-      {type === '3' && (
+      {type === ALL && (
         <ChoiceField
           label="TransType"
           {...choice('transType', 70, offered(['Sell', 'Buy', 'All'], isSideOff))}

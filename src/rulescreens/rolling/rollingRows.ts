@@ -1,12 +1,20 @@
 import { ExpiringInstrumentOptions } from '../../model';
-import type { RollingRule, RollingRuleRow, StraddleRule, StrangleRule } from '../../rules';
+import {
+  ROLLING_OPTIONS,
+  type RollingRule,
+  type RollingRuleRow,
+  type StraddleRule,
+  type StrangleRule,
+} from '../../rules';
 import { bandKeyOfRow, intervalOf, isBandRow, priceTypeOf, readStrikeKey } from '../../rules/page';
 
 /** Which rows the rolling form shows. */
 
+const { STRADDLE, STRANGLE, ALL, HALF_INTERVAL } = ROLLING_OPTIONS;
+
 export const initialRollingRule: RollingRuleRow = {
   id: '1',
-  selectedRollingOption: '1',
+  selectedRollingOption: STRADDLE,
   istrumentName: '',
   rollingStraddleStrike: '',
   ceRollingStrangleStrike: '',
@@ -58,12 +66,13 @@ interface StoredRules {
 /** One row for each rule; the two of "S 1/2" share one. */
 export const rowsOfRules = ({ rolling, straddles, strangles }: StoredRules): RollingRuleRow[] => {
   const isSecondHalf = (rule: RollingRule, place: number) =>
-    rule.selectedRollingOption === '4' && rolling[place - 1]?.instrumentName === rule.instrumentName;
+    rule.selectedRollingOption === HALF_INTERVAL &&
+    rolling[place - 1]?.instrumentName === rule.instrumentName;
   return [
     ...rolling
       .filter((rule, place) => !isSecondHalf(rule, place))
       .map((rule) => {
-        const { selectedRollingOption = '3', transType, derivativeType, roundoff = 'ATM Strike' } = rule;
+        const { selectedRollingOption = ALL, transType, derivativeType, roundoff = 'ATM Strike' } = rule;
         return {
           ...storedRow(rule, rule.instrumentName),
           selectedRollingOption,
@@ -79,7 +88,7 @@ export const rowsOfRules = ({ rolling, straddles, strangles }: StoredRules): Rol
     })),
     ...strangles.map((rule) => ({
       ...storedRow(rule, readStrikeKey(rule.ceStrike).underlying),
-      selectedRollingOption: '2' as const,
+      selectedRollingOption: STRANGLE,
       ceRollingStrangleStrike: rule.ceStrike,
       peRollingStrangleStrike: rule.peStrike,
     })),
@@ -88,7 +97,7 @@ export const rowsOfRules = ({ rolling, straddles, strangles }: StoredRules): Rol
 
 const ruleKeyOf = (row: RollingRuleRow): string => {
   if (isBandRow(row)) return bandKeyOfRow(row);
-  const scope = row.selectedRollingOption === '3' ? [row.derivativeType, row.transType] : [];
+  const scope = row.selectedRollingOption === ALL ? [row.derivativeType, row.transType] : [];
   return [row.istrumentName, ...scope].join(' ');
 };
 
@@ -121,14 +130,17 @@ export const followRules = (
 /** The option types that the rows of type "All" cover. */
 export const coveredTypes = (rows: readonly RollingRuleRow[]) => {
   const has = (type: string) =>
-    rows.some((row) => row.selectedRollingOption === '3' && row.derivativeType === type);
+    rows.some((row) => row.selectedRollingOption === ALL && row.derivativeType === type);
   return { CE: has('CE'), PE: has('PE'), both: has('All') || (has('CE') && has('PE')) };
 };
 
 const firstFreeUnderlying = (rows: readonly RollingRuleRow[]): string =>
   ExpiringInstrumentOptions.find((underlying) => {
     const own = rows.filter(({ istrumentName }) => istrumentName === underlying);
-    return !coveredTypes(own).both && !own.some(({ selectedRollingOption }) => selectedRollingOption === '4');
+    return (
+      !coveredTypes(own).both &&
+      !own.some(({ selectedRollingOption }) => selectedRollingOption === HALF_INTERVAL)
+    );
   }) ?? '';
 
 /** The row that is appended when the last one has been stored: what the trader most likely sets next. */
@@ -138,7 +150,7 @@ export const rowAfter = (saved: RollingRuleRow, rows: readonly RollingRuleRow[])
   if (isBandRow(saved)) return next;
   const other = derivativeType === 'CE' ? 'PE' : 'CE';
   const isOtherFree = !coveredTypes(rows.filter((row) => row.istrumentName === istrumentName))[other];
-  return selectedRollingOption === '3' && derivativeType !== 'All' && isOtherFree
+  return selectedRollingOption === ALL && derivativeType !== 'All' && isOtherFree
     ? { ...freshRow(istrumentName), selectedRollingOption, derivativeType: other }
     : { ...next, selectedRollingOption };
 };

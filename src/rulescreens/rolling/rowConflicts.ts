@@ -1,4 +1,4 @@
-import type { RollingRuleRow, RuleDescription } from '../../rules';
+import { ROLLING_OPTIONS, type RollingRuleRow, type RuleDescription } from '../../rules';
 import { isBandRow } from '../../rules/page';
 import { coveredTypes, ofUnderlying } from './rollingRows';
 
@@ -20,7 +20,8 @@ const overlaps = (one: string | undefined, other: string | undefined): boolean =
 const onSameSide = (row: RollingRuleRow, others: readonly RollingRuleRow[]) =>
   others.filter(({ transType }) => !transType || overlaps(transType, row.transType ?? 'Sell'));
 
-const isHalfInterval = ({ selectedRollingOption }: RollingRuleRow) => selectedRollingOption === '4';
+const isHalfInterval = ({ selectedRollingOption }: RollingRuleRow) =>
+  selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL;
 
 /** Straddles and strangles would be rolled twice beside a rule for all positions. */
 export const areBandTypesOff = ({ others }: RowPlace): boolean => !others.every(isBandRow);
@@ -92,6 +93,8 @@ export const updateRollingRuleField = (place: RowPlace, change: Partial<RollingR
     ...row,
     isSynth: 'Synthetic',
     ...(isHalfInterval(row) && { roundoff: 'ATM Strike' }),
-    ...(row.selectedRollingOption === '3' && { derivativeType: leftOver(othersOf(place)) ?? 'All' }),
+    ...(row.selectedRollingOption === ROLLING_OPTIONS.ALL && {
+      derivativeType: leftOver(othersOf(place)) ?? 'All',
+    }),
   };
 };

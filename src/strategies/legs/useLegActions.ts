@@ -3,7 +3,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { CustomOrderLeg } from '../../execution';
-import { useCustomBuy, useCustomSell } from '../../execution/page';
+import { strikeLimitRefusal, useCustomBuy, useCustomSell } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
@@ -38,17 +38,23 @@ const useLegSizes = ({ underlying, expiry }: LegContract) => {
 
 /** Sends all legs side by side, each as an order of its own; the placement core reports what fails. */
 export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
+  const cache = useQueryClient();
   const { mutateAsync: buy } = useCustomBuy(false);
   const { mutateAsync: sell } = useCustomSell(false);
   const { quantityOf, lotsOf } = useLegSizes(contract);
   const [isPlacing, setIsPlacing] = useState(false);
 
+  const optionOf = (leg: CustomOrderLeg) => ({
+    strikePrice: Number(leg.strike),
+    tradingSymbol: legSymbol(contract.underlying, leg),
+  });
+
   const send = (leg: CustomOrderLeg) => {
-    const strikePrice = Number(leg.strike);
+    const { strikePrice, tradingSymbol } = optionOf(leg);
     const order = {
       strikePrice,
       type: leg.derivativeType,
-      tradingSymbol: legSymbol(contract.underlying, leg),
+      tradingSymbol,
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
       smallestLegLots: Math.min(...legs.map(lotsOf)),
@@ -67,6 +73,9 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     );
     if (hasOppositeLegs) enqueueSnackbar("Can't sell and buy the same strike!", { variant: 'error' });
     if (hasValidationError) return setLegs(updatedOrders);
+    // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
+    const refusal = legs.map((leg) => strikeLimitRefusal(cache, optionOf(leg))).find(Boolean);
+    if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     await Promise.allSettled(legs.map(send));
     setIsPlacing(false);

@@ -1,7 +1,7 @@
 import type { OrderLeg } from '../../../execution';
 import type { LogContext } from '../../../gateway';
 import type { OptionType, PositionsStoryRow, TradingSymbol } from '../../../model';
-import { AUTO_DELTA_METHODS, type AutoDeltaRule } from '../../records';
+import { AUTO_DELTA_METHODS, AUTO_SHIFT, type AutoDeltaRule, SHIFT_MODES, STRIKE_TYPES } from '../../records';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { intervalOf, isShort, rollLegs, type Selection, strikeAway, symbolAt } from '../heldPositions';
 import { buildOrderLeg, optionSymbol } from '../orderLegs';
@@ -53,7 +53,8 @@ export const premiumsOf = (rule: AutoDeltaRule, values: NetValues): Strikes | un
     const [low, high] = [Math.min(...both), Math.max(...both)];
     return isCallHeavy(values) ? { CE: low, PE: high } : { CE: high, PE: low };
   }
-  const isByPremium = rule.strikeType === '2' && rule.method !== SYNTHETIC && rule.method !== SHIFTING;
+  const isByPremium =
+    rule.strikeType === STRIKE_TYPES.PREMIUM && rule.method !== SYNTHETIC && rule.method !== SHIFTING;
   return isByPremium ? { CE: Number(rule.strike), PE: Number(rule.strike) } : undefined;
 };
 
@@ -63,7 +64,7 @@ const strikesAt = (label: string, { atmStrike, underlying }: Selection): Strikes
 });
 
 export const namedStrikes = (rule: AutoDeltaRule, selection: Selection): Strikes =>
-  rule.strikeType === '3'
+  rule.strikeType === STRIKE_TYPES.STRIKE
     ? { CE: Number(rule.strike), PE: Number(rule.strike) }
     : strikesAt(rule.strike, selection);
 
@@ -140,7 +141,7 @@ const legToShift = (rule: AutoDeltaRule, book: DeltaBook) => {
   const shorts = book.positions.filter(isShort);
   if (new Set(shorts.map(({ derivativeType }) => derivativeType)).size < 2) return undefined;
   const isAway =
-    rule.shiftingMethod === '1'
+    rule.shiftingMethod === SHIFT_MODES.RISKING_ON
       ? shorts.some((row) => beyondLimit(row) <= 0)
       : !shorts.some((row) => beyondLimit(row) >= 0);
   const way = isAway ? 1 : -1;
@@ -167,7 +168,7 @@ const shifting = (rule: AutoDeltaRule, book: DeltaBook): Adjustment | undefined 
   const isNear = (shift: ReturnType<typeof shiftBy>) =>
     shift && Math.abs(shift.currentDelta - toDelta) <= NEAR_ENOUGH;
   const shift =
-    rule.shiftingStrike === '4'
+    rule.shiftingStrike === AUTO_SHIFT
       ? ([1, 2, 3].map(shiftBy).find(isNear) ?? shiftBy(FARTHEST_SHIFT))
       : shiftBy(Number(rule.shiftingStrike));
   if (!shift) return nothing(book);

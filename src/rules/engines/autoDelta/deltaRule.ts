@@ -3,7 +3,7 @@ import { atmValuesKey } from '../../../marketdata';
 import { inPaise } from '../../../model';
 import { keepStored } from '../../../orderupdates/page';
 import { autoDeltaRuleKey } from '../../keys';
-import type { AutoDeltaRule } from '../../records';
+import { type AutoDeltaRule, DELTA_CHECKS } from '../../records';
 import { storedAutoDeltaRule } from '../../storedKeys';
 import { selectionOf } from '../heldPositions';
 import { tellPriceMissing } from '../optionPrices';
@@ -18,7 +18,7 @@ export const writeAutoDeltaRule = (cache: QueryClient, rule: AutoDeltaRule | nul
 /** The price of the selected underlying that the rule's band lies round. */
 export const bandPriceOf = (cache: QueryClient, { checkMethod }: AutoDeltaRule): number | undefined => {
   const entry = cache.getQueryData(atmValuesKey)?.[selectionOf(cache).underlying];
-  return checkMethod === '2' ? entry?.spotPrice : entry?.syntheticFuturesPrice;
+  return checkMethod === DELTA_CHECKS.SPOT ? entry?.spotPrice : entry?.syntheticFuturesPrice;
 };
 
 const bandRound = (price: number, { fromDelta, fromDeltaPE }: AutoDeltaRule) => ({
@@ -30,14 +30,16 @@ const bandRound = (price: number, { fromDelta, fromDeltaPE }: AutoDeltaRule) => 
 export const saveAutoDeltaRule = (cache: QueryClient, values: AutoDeltaRule): boolean => {
   const price = bandPriceOf(cache, values);
   const band =
-    values.checkMethod === '1' ? { upperBound: 0, lowerBound: 0 } : price && bandRound(price, values);
+    values.checkMethod === DELTA_CHECKS.DELTA
+      ? { upperBound: 0, lowerBound: 0 }
+      : price && bandRound(price, values);
   if (band) writeAutoDeltaRule(cache, { ...values, ...band, currentCount: 0, isNeedRecheck: false });
-  else tellPriceMissing(values.checkMethod === '2' ? 'SPOT' : 'SYNT_FUT');
+  else tellPriceMissing(values.checkMethod === DELTA_CHECKS.SPOT ? 'SPOT' : 'SYNT_FUT');
   return Boolean(band);
 };
 
 export const isTriggered = (rule: AutoDeltaRule, delta: number, price: number | undefined): boolean => {
-  if (rule.checkMethod === '1') {
+  if (rule.checkMethod === DELTA_CHECKS.DELTA) {
     return delta > 0 ? delta > Number(rule.fromDelta) : delta < Number(rule.fromDeltaPE);
   }
   const { upperBound, lowerBound } = rule;
@@ -47,7 +49,7 @@ export const isTriggered = (rule: AutoDeltaRule, delta: number, price: number | 
 /** The rule after an execution that has left the delta so many points from its target. */
 export const executedRule = (rule: AutoDeltaRule, miss: number, price: number | undefined): AutoDeltaRule => {
   const counted = { ...rule, currentCount: (rule.currentCount ?? 0) + 1 };
-  if (rule.checkMethod === '1') return counted;
+  if (rule.checkMethod === DELTA_CHECKS.DELTA) return counted;
   const band = price && !rule.isNeedRecheck ? bandRound(price, rule) : {};
   return { ...counted, ...band, isNeedRecheck: Math.abs(miss) > NEAR_ENOUGH };
 };

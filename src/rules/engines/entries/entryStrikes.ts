@@ -1,6 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import type { OptionType } from '../../../model';
-import type { StrikeChoice } from '../../records';
+import { STRIKE_TYPES, type StrikeChoice } from '../../records';
 import { isValidStrikeValue, strikeFromOffsetLabel } from '../../strikeLabels';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { isKnown, type SelectedContract } from '../selectedContract';
@@ -12,9 +12,11 @@ const fieldOf = (choice: StrikeChoice, type: OptionType) =>
 const findStrike = async (choice: StrikeChoice, type: OptionType, contract: SelectedContract) => {
   const field = fieldOf(choice, type);
   if (!isValidStrikeValue(field) || !isKnown(contract)) return 0;
-  if (choice.strikeType === '1')
+  if (choice.strikeType === STRIKE_TYPES.OFFSET)
     return strikeFromOffsetLabel(field, contract.atmStrike, contract.interval, type);
-  return choice.strikeType === '3' ? Number(field) || 0 : findStrikeByPremium(field, type, contract);
+  return choice.strikeType === STRIKE_TYPES.STRIKE
+    ? Number(field) || 0
+    : findStrikeByPremium(field, type, contract);
 };
 
 /** The call's strike, then the put's; nothing when a request for a price has failed. */

@@ -2,7 +2,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../../gateway';
 import { now } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
-import type { MultilegRule } from '../../records';
+import { type MultilegRule, STRIKE_TYPES } from '../../records';
 import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
 import { useAtmPremium } from '../atmLimits/useAtmLimits';
@@ -48,7 +48,7 @@ export const useMultilegRuleExecution = (): void => {
 export const placeMultilegNow = async (page: EntryPage, row: MultilegRule): Promise<void> => {
   if (!isKnown(page.contract)) {
     const { straddleStrike } = row;
-    const choice = { strikeType: '1', ceStrike: straddleStrike, peStrike: straddleStrike } as const;
+    const choice = { strikeType: STRIKE_TYPES.OFFSET, ceStrike: straddleStrike, peStrike: straddleStrike };
     return tellMissingLegs('Multi-leg entry', choice, { CE: 0, PE: 0 });
   }
   const message = 'Multi-Leg Order executed';

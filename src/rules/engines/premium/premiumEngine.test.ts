@@ -152,6 +152,17 @@ test('a refused entry is taken back, and tried again only after the premium was 
   expect(rules()).toMatchObject([{ isEntryDone: true }]);
 });
 
+test('an entry of which the strike limit refuses a leg is not sent at all', async () => {
+  cache.setQueryData(userSettingsKey, { max_strike: 1 });
+  add({ formData: [premiumLegOf(), premiumLegOf({ strike: 50, orderSide: 'BUY' })] });
+  writeQuote(cache, 24_550, 1);
+  await passAt(105);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(sent).toEqual([]);
+  expect(rules()[0]?.isEntryDone).toBeFalsy();
+  expect(notices()).toEqual([expect.stringContaining('24500 exceeds'), expect.stringContaining('refused')]);
+});
+
 test('an unanswered step holds the next one back, but no stop loss; that is never taken back', async () => {
   add();
   for (const price of [105, 125, 60, 151]) await passAt(price);
@@ -178,6 +189,24 @@ test.each<[FlowResult, FlowResult, Partial<PremiumRule>]>([
   },
 );
 
+const hold = (netQuantity: number) => {
+  cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
+  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, netQuantity)] });
+};
+
+test.each([
+  { left: -130, isEntryDone: true, refusals: 1 },
+  { left: 0, isEntryDone: false, refusals: 0 },
+])('a target that finds no order to send while $left is held', async ({ left, isEntryDone, refusals }) => {
+  hold(-130);
+  add({ isEntryDone: true });
+  await passAt(60);
+  hold(left);
+  await answer(0, 'refused');
+  expect(rules()).toMatchObject([{ isEntryDone }]);
+  expect(notices()).toHaveLength(refusals);
+});
+
 test.each([
   { held: -260, settings: {}, warnings: 0 },
   { held: -195, settings: {}, warnings: 1 },
@@ -185,8 +214,7 @@ test.each([
   { held: 0, settings: { disable_primary: 1 }, warnings: 0 },
 ])('closing 260 sold units of $held gives $warnings warnings', async ({ held, settings, warnings }) => {
   cache.setQueryData(userSettingsKey, settings);
-  cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
-  cache.setQueryData(positionsStoryKey(1), { data: [positionOf(CALL, held)] });
+  hold(held);
   add(averaged);
   await passAt(60);
   expect(sent.map(({ orders }) => orders)).toEqual([`BUY 65 ${CALL}`, `BUY 195 ${CALL}`]);

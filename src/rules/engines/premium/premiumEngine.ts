@@ -4,7 +4,7 @@ import { type AtmValues, readQuote } from '../../../marketdata';
 import { useAtmValues } from '../../../marketdata/page';
 import { type InstrumentId, pause, type TradingSymbol } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
-import type { PremiumRule, PremiumRuleLeg } from '../../records';
+import { type PremiumRule, type PremiumRuleLeg, STRIKE_TYPES } from '../../records';
 import { useCalendar, useChurning, useRatio } from '../../ruleEntries';
 import { tellPriceMissing } from '../optionPrices';
 import { readSymbol } from '../orderLegs';
@@ -23,7 +23,7 @@ const symbolNow = (
   leg: PremiumRuleLeg,
   atmValues: AtmValues,
 ): TradingSymbol => {
-  if (isEntryDone || leg.strikeType !== '1' || !leg.tradingSymbol) return leg.tradingSymbol;
+  if (isEntryDone || leg.strikeType !== STRIKE_TYPES.OFFSET || !leg.tradingSymbol) return leg.tradingSymbol;
   const { underlying, expiry, type } = readSymbol(leg.tradingSymbol);
   return `${underlying} ${expiry} ${type} ${(atmValues[underlying]?.atmPrice ?? 0) + leg.strike}`;
 };

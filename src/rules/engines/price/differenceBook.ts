@@ -5,7 +5,7 @@ import type { OptionType, PositionsStoryRow, PriceRuleRow } from '../../../model
 import { initialPriceRule } from '../../../model/page';
 import { putLine, replaceLines } from '../../descriptions';
 import { numberedRows } from '../../numberedRows';
-import type { PriceDiffRule, StrikeKey } from '../../records';
+import { PRICE_OPTIONS, type PriceDiffRule, type StrikeKey } from '../../records';
 import { intervalOf, isShort, readStrikeKey, selectionOf, strikeKeyOf } from '../heldPositions';
 import { tellPriceMissing } from '../optionPrices';
 import {
@@ -28,7 +28,8 @@ export interface PriceBook {
   setRows: (change: (rows: PriceRuleRow[]) => PriceRuleRow[]) => void;
 }
 
-export const isDifferenceRow = (row: PriceRuleRow): boolean => row.selectedRollingOption === '3';
+export const isDifferenceRow = (row: PriceRuleRow): boolean =>
+  row.selectedRollingOption === PRICE_OPTIONS.DIFFERENCE;
 
 /** The strikes under which a row's rule is kept, whatever has been chosen since. */
 export const storedStrikesOf = (row: PriceRuleRow): Strikes => ({

@@ -10,7 +10,7 @@ import {
   rangeCheckRuleKey,
   rulesOfKindKey,
 } from '../../keys';
-import type { RuleDescription } from '../../records';
+import { PRICE_OPTIONS, type RuleDescription } from '../../records';
 import { isSelected, isShort, selectedShorts, selectionOf } from '../heldPositions';
 import {
   addPriceDiffRule,
@@ -24,27 +24,30 @@ import { priceActionLine, priceActions, priceCheckLine, priceChecks, removeRule 
 
 /** Between the rows of the price form and the rules of the single positions. */
 
-const kindOf = ({ selectedRollingOption }: PriceRuleValues) =>
-  selectedRollingOption === '1' ? 'PriceCheck' : selectedRollingOption === '2' ? 'PriceAction' : 'RangeCheck';
+const { CHECK, ACTION } = PRICE_OPTIONS;
+
+const kindOf = ({ selectedRollingOption: option }: PriceRuleValues) =>
+  option === CHECK ? 'PriceCheck' : option === ACTION ? 'PriceAction' : 'RangeCheck';
 
 /**
- * The middle of a short's band at a re-run. The day's average price holds the sales of earlier positions at that
- * strike: a band round it may not hold the price, and two such strikes would hand the short back and forth.
+ * What the band of a short's price action lies round. At a strike that was bought back today, the average price holds
+ * the sales of earlier positions: two such strikes would hand a short back and forth in a market that stands still.
  */
-const centreAtRerun = (short: PositionsStoryRow, cache: QueryClient): number => {
-  if (!short.closedBuyQuantity) return short.openTradePrice;
-  const rule = priceActions.read(cache, short.instrumentId);
-  if (rule) return (rule.upperBound + rule.lowerBound) / 2;
-  return readQuote(cache, short.instrumentId) || short.openTradePrice;
+const centreOf = (short: PositionsStoryRow, cache: QueryClient, isRerun: boolean): number => {
+  if (short.closedBuyQuantity === 0) return short.openTradePrice;
+  const armed = priceActions.read(cache, short.instrumentId);
+  if (armed) return (armed.upperBound + armed.lowerBound) / 2;
+  return (isRerun && readQuote(cache, short.instrumentId)) || short.openTradePrice;
 };
 
 /** Gives a short its check or its action, and answers the line. A rule that has fired is left to finish. */
 const protect = (
   values: PriceRuleValues,
   short: PositionsStoryRow,
+  centre: number,
   cache: QueryClient,
 ): RuleDescription[] => {
-  const { instrumentId, strikePrice: strike, instrument, derivativeType, openTradePrice } = short;
+  const { instrumentId, strikePrice: strike, instrument, derivativeType } = short;
   const value = derivativeType === 'CE' ? values.upperBound : values.lowerBound;
   const option = { strike, instrument, derivativeType };
   if (kindOf(values) === 'PriceCheck') {
@@ -54,7 +57,7 @@ const protect = (
     return [priceCheckLine(short, rule)];
   }
   if (priceActions.read(cache, instrumentId)?.isApplied) return [];
-  const [upperBound, lowerBound] = [openTradePrice + Number(value), openTradePrice - Number(value)];
+  const [upperBound, lowerBound] = [centre + Number(value), centre - Number(value)];
   const rule = { ...option, range: value, upperBound: inPaise(upperBound), lowerBound: inPaise(lowerBound) };
   cache.setQueryData(priceActionRuleKey(instrumentId), rule);
   return [priceActionLine(short, rule)];
@@ -99,12 +102,12 @@ export const protectShorts = (values: PriceRuleValues, book: PriceBook, { isReru
   if (kind === 'RangeCheck') {
     addRangeCheckRule(values, book, isRerun);
   } else {
-    const shorts = selectedShorts(positions, selectionOf(cache)).map((row) =>
-      isRerun ? { ...row, openTradePrice: centreAtRerun(row, cache) } : row,
+    const shorts = selectedShorts(positions, selectionOf(cache)).map(
+      (short) => [short, centreOf(short, cache, isRerun)] as const,
     );
     const isOfItsKind = (line: RuleDescription) => isOfKind(line, kind);
     for (const { queryKey } of readDescriptions(cache).filter(isOfItsKind)) removeRule(cache, queryKey);
-    const lines = shorts.flatMap((row) => protect(values, row, cache));
+    const lines = shorts.flatMap(([short, centre]) => protect(values, short, centre, cache));
     replaceLines(cache, isOfItsKind, lines);
   }
   cleanupPriceRules(book);

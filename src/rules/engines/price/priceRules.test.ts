@@ -135,6 +135,18 @@ it.each([
   expect(book.sent).toEqual(sent);
 });
 
+it('lays a price action that comes back to a strike of today round the present price, and leaves it there', () => {
+  submit({ selectedRollingOption: '2', upperBound: '20', lowerBound: '20' });
+  const again = { ...held('CE 24050', -65), closedBuyQuantity: 130, closedSellQuantity: 195 };
+  book.quote({ 'CE 24050': 150 });
+  change(held('CE 24000', 0), again);
+  book.tick(idOf('CE 24050'), 170);
+  change(held('CE 24000', 0), again);
+  expect(book.sent).toEqual([]);
+  book.tick(idOf('CE 24050'), 171);
+  expect(book.sent).toEqual(['exit BUY 65 CE 24050 (PA 24100)']);
+});
+
 it('moves the cheaper leg closer, and follows it with rule and row', () => {
   book.hold(held('CE 24000', -65), held('PE 23900', -130));
   expect(submit(difference)).toBeUndefined();

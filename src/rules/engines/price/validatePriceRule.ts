@@ -1,4 +1,5 @@
 import type { PositionsStoryRow, PriceRuleRow } from '../../../model';
+import { PRICE_OPTIONS } from '../../records';
 
 const rangeError = ({ from = '', to = '' }: PriceRuleRow): string | undefined => {
   if (!from.trim()) return 'Please select From strike';
@@ -28,7 +29,7 @@ export const validatePriceRule = (
   shorts: readonly PositionsStoryRow[],
 ): string | undefined => {
   if (shorts.length === 0) return 'No Sell positions found for this instrument';
-  if (row.selectedRollingOption === '4') return rangeError(row);
-  if (row.selectedRollingOption === '3') return differenceError(row);
+  if (row.selectedRollingOption === PRICE_OPTIONS.RANGE_CHECK) return rangeError(row);
+  if (row.selectedRollingOption === PRICE_OPTIONS.DIFFERENCE) return differenceError(row);
   return boundError(row.upperBound, 'Upper') ?? boundError(row.lowerBound, 'Lower');
 };

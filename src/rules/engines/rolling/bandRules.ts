@@ -20,6 +20,9 @@ export type BandKind = (typeof bandKinds)[number];
 export const bandKeyOf = (rule: BandRule): string =>
   'strike' in rule ? rule.strike : `${rule.ceStrike}-${rule.peStrike}`;
 
+/** The name under which its roll is known. */
+export const rollNameOf = (kind: BandKind, rule: BandRule): string => `${kind} ${bandKeyOf(rule)}`;
+
 export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
   'strike' in rule ? { CE: rule.strike, PE: rule.strike } : { CE: rule.ceStrike, PE: rule.peStrike };
 

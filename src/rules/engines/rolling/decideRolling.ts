@@ -2,7 +2,7 @@ import type { OrderLeg } from '../../../execution';
 import type { PositionsStoryRow } from '../../../model';
 import { inPaise } from '../../../model';
 import type { Direction } from '../../../orderupdates';
-import type { RollingRule } from '../../records';
+import { ROLLING_OPTIONS, type RollingRule } from '../../records';
 import { intervalOf, rollLegs } from '../heldPositions';
 import { brokenBound } from './bandRules';
 
@@ -18,7 +18,7 @@ export const positionsToRoll = (rule: RollingRule, rows: readonly PositionsStory
 export const movedRule = (rule: RollingRule, direction: Direction): RollingRule => {
   const centre = brokenBound(rule, direction);
   const ahead = rule.nextInterval || intervalOf(rule.instrumentName);
-  const isHalf = rule.selectedRollingOption === '4';
+  const isHalf = rule.selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL;
   const back = isHalf ? ahead / 2 : ahead;
   const [above, below] = direction === 'UP' ? [ahead, back] : [back, ahead];
   const count = isHalf && { triggerCount: (rule.triggerCount ?? 0) + 1 };

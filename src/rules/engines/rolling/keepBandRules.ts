@@ -4,9 +4,17 @@ import { type InstrumentId, type PositionsStoryRow, primaryBrokerKey } from '../
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { isPriceRuleLine, readDescriptions } from '../../descriptions';
 import { useAllRollingRules, useAllStraddleRules, useAllStrangleRules } from '../../ruleEntries';
-import { selectionOf, storyOf } from '../heldPositions';
-import { hasOrdersOut, ordersEnded } from '../ruleOrders';
-import { areLegsOpen, type BandRule, bandKeyOf, bandKinds, hasFlatLeg, rolledRule } from './bandRules';
+import { selectionOf } from '../heldPositions';
+import { hasOrdersOut } from '../ruleOrders';
+import {
+  areLegsOpen,
+  type BandKind,
+  type BandRule,
+  bandKinds,
+  hasFlatLeg,
+  rolledRule,
+  rollNameOf,
+} from './bandRules';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
@@ -21,31 +29,23 @@ const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows
   }
 };
 
-/** Arms the rules that have rolled again, at their new strikes, once the positions are there. */
-const refreshAppliedRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
+/**
+ * Arms the rules that have rolled again, at their new strikes, once the positions are there. Until a rule's own roll is
+ * over, those may be the old legs of a neighbour that is about to leave them.
+ */
+export const rearmRolledRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
   const selection = selectionOf(cache);
-  const successorOf = (rule: BandRule): BandRule | undefined => {
-    if (!rule.isApplied) return undefined;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const successorOf = (rule: BandRule, kind: BandKind): BandRule | undefined => {
+    if (!rule.isApplied || (primary && hasOrdersOut({ cache, primary }, rollNameOf(kind, rule))))
+      return undefined;
     const price = rule.isSynth ? cache.getQueryData(syntheticFuturesPriceKey) : readQuote(cache, indexId);
     const next = rolledRule(rule, rule.appliedAction ?? (Number(price) > rule.upperBound ? 'UP' : 'DOWN'));
     return areLegsOpen(next, rows, selection) ? next : undefined;
   };
-  const primary = cache.getQueryData(primaryBrokerKey);
   for (const kind of bandKinds) {
-    // Until its own roll is over, the legs at its new strikes may be those that a neighbour is about to leave.
-    const isRolling = (rule: BandRule): boolean => {
-      const name = `${kind} ${bandKeyOf(rule)}`;
-      if (!primary || !hasOrdersOut({ cache, primary }, name)) return false;
-      const lookAgain = () => refreshAppliedRules(cache, indexId, storyOf(cache, primary.id) ?? []);
-      void ordersEnded({ cache, primary }, name).then(lookAgain);
-      return true;
-    };
-    const due = readBandRules(cache, kind, indexId).filter((rule) => successorOf(rule) && !isRolling(rule));
-    if (due.length === 0) continue;
-    const isDue = (rule: BandRule) => due.some((each) => bandKeyOf(each) === bandKeyOf(rule));
-    changeBandRules(cache, kind, indexId, (rules) =>
-      rules.map((rule) => (isDue(rule) && successorOf(rule)) || rule),
-    );
+    if (!readBandRules(cache, kind, indexId).some((rule) => successorOf(rule, kind))) continue;
+    changeBandRules(cache, kind, indexId, (rules) => rules.map((rule) => successorOf(rule, kind) ?? rule));
   }
 };
 
@@ -53,7 +53,7 @@ export const keepBandRules = (cache: QueryClient, indexIds: readonly InstrumentI
   const isAnyPriceRuleActive = readDescriptions(cache).some(isPriceRuleLine);
   for (const indexId of indexIds) {
     if (!isAnyPriceRuleActive) updateStrikeRules(cache, indexId, rows);
-    refreshAppliedRules(cache, indexId, rows);
+    rearmRolledRules(cache, indexId, rows);
   }
 };
 

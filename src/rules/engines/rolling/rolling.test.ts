@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { FlowResult } from '../../../execution';
 import { writeQuote } from '../../../marketdata';
-import { InstrumentIDs, navInsDataKey, positionsStoryKey } from '../../../model';
+import { InstrumentIDs, navInsDataKey, positionsStoryKey, primaryBrokerKey } from '../../../model';
 import { getStoredValue } from '../../../model/page';
 import { initialRollingRule } from '../../../rulescreens/rolling/rollingRows';
 import type { RollingRule, RollingRuleRow } from '../../records';
@@ -57,6 +58,27 @@ it('rolls a straddle once, and arms it round the broken bound when the new legs 
   keep(...straddleAt(24_000, 0), ...straddleAt(24_050));
   expect(book.lines()).toEqual([
     'Your straddle 24050-NIFTY is moved up if the Spot price goes above 24150 and down if the Spot price goes below 24050',
+  ]);
+});
+
+it('arms a rule only when its own roll is over: a neighbour may still leave the legs at its new strike', async () => {
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  let answer = (_: FlowResult) => {};
+  book.answer.mockReturnValue(new Promise((settle) => (answer = settle)));
+  book.hold(...straddleAt(24_000), ...straddleAt(24_050));
+  for (const strike of [24_000, 24_050])
+    addRollingRule({ ...straddle, rollingStraddleStrike: `${strike}-NIFTY` }, place());
+  book.tick(NIFTY, 24_101);
+  expect(book.sent).toHaveLength(2);
+  keep(...straddleAt(24_000, 0), ...straddleAt(24_050));
+  keep(...straddleAt(24_000, 0), ...straddleAt(24_050, 0));
+  keep(...straddleAt(24_000, 0), ...straddleAt(24_050), ...straddleAt(24_100));
+  expect(book.lines()).toEqual([]);
+  answer('successful');
+  await settle();
+  expect(book.lines()).toEqual([
+    expect.stringContaining('straddle 24050-NIFTY'),
+    expect.stringContaining('straddle 24100-NIFTY'),
   ]);
 });
 

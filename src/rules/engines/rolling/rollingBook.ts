@@ -4,7 +4,13 @@ import { atmValuesKey, readQuote } from '../../../marketdata';
 import type { InstrumentId } from '../../../model';
 import { inPaise } from '../../../model';
 import { mergeStraddleRule, mergeStrangleRule } from '../../mergeRules';
-import type { RollingRule, RollingRuleRow, StraddleRule, StrangleRule } from '../../records';
+import {
+  ROLLING_OPTIONS,
+  type RollingRule,
+  type RollingRuleRow,
+  type StraddleRule,
+  type StrangleRule,
+} from '../../records';
 import { intervalOf } from '../heldPositions';
 import { tellPriceMissing } from '../optionPrices';
 import { bandKeyOf } from './bandRules';
@@ -12,6 +18,8 @@ import { changeBandRules, changeRollingRules, hasSameScope, readRollingRules } f
 import type { RollingMarket } from './validateForm';
 
 /** Between the rows of the rolling form and the rules that they stand for. */
+
+const { STRADDLE, STRANGLE, ALL, HALF_INTERVAL } = ROLLING_OPTIONS;
 
 /** Whose lists a row belongs to. */
 interface RollingPlace {
@@ -56,7 +64,7 @@ export const halfIntervalRules = (row: RollingRuleRow, underlying: string, price
     instrumentName: underlying,
     nextInterval: interval,
     shiftingPoints: interval,
-    selectedRollingOption: '4',
+    selectedRollingOption: HALF_INTERVAL,
     triggerCount: 0,
   });
   return [ruleOf('CE', interval / 2, interval), ruleOf('PE', interval, interval / 2)];
@@ -79,7 +87,7 @@ const addRuleForAll = (row: RollingRuleRow, { cache, underlying, indexId }: Roll
     ...bandOf(row, 0),
     ...scopeOf(row),
     instrumentName: underlying,
-    selectedRollingOption: '3',
+    selectedRollingOption: ALL,
   };
   changeRollingRules(cache, indexId, (rules) => {
     const place = rules.findIndex((each) => hasSameScope(each, rule));
@@ -88,7 +96,8 @@ const addRuleForAll = (row: RollingRuleRow, { cache, underlying, indexId }: Roll
   tell(`Rolling rule for ${rule.derivativeType} added successfully to ${underlying}`);
 };
 
-const bandKindOf = (row: RollingRuleRow) => (row.selectedRollingOption === '1' ? 'Straddle' : 'Strangle');
+const bandKindOf = (row: RollingRuleRow) =>
+  row.selectedRollingOption === STRADDLE ? 'Straddle' : 'Strangle';
 
 const addBandRule = (row: RollingRuleRow, { cache, underlying, indexId }: RollingPlace): void => {
   const kind = bandKindOf(row);
@@ -102,11 +111,11 @@ const addBandRule = (row: RollingRuleRow, { cache, underlying, indexId }: Rollin
 };
 
 export const isBandRow = ({ selectedRollingOption }: RollingRuleRow): boolean =>
-  selectedRollingOption === '1' || selectedRollingOption === '2';
+  selectedRollingOption === STRADDLE || selectedRollingOption === STRANGLE;
 
 /** Stores the rule of a valid row; answers whether it could. */
 export const addRollingRule = (row: RollingRuleRow, place: RollingPlace): boolean => {
-  if (row.selectedRollingOption === '4') return addHalfIntervalRules(row, place);
+  if (row.selectedRollingOption === HALF_INTERVAL) return addHalfIntervalRules(row, place);
   if (isBandRow(row)) addBandRule(row, place);
   else addRuleForAll(row, place);
   return true;
@@ -114,7 +123,7 @@ export const addRollingRule = (row: RollingRuleRow, place: RollingPlace): boolea
 
 /** The key of the rule that a straddle or strangle row stands for. */
 export const bandKeyOfRow = (row: RollingRuleRow): string =>
-  row.selectedRollingOption === '1'
+  row.selectedRollingOption === STRADDLE
     ? row.rollingStraddleStrike
     : `${row.ceRollingStrangleStrike}-${row.peRollingStrangleStrike}`;
 
@@ -128,7 +137,7 @@ export const deleteRule = (row: RollingRuleRow, { cache, indexId }: RollingPlace
     return;
   }
   changeRollingRules(cache, indexId, (rules) =>
-    row.selectedRollingOption === '4' ? [] : rules.filter((rule) => !hasSameScope(rule, row)),
+    row.selectedRollingOption === HALF_INTERVAL ? [] : rules.filter((rule) => !hasSameScope(rule, row)),
   );
   tell('Rolling rule deleted successfully');
 };

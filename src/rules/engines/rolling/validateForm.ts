@@ -1,5 +1,7 @@
-import type { RollingRule, RollingRuleRow } from '../../records';
+import { ROLLING_OPTIONS, type RollingRule, type RollingRuleRow } from '../../records';
 import { intervalOf } from '../heldPositions';
+
+const { STRADDLE, STRANGLE, ALL, HALF_INTERVAL } = ROLLING_OPTIONS;
 
 export interface RollingMarket {
   underlying: string;
@@ -10,8 +12,8 @@ export interface RollingMarket {
 }
 
 const strikeError = (row: RollingRuleRow): string | undefined => {
-  if (row.selectedRollingOption === '1' && !row.rollingStraddleStrike) return 'Please select a strike';
-  if (row.selectedRollingOption !== '2') return undefined;
+  if (row.selectedRollingOption === STRADDLE && !row.rollingStraddleStrike) return 'Please select a strike';
+  if (row.selectedRollingOption !== STRANGLE) return undefined;
   if (!row.ceRollingStrangleStrike) return 'Please select a call strike';
   return row.peRollingStrangleStrike ? undefined : 'Please select a put strike';
 };
@@ -53,10 +55,10 @@ const conflictError = (row: RollingRuleRow, { underlying, rollingRules }: Rollin
 export const validateForm = (row: RollingRuleRow, market: RollingMarket): string | undefined => {
   const { underlying, rollingRules } = market;
   const isNew = !row.isDisabled;
-  if (row.selectedRollingOption === '4') {
+  if (row.selectedRollingOption === HALF_INTERVAL) {
     return isNew && rollingRules.length > 0 ? `Rolling rule is already present for ${underlying}` : undefined;
   }
   const shift = isNew ? shiftError(row, underlying) : undefined;
-  if (row.selectedRollingOption !== '3') return strikeError(row) ?? shift ?? bandError(row, market);
+  if (row.selectedRollingOption !== ALL) return strikeError(row) ?? shift ?? bandError(row, market);
   return bandError(row, market) ?? shift ?? (isNew ? conflictError(row, market) : undefined);
 };

@@ -1,13 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { quantityOnItsWay } from '../../../execution/page';
+import { strikeLimitRefusal } from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
-import { positionsStoryKey, primaryBrokerKey, setting, userSettingsKey } from '../../../model';
 import type { RuleList } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
-import { opposite, type SendLegs } from '../orderLegs';
-import { legsNotHeld } from './legsNotHeld';
+import type { SendLegs } from '../orderLegs';
+import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 
 /** One thing that a pair, churning, calendar or ratio rule does. */
 export interface RuleStep<Rule> {
@@ -31,25 +30,29 @@ export interface SteppingKind<Rule> {
 
 type Marked = { mark: RuleMark };
 
-const isClosing = (step: StepName): boolean => step !== 'entry' && step !== 'averaging';
+/** The placement core cuts an exit to what each account holds, and rounds the last one up. */
+const withExitsMarked = <Rule>(step: RuleStep<Rule>): RuleStep<Rule> => {
+  const { name, orders } = step;
+  if (name === 'entry' || name === 'averaging') return step;
+  const isWhole = name !== 'booking';
+  return { ...step, orders: orders.map((leg) => ({ ...leg, isExit: true, isWhole })) };
+};
 
-/**
- * Writes the rule as its steps leave it, and then hands their orders over. They are sized from the record. Those that
- * close are exits, so the placement core cuts them to what each account holds.
- */
+/** Writes the rule as its steps leave it, and then hands their orders over, which are sized from the record. */
 export const takeSteps = <Rule extends Marked>(
   page: StepPage,
   kind: SteppingKind<Rule>,
   rule: Rule,
-  steps: RuleStep<Rule>[],
+  decided: RuleStep<Rule>[],
 ): Promise<FlowResult[]> => {
+  const steps = decided.map(withExitsMarked);
   const records = [rule];
   for (const { change } of steps) records.push({ ...records.at(-1)!, ...change });
   const isOver = steps.some(({ change }) => change === null);
   kind.list.change(page.cache, isSameAs(rule), () => (isOver ? null : records.at(-1)!));
 
   const answers = steps.map((step, place) => sendStep(page, kind, records[place]!, step));
-  const closing = steps.flatMap(({ name, orders }) => (isClosing(name) ? orders : []));
+  const closing = steps.flatMap(({ orders }) => orders).filter(({ isExit }) => isExit);
   warnUnlessHeld(page.cache, kind.titleOf(rule), closing);
   return Promise.all(answers);
 };
@@ -66,8 +69,17 @@ export const isSameAs =
   (other: Marked): boolean =>
     other.mark === mark;
 
+/** Where the trader's strike limit refuses a leg, the others alone would be another trade. */
+const sendAllOrNone = async ({ cache, send }: StepPage, batch: Parameters<SendLegs>[0]) => {
+  const openings = batch.orders.filter(({ isExit }) => !isExit);
+  const refusal = openings.map((leg) => strikeLimitRefusal(cache, leg)).find(Boolean);
+  if (!refusal) return send(batch);
+  enqueueSnackbar(refusal, { variant: 'error' });
+  return 'refused';
+};
+
 const sendStep = async <Rule extends Marked>(
-  { cache, send }: StepPage,
+  page: StepPage,
   kind: SteppingKind<Rule>,
   before: Rule,
   { name, orders, change, logContext }: RuleStep<Rule>,
@@ -75,16 +87,11 @@ const sendStep = async <Rule extends Marked>(
   if (orders.length === 0) return 'successful';
   // Only the step's own fields go back: the trader may have saved others meanwhile.
   const fields = Object.fromEntries(Object.keys(change ?? {}).map((key) => [key, before[key as keyof Rule]]));
-  const takeBack = () => kind.list.change(cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
+  const takeBack = () => kind.list.change(page.cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
   const answer = before.mark.begin(name, takeBack);
-  const isExit = isClosing(name);
-  // Legs that something else has closed give no order, and that is no refusal.
-  const isGone = isExit && orders.every((leg) => isClosedAlready(cache, leg));
-  const result = await send({
-    orders: isExit ? orders.map((leg) => ({ ...leg, isExit })) : orders,
-    logContext,
-  });
-  const isRefused = result === 'refused' && !isGone;
+  const result = await sendAllOrNone(page, { orders, logContext });
+  const isRefused =
+    result === 'refused' && !orders.every((leg) => leg.isExit && isClosedAlready(page.cache, leg));
   answer(isRefused);
   if (isRefused) {
     const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. Please check the positions.`;
@@ -93,25 +100,10 @@ const sendStep = async <Rule extends Marked>(
   return result;
 };
 
-/** Nothing is known of the primary's positions while they are not loaded, or while it takes no orders. */
-const primaryPositions = (cache: QueryClient) => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
-  const isKnown = story && !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-  return isKnown ? { id: primary.id, rows: story.data } : undefined;
-};
-
-const isClosedAlready = (cache: QueryClient, { tradingSymbol, action }: OrderLeg): boolean => {
-  const { id, rows } = primaryPositions(cache) ?? {};
-  if (id === undefined || quantityOnItsWay(cache, id, tradingSymbol, opposite(action)) > 0) return false;
-  const held = rows?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-  return action === 'BUY' ? held >= 0 : held <= 0;
-};
-
+/** A rule's leg may have netted with the trader's own position, or be closed already. */
 const warnUnlessHeld = (cache: QueryClient, title: string, closing: OrderLeg[]): void => {
-  const positions = primaryPositions(cache);
-  const missing = positions ? legsNotHeld(closing, positions.rows) : [];
+  const missing = legsNotHeld(cache, closing);
   if (missing.length === 0) return;
-  const notice = `${title} closes only what is held of ${missing.join(', ')}. Please check the positions.`;
+  const notice = `${title} closes less than it has opened of ${missing.join(', ')}. Please check the positions.`;
   enqueueSnackbar(notice, { variant: 'warning' });
 };

@@ -4,7 +4,8 @@ import { type Sandbox, startSandbox, type TradingAccount } from '../../../../san
 import { seededRandom } from '../../../../sandbox/random';
 import type { FlowResult, OrderLeg } from '../../../execution';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
-import { indexContractExpirationsKey } from '../../../model';
+import { indexContractExpirationsKey, positionsStoryKey } from '../../../model';
+import { writeSlTarget } from '../../../orderupdates/page';
 import { InteractiveTestWorker } from '../../../orderupdates/testing/port';
 import type { PairRule, PremiumRule, PremiumRuleLeg } from '../../records';
 import { useCalendar, useChurning, usePairRules, useRatio } from '../../ruleEntries';
@@ -91,9 +92,10 @@ const Engines = () => {
   useRatio();
   return null;
 };
-const openPage = async () => {
+const openPage = async (family?: TradingAccount[]) => {
   page = await openRulesPage(sandbox, client, {
     settings: { isNetWise: 1, quantity_mode: 0 },
+    family,
     children: <Engines />,
   });
 };
@@ -243,4 +245,25 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
   const answers = await Promise.all(batches.map(({ answer }) => answer));
   const taken = batches.filter((_, place) => answers[place] !== 'refused').flatMap(({ orders }) => orders);
   expect(client.orders.filter(({ status }) => status === 'filled').length).toBeLessThanOrEqual(taken.length);
+});
+
+test('one gap past the stop losses of a position and of its rule leaves every account flat', async () => {
+  page.close();
+  const family = [sandbox.exchange.open('xts'), sandbox.exchange.open('xts')];
+  await openPage(family);
+  listOf('calendar').add(page.cache, newRule.calendar() as PremiumRule);
+  await runFrame(110, 24_500);
+  const shortOf = (account: number) =>
+    page.cache
+      .getQueryData(positionsStoryKey(account))
+      ?.data.find(({ tradingSymbol }) => tradingSymbol === `${sold.calendar} 24500`);
+  await vi.waitUntil(() => [1, 2, 3].every(shortOf));
+
+  writeSlTarget(page.cache, 'sl', shortOf(1)!.instrumentId, { value: 1, qty: '1 E' });
+  page.tick();
+  await runFrame(160, 24_500);
+  await allAnswered();
+  await vi.waitUntil(() => !shortOf(1)?.netQuantity);
+  const left = [client, ...family].flatMap((each) => Object.entries(each.holdings()));
+  expect(left).toEqual([['NIFTY 11AUG2026 CE 25000', 65]]);
 });
