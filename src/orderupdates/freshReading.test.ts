@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { BrokerAccount, BrokersAlias } from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { readPositions, rowsIn } from './freshReading';
-import { cancellableIds, pendingOrders } from './orderRows/openOrders';
+import { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
 import { positionsFormats } from './positions/table';
 
 vi.mock('../shell/gateway/page');
@@ -72,3 +72,9 @@ it.each<[BrokersAlias, status: string, id: string, rejected: string]>([
     expect(pendingOrders(rows, kind)).toHaveLength(3);
   },
 );
+
+it('takes a pending order at Kotak for the program’s own unless something says otherwise', async () => {
+  const pending = (row: object) => ({ ordSt: 'open', stat: 'open', trnsTp: 'B', qty: 65, ...row });
+  const rows = [{}, { strategyCode: 'PV' }, { GuiOrdId: 'G1' }, { strategyCode: 'ALGO' }].map(pending);
+  expect(await ownPendingOrders(rows, 'Kotak')).toHaveLength(2);
+});

@@ -40,16 +40,20 @@ const isSuccess = (body: BrokerRow): boolean =>
 export const rowsIn = (body: unknown, rowsOf: (body: unknown) => BrokerRow[] | undefined): BrokerRow[] => {
   if (body instanceof Object) {
     const answer = body as BrokerRow;
-    if (isRefusal(answer)) {
-      if (saysNoData(answer)) return [];
-      throw new Error(`The broker has refused the request: ${JSON.stringify(answer)}`);
-    }
-    const rows = rowsOf(body);
+    const isRefused = isRefusal(answer);
+    const rows = isRefused ? undefined : rowsOf(body);
     if (rows?.length) return rows;
-    if (isSuccess(answer) || (rows && (Array.isArray(body) || 'data' in body))) return [];
+    if (saysNoData(answer)) return [];
+    if (isRefused) throw new Error(`The broker has refused the request: ${JSON.stringify(answer)}`);
+    const hasList = Array.isArray(body) || 'data' in body || 'result' in body;
+    if (isSuccess(answer) || (rows && hasList)) return [];
   }
   throw new Error('The answer of the broker cannot be read.');
 };
+
+/** Whether a failed request says so: some brokers answer it with the HTTP status of a failure. */
+export const isNoData = (failure: unknown): boolean =>
+  Boolean(failure) && saysNoData(catchErrors(failure).errorData);
 
 const read = async (
   request: Promise<ApiReply>,
@@ -59,7 +63,7 @@ const read = async (
   try {
     reply = await within(PATIENCE_MS, request);
   } catch (failure) {
-    if (saysNoData(catchErrors(failure).errorData)) return [];
+    if (isNoData(failure)) return [];
     throw failure;
   }
   return rowsIn(reply.data, rowsOf);

@@ -2,7 +2,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Order, type Sandbox, SELF_TRADE, startSandbox, type TradingAccount } from '../../sandbox';
+import {
+  type Contract,
+  type Order,
+  type Sandbox,
+  SELF_TRADE,
+  startSandbox,
+  type TradingAccount,
+} from '../../sandbox';
 import { seededRandom } from '../../sandbox/random';
 import { pause } from '../model';
 import type { BrokerRow } from './brokerRows';
@@ -147,10 +154,12 @@ const retriesOf = (
   return [[client, { side, quantity, tag: next }, contract.symbol]];
 };
 
+/** What the primary does not sell again, the others do not either. */
 const followUpsOf = (client: TradingAccount): Placed[] =>
   client.trades.flatMap(({ id, order: { contract, tag }, quantity }): Placed[] => {
     const [, strike] = tag.match(/^PV PC (\d+)/) ?? [];
-    if (!strike || !heard.has(id) || !owes(client, 'follows up')) return [];
+    if (!strike || !heard.has(id) || ![client, clients[0]!].every((each) => owes(each, 'follows up')))
+      return [];
     return [[client, { side: 'SELL', quantity, tag: 'PV' }, contract.symbol.replace(/\d+$/, strike)]];
   });
 
@@ -165,7 +174,10 @@ const tradeADay = async (orders: number): Promise<Set<Order>> => {
   const random = seededRandom(seed);
   const pick = <Item,>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
   const nifty = sandbox.market.contracts.filter(({ underlying }) => underlying.name === 'NIFTY');
-  const options = nifty.filter(({ strike }) => Math.abs(strike - 24_500) <= 500);
+  const isNear = ({ strike }: Contract) => Math.abs(strike - 24_500) <= 500;
+  const options = nifty.filter(isNear);
+  // Each outside order of the primary has an option of its own: it opens, and a notice can be told to mean it.
+  const outside = nifty.filter((contract) => !isNear(contract));
   for (const client of clients) {
     client.funds = Number.POSITIVE_INFINITY;
     client.rejects = () => (random() < 0.1 ? 'by chance' : undefined);
@@ -181,8 +193,7 @@ const tradeADay = async (orders: number): Promise<Set<Order>> => {
     const client = pick(clients);
     const tag = pick(['', 'PV', `PV PC ${pick(options).strike}`]);
     client.depth = pick([65, 130, Number.POSITIVE_INFINITY]);
-    // Each outside order of the primary has an option of its own, by which a notice can be told to mean it.
-    const contract = client === clients[0] && !tag ? nifty.pop()! : pick(options);
+    const contract = client === clients[0] && !tag ? outside.pop()! : pick(options);
     const quantity = 65 * pick([1, 2, 3]);
     byHand.add(
       client.place({ contract, side: pick(['BUY', 'SELL']), quantity, limitPrice: 0, triggerPrice: 0, tag }),
@@ -197,7 +208,7 @@ const tradeADay = async (orders: number): Promise<Set<Order>> => {
     sandbox.orderStreams.drop(client);
   }
   const last = { side: 'BUY', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
-  byHand.add(clients[0]!.place({ ...last, contract: nifty.pop()! }));
+  byHand.add(clients[0]!.place({ ...last, contract: outside.pop()! }));
   sandbox.market.step();
   return byHand;
 };

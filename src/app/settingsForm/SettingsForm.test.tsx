@@ -161,6 +161,14 @@ describe('what the fields make of their settings', () => {
     expect(special.filter((label) => screen.queryByLabelText(label))).toEqual(shown);
   });
 
+  it('shows what the program does where nothing has been chosen', () => {
+    open({});
+    const shown = ['Position Filter', 'Quantity RoundOff', 'Initial Move To'].map(
+      (name) => screen.getByRole('combobox', { name }).textContent,
+    );
+    expect(shown).toEqual(['Net Wise', 'Lower', 'Strike +OTM3']);
+  });
+
   it('leaves a switch alone when its help is pressed', async () => {
     open({});
     const label = screen.getByText('Default Hedge').closest('label')!;

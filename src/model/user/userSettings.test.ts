@@ -22,6 +22,9 @@ describe('a setting as the program acts on it', () => {
     [{ auto_refresh_strangle_seconds: 9 }, 'auto_refresh_strangle_seconds', 9],
     [{ is_hedge: '1' }, 'is_hedge', true],
     [{ isNetWise: '0' }, 'isNetWise', false],
+    // Without yesterday's positions an exit would leave them open.
+    [{}, 'isNetWise', true],
+    [{ isNetWise: '' }, 'isNetWise', true],
     [{ is_trailing: true }, 'is_trailing', true],
     [{ sl_quantity: null }, 'sl_quantity', '1 E'],
     [{ theme_mode: 'dark' }, 'theme_mode', 'dark'],

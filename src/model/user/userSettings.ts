@@ -19,8 +19,8 @@ const numberOrZero =
 
 /** Null stands for no limit, no default or nothing chosen. */
 const readers = {
-  /** On until the user chooses otherwise, as the form shows it: the day alone lacks what was held overnight. */
-  isNetWise: (value: unknown) => isOn(value ?? 1),
+  /** On unless the user has chosen otherwise: the day alone lacks what was held overnight. */
+  isNetWise: (value: unknown) => String(value) !== '0',
   time_in_force: text('Day'),
   open_order_type: text('Market'),
   limit_price: number(null),
@@ -100,13 +100,13 @@ export const setting = <Key extends keyof typeof readers>(
   key: Key,
 ): ReturnType<(typeof readers)[Key]> => readers[key](settings?.[key]) as ReturnType<(typeof readers)[Key]>;
 
-/** What the settings form shows for a setting that is not set. It differs from what the program assumes. */
+/** What the settings form shows for a setting that is not set: what the program does then. */
 export const shownSettings = {
   isNetWise: '1',
   time_in_force: 'Day',
   open_order_type: 'Market',
-  quantity_mode: '1',
-  initial_move_to: 1,
+  quantity_mode: '0',
+  initial_move_to: 3,
   nifty_hedge_roundoff: 0,
   sensex_hedge_roundoff: 0,
   nifty_interval: 0,

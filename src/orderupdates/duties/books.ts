@@ -1,31 +1,36 @@
-import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
+import type { DataTag, QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerRow, RowsPlace } from '../brokerRows';
+import type { BrokerAccount } from '../../model';
+import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
+import { isNoData, rowsIn } from '../freshReading';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { readOrders } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
+import { HeardPositions } from './heardPositions';
 
-type ListedBook = Exclude<Book, 'balance'>;
+export type ListedBook = Exclude<Book, 'balance'>;
+/** They tell what has happened earlier in the day. */
+export type DayBook = Exclude<ListedBook, 'positions'>;
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
-
-/** Requests that begin within so many milliseconds see the same trades. */
-const TOGETHER_MS = 20;
 
 /** One account's books in the cache: what a message does to them, and when they are read again. */
 export class CachedBooks {
   readonly #keys: Record<ListedBook, BookKey>;
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
-  /** When each book was asked for last, and when the answer was that stands in the cache. */
-  readonly #askedAt = { positions: 0, tradeBook: 0 };
-  readonly #readAt = { positions: 0, tradeBook: 0 };
-  readonly #stopWatching: () => void;
+  readonly #heard: HeardPositions;
+  /** By order: the units that the account is known to hold by it. */
+  readonly #filled = new Map<string, number>();
+  readonly #readTogether = debounce(() => {
+    void this.read('positions');
+    void this.read('tradeBook');
+  }, 0);
 
   constructor(
     private readonly cache: QueryClient,
-    accountId: number,
+    { id: accountId, brokerName }: BrokerAccount,
     private readonly format: StreamFormat,
     private readonly refetch: Record<Book, () => unknown>,
   ) {
@@ -34,15 +39,7 @@ export class CachedBooks {
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
-    const watched = new Map(
-      (['positions', 'tradeBook'] as const).map((book) => [hashKey(this.#keys[book]), book]),
-    );
-    this.#stopWatching = cache.getQueryCache().subscribe((event) => {
-      const book = event.type === 'updated' && watched.get(event.query.queryHash);
-      if (!book) return;
-      if (event.action.type === 'fetch') this.#askedAt[book] = performance.now();
-      if (event.action.type === 'success' && !event.action.manual) this.#readAt[book] = this.#askedAt[book];
-    });
+    this.#heard = new HeardPositions(cache, this.#keys, brokerName);
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       this.#later.set(
         book,
@@ -59,13 +56,24 @@ export class CachedBooks {
     return this.format.tradeBook.rowsOf(this.#body('tradeBook')) ?? [];
   }
 
-  has(book: ListedBook): boolean {
-    return this.cache.getQueryData(this.#keys[book]) !== undefined;
+  /** Whether the broker has been asked for the book in vain: a refusal is no answer. */
+  isMissing(book: DayBook): boolean {
+    const state = this.cache.getQueryState(this.#keys[book]);
+    if (!state || isNoData(state.fetchFailureReason)) return false;
+    try {
+      rowsIn(state.data?.data, this.format[book].rowsOf);
+      return false;
+    } catch {
+      return true;
+    }
   }
 
-  /** Answers whether the broker's own answer has come into the cache. */
-  read(book: ListedBook): Promise<boolean> {
-    return readAfresh(this.cache, this.#keys[book], this.refetch[book]);
+  /** Answers whether the broker's own answer has come. */
+  async read(book: ListedBook): Promise<boolean> {
+    const isFresh = await readAfresh(this.cache, this.#keys[book], this.refetch[book]);
+    if (book === 'positions') return isFresh;
+    const isEmpty = isNoData(this.cache.getQueryState(this.#keys[book])?.fetchFailureReason);
+    return isEmpty || (isFresh && !this.isMissing(book));
   }
 
   readAll(): Record<ListedBook, Promise<boolean>> {
@@ -84,7 +92,8 @@ export class CachedBooks {
   }
 
   end(): void {
-    this.#stopWatching();
+    this.#heard.end();
+    this.#readTogether.cancel();
     for (const refetch of this.#later.values()) refetch.cancel();
   }
 
@@ -97,16 +106,20 @@ export class CachedBooks {
   writeFill(fill: Fill, isCopied: boolean): BrokerRow | undefined {
     const { fills, tradeBook } = this.format;
     if (!fills) return undefined;
-    const { idOf, wholeOrderOf, positions, isPositionOf, positionAfter, withTrade } = fills;
-    const isListed = (row: BrokerRow) =>
-      idOf?.(row) === fill.id || (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId);
-    // The event has come late: positions and trades are read together, and hold it already.
-    if (idOf && this.trades.some(isListed)) return undefined;
-
-    const mayBeHeld = this.#arePositionsAhead;
+    if (this.isListed(fill)) {
+      if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
+      return undefined;
+    }
+    const { positions, isPositionOf, positionAfter, withTrade } = fills;
+    const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
+    this.#count(fill.row, fill.quantity);
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
-    if (mayBeHeld) for (const book of ['tradeBook', 'positions'] as const) void this.read(book);
-    if (fill.unpatched || mayBeHeld) return undefined;
+    if (fill.unpatched) return undefined;
+    if (mayBeHeld) {
+      this.#heard.add(fill);
+      this.#readTogether.ask();
+      return undefined;
+    }
     let position: BrokerRow | undefined;
     this.#changePositions(positions, (rows) => {
       const place = rows.findIndex((row) => isPositionOf(row, fill));
@@ -116,14 +129,56 @@ export class CachedBooks {
     return position;
   }
 
-  writePosition(row: BrokerRow): void {
-    const messages = this.format.positionMessages;
-    if (messages) this.#changePositions(messages.positions, (rows) => messages.withPosition(rows, row));
+  /** Whether the trade book has told of a fill before its event: positions that were read as late hold it. */
+  isListed(fill: Fill): boolean {
+    const { idOf, wholeOrderOf } = this.format.fills ?? {};
+    const isOfFill = (row: BrokerRow) =>
+      idOf?.(row) === fill.id || (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId);
+    return idOf !== undefined && this.trades.some(isOfFill);
   }
 
-  /** The positions are of a later reading than the trades: nothing tells whether a fill is in them already. */
-  get #arePositionsAhead(): boolean {
-    return this.#readAt.positions > this.#readAt.tradeBook + TOGETHER_MS;
+  writePosition(row: BrokerRow): void {
+    const messages = this.format.positionMessages;
+    const before = this.#body('positions');
+    if (messages) this.#changePositions(messages.positions, (rows) => messages.withPosition(rows, row));
+    this.#heard.compare(before);
+  }
+
+  /** An order where only messages about positions tell of its fills. */
+  hearOrder(order: ReportedOrder): void {
+    const quantity = this.format.positionMessages ? this.unheardOf(order) : 0;
+    if (quantity <= 0) return;
+    this.#count(order.row, quantity);
+    this.#heard.add({ ...order, quantity });
+  }
+
+  /** What an order has filled beyond the fills that the account is known to hold. */
+  unheardOf({ row, quantity, unfilled }: ReportedOrder): number {
+    return quantity - unfilled - this.#heldOf(row);
+  }
+
+  /**
+   * What the account held for an order to close, before the last units that the order has filled. Of these units the
+   * positions lack the unheard ones.
+   */
+  closableBefore({ tradingSymbol, side }: ReportedOrder, units: number, unheard: number): number {
+    const net = this.#heard.netOf(tradingSymbol);
+    if (net === undefined) return 0;
+    return Math.max((side === 'BUY' ? -net : net) + Math.max(units - unheard, 0), 0);
+  }
+
+  #heldOf(row: BrokerRow): number {
+    const { orderId, quantity } = this.format.tradeFields ?? {};
+    if (!orderId || !quantity) return 0;
+    const id = textIn(row[orderId]);
+    let listed = 0;
+    for (const trade of this.trades) if (textIn(trade[orderId]) === id) listed += numberIn(trade[quantity]);
+    return Math.max(listed, this.#filled.get(id) ?? 0);
+  }
+
+  #count(row: BrokerRow, quantity: number): void {
+    const { orderId } = this.format.tradeFields ?? {};
+    if (orderId) this.#filled.set(textIn(row[orderId]), this.#heldOf(row) + quantity);
   }
 
   #body(book: ListedBook): unknown {

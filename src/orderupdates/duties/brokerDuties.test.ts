@@ -166,6 +166,7 @@ it.each<[Kind, BrokerRow, placed: string[], notices: string[]]>([
   ['Kotak', { ordSt: 'rejected', fldQty: 75 }, ['PV R1 75'], []],
   ['Kotak', { ordSt: 'complete', strategyCode: '', GuiOrdId: 'G7' }, ['PV 150 family'], []],
   ['Kotak', { ordSt: 'complete', strategyCode: '' }, [], []],
+  ['Kotak', { ordSt: 'rejected', strategyCode: '' }, [], [`throttled: ${rejected('CALL')}`]],
   ['AngleOne', { status: 'rejected' }, [], [rejected('CALL')]],
   ['AngleOne', { status: 'cancelled', text: '' }, [], []],
   ['Greek', { order_status: 'RMS Rejected', userTag: '' }, ['PV R1 150'], [`throttled: ${rejected(CALL)}`]],
@@ -406,8 +407,10 @@ describe('the chase', () => {
       [110, 121].map((modifiedLimitPrice) => ({ appOrderID: '7', modifiedLimitPrice })),
     );
     expect(cancelOrder).not.toHaveBeenCalled();
+    expect(notices()).toEqual([]);
     await pass({});
     expect(cancelOrder).toHaveBeenCalledExactlyOnceWith(expect.anything(), '7');
+    expect(notices()).toEqual([`Main: BUY 150 ${CALL} was not filled and is being cancelled`]);
   });
 
   it('leaves an order alone that has ended, whatever its row said before or a late message says', async () => {

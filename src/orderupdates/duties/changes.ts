@@ -18,6 +18,15 @@ export const errorNoticeOf = ({ account }: OrderDesk) => ({
   brokerId: account.brokerName === BrokersAlias.XTS ? streamAccountLabel(account) : accountLabel(account),
 });
 
+/** "BUY 130 NIFTY 18AUG2026 CE 24500" */
+export const orderText = ({
+  side,
+  quantity,
+  tradingSymbol,
+  shownSymbol,
+}: Pick<ReportedOrder, 'side' | 'quantity' | 'tradingSymbol' | 'shownSymbol'>): string =>
+  `${side} ${quantity} ${tradingSymbol || shownSymbol}`;
+
 /** A change that fails is not repeated here: the next look at the order book decides anew. */
 const send = async (account: BrokerAccount, request: Promise<unknown>): Promise<void> => {
   await request.catch((failure) =>

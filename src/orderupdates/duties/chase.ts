@@ -14,7 +14,7 @@ import {
 import { getExchangeId, getInstrumentData } from '../../model/page';
 import { removeEntry } from '../cacheWrites';
 import { chaseCountKey } from '../keys';
-import { changeOrder, errorNoticeOf, type OrderDesk, readOrders, withdrawOrder } from './changes';
+import { changeOrder, errorNoticeOf, type OrderDesk, orderText, readOrders, withdrawOrder } from './changes';
 import type { ReportedOrder, StreamDuties } from './format';
 
 /** How far beyond the market a chased order goes. */
@@ -90,13 +90,10 @@ export class MarketLimitChase {
 }
 
 /** The broker names no reason for such a cancellation, and the order may be the exit of a stop loss that is spent. */
-const reportGivenUp = (
-  desk: OrderDesk,
-  { id, side, unfilled, tradingSymbol, shownSymbol }: ReportedOrder,
-) => {
-  const options = { ...errorNoticeOf(desk), key: `given-up-${id}` };
-  const order = `${side} ${unfilled} ${tradingSymbol || shownSymbol}`;
-  enqueueSnackbar(`${options.brokerId} : ${order} was not filled and is being cancelled.`, options);
+const reportGivenUp = (desk: OrderDesk, order: ReportedOrder): void => {
+  const options = { ...errorNoticeOf(desk), key: `given-up-${order.id}` };
+  const rest = orderText({ ...order, quantity: order.unfilled });
+  enqueueSnackbar(`${options.brokerId}: ${rest} was not filled and is being cancelled`, options);
 };
 
 const moveToMarket = async (desk: OrderDesk, order: ReportedOrder): Promise<void> => {

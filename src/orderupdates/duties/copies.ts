@@ -12,10 +12,10 @@ import {
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import type { CachedBooks } from './books';
-import { errorNoticeOf, type OrderDesk } from './changes';
+import { errorNoticeOf, type OrderDesk, orderText } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
-import { after, isExitOrder, prepareOrder } from './placeReported';
+import { after, isExitOrder, type Placing, prepareOrder } from './placeReported';
 import { rejectionText } from './retries';
 
 /** By then the trade book has been read again. */
@@ -30,17 +30,27 @@ export const hasFamily = ({ cache, account }: OrderDesk): boolean =>
     ({ id, copyTradeStatus }) => id !== account.id && isOn(copyTradeStatus),
   );
 
+const isOutside = ({ format }: OrderDesk, tag: string): boolean =>
+  format.duties.ownsByPrefix ? !tag.startsWith(ORDER_TAG) : !readOrderTag(tag).isOwn;
+
 /**
  * Whether an order or a fill is the primary's and concerns the family accounts: one from outside the program, a
  * stop-loss order, which stands at the primary alone, or any order where the user has them copied from here.
  */
 export const isForFamily = (desk: OrderDesk, copied: 'orders' | 'fills', tag: string): boolean => {
-  const { copies, copiesStopOrders, ownsByPrefix } = desk.format.duties;
+  const { copies, copiesStopOrders } = desk.format.duties;
   if (copies !== copied || !isPrimary(desk)) return false;
-  const { isOwn, isStopLoss } = readOrderTag(tag);
-  const isOutside = ownsByPrefix ? !tag.startsWith(ORDER_TAG) : !isOwn;
-  return isOutside || (isStopLoss && Boolean(copiesStopOrders)) || copiesItsFills(desk.account);
+  const isCopiedStopLoss = copiesStopOrders && readOrderTag(tag).isStopLoss;
+  return isOutside(desk, tag) || isCopiedStopLoss || copiesItsFills(desk.account);
 };
+
+/** What one event brings to the family accounts. */
+interface Copy {
+  quantity: number;
+  price: number;
+  /** What of the quantity the cached positions do not hold yet. */
+  unheard(): number;
+}
 
 /** Gives the family accounts what the primary has traded, each quantity once. */
 export class FamilyCopies {
@@ -50,29 +60,31 @@ export class FamilyCopies {
   constructor(
     private readonly deskNow: () => OrderDesk,
     private readonly books: CachedBooks,
-    /** While the day's books cannot be read, an event may be the repetition of one that an earlier page has copied. */
+    /** An event may repeat one that an earlier page has answered. */
     private readonly isDayUnread: () => boolean,
   ) {
     const { cache, account } = deskNow();
     this.#memory = memoryOf(cache, account.id);
   }
 
-  copyOrder(order: ReportedOrder, { isNews, isExit }: { isNews: boolean; isExit: boolean }): void {
+  copyOrder(order: ReportedOrder, isNews: boolean): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
     // Nobody places it again, and the family does not get it.
     if (isNews && order.state === 'rejected' && isOwn && !isStopLoss)
       enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
-    this.#copy(order, { quantity, price: order.limitPrice || order.averagePrice, isExit });
+    const price = order.limitPrice || order.averagePrice;
+    this.#copy(order, { quantity, price, unheard: () => this.books.unheardOf(order) });
   }
 
-  copyFill({ id, row, copy }: Fill): void {
+  copyFill(fill: Fill): void {
+    const { id, row, quantity, copy } = fill;
     if (!copy || this.#memory.namedFills.has(id)) return;
-    const desk = this.deskNow();
-    const order = desk.format.readOrder(row);
-    this.#copy(order, { quantity: this.#dueOf(copy), price: copy.price, isExit: isExitOrder(desk, order) });
+    const { format } = this.deskNow();
+    const unheard = () => (this.books.isListed(fill) ? 0 : quantity);
+    this.#copy(format.readOrder(row), { quantity: this.#dueOf(copy), price: copy.price, unheard });
     // Such a trade book did not list the order when a lost line came back, and an earlier part may have been missed.
-    if (copy.isDue && desk.format.fills?.wholeOrderOf) this.#lookAgain.ask();
+    if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
 
   /** Names what the books hold and the stream has not heard of. It is not copied now: the market has moved on. */
@@ -114,10 +126,11 @@ export class FamilyCopies {
   #name(missed: (ReportedOrder | Fill)[]): void {
     const desk = this.deskNow();
     if (missed.length === 0 || !hasFamily(desk)) return;
-    const names = missed.map(
-      (each) => `${each.side} ${each.quantity} ${each.tradingSymbol || each.shownSymbol}`,
-    );
-    enqueueSnackbar(`${names.join(', ')}: not copied to the family accounts`, {
+    const doubt = this.isDayUnread()
+      ? '. The day’s orders cannot be read: it may have been copied before.'
+      : '';
+    const notice = `${missed.map(orderText).join(', ')}: not copied to the family accounts${doubt}`;
+    enqueueSnackbar(notice, {
       ...errorNoticeOf(desk),
       key: `not-copied-${missed[0]?.id}`,
     });
@@ -203,24 +216,43 @@ export class FamilyCopies {
     return 0;
   }
 
-  #copy(
-    order: ReportedOrder,
-    { quantity, price, isExit }: { quantity: number; price: number; isExit: boolean },
-  ) {
+  #copy(order: ReportedOrder, { quantity, price, unheard }: Copy): void {
     if (quantity > 0 && this.isDayUnread()) {
       this.#name([{ ...order, quantity }]);
+      this.books.readLaterAfter('copy');
       return;
     }
     const { cache, format } = this.deskNow();
-    const place = prepareOrder(this.deskNow, order, { tag: ORDER_TAG, quantity, onFamily: true, isExit });
+    const closable = quantity > 0 ? this.books.closableBefore(order, quantity, unheard()) : 0;
+    const closing = this.#closingPart(order, quantity, closable);
+    const exit = this.#prepare(order, {
+      quantity: closing,
+      isExit: true,
+      isWhole: closable > 0 && closing >= closable,
+    });
+    const entry = this.#prepare(order, { quantity: quantity - closing, isExit: false });
     const delay = format.duties.copiesStopOrders
       ? setting(cache.getQueryData(userSettingsKey), 'copyDelay')
       : 0;
     after(delay, () => {
       // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
       if (!cache.getQueryData(quoteKey(order.instrumentId))) writeQuote(cache, order.instrumentId, price);
-      void place();
+      // The exit is decided first, and would be cut to what the entry seems to close.
+      entry.uncount();
+      void exit.place();
+      void entry.place();
       this.books.readLaterAfter('copy');
     });
+  }
+
+  /** An order from outside the program closes what was held, and opens with what goes beyond. */
+  #closingPart(order: ReportedOrder, quantity: number, closable: number): number {
+    const desk = this.deskNow();
+    if (isOutside(desk, order.tag)) return Math.min(closable, quantity);
+    return isExitOrder(desk, order) ? quantity : 0;
+  }
+
+  #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole'>) {
+    return prepareOrder(this.deskNow, order, { tag: ORDER_TAG, onFamily: true, ...part });
   }
 }

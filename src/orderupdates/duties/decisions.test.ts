@@ -64,6 +64,18 @@ describe('the order that a fill asks for', () => {
     }
   });
 
+  it('sells on a family account at the strike that it holds in place of the primary’s', () => {
+    const sale = (more: object) =>
+      decideFollowUp(
+        { tag: 'PV PC 24400', side: 'BUY', tradingSymbol: CALL, quantity: 75 } as Fill,
+        { copy_to: 1, ...more } as BrokerAccount,
+      );
+    expect(sale({})).toMatchObject({
+      sell: { strikePrice: 24_450, tradingSymbol: 'NIFTY 18AUG2026 CE 24450' },
+    });
+    expect(sale({ role: 'primary' })).toMatchObject({ sell: { strikePrice: 24_400 } });
+  });
+
   it.each(['', 'PV', 'PV SL', 'PV R1'])('there is none for the tag "%s"', (tag) => {
     expect(followUp(tag, 'BUY')).toBeUndefined();
   });

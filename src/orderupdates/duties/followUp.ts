@@ -1,9 +1,16 @@
+import { shiftedSymbol } from '../../execution';
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
 import { type BrokerAccount, InstrumentIntervals, now, type OptionType, readOrderTag } from '../../model';
 import type { Fill } from './format';
 
 /** The order that a fill asks for by its tag. */
 type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
+
+/** The tag names the primary's strike; a family account may hold another in its place. */
+const ownStrike = (account: BrokerAccount, tradingSymbol: string): number => {
+  const symbol = account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
+  return Number(symbol.split(' ')[3]);
+};
 
 export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | undefined => {
   const { priceRule, shift } = readOrderTag(fill.tag);
@@ -22,7 +29,8 @@ export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | u
       executedAt: now(),
       ruleDesc: 'order placed from trade socket',
     };
-    const order = { ...optionAt(priceRule.strike), orderQuantity: fill.quantity, isHedge: false, logContext };
+    const own = ownStrike(account, optionAt(priceRule.strike).tradingSymbol);
+    const order = { ...optionAt(own), orderQuantity: fill.quantity, isHedge: false, logContext };
     return { sell: { ...order, isSingleOrder: true, interactiveBroker: account } };
   }
   if (shift === undefined) return undefined;

@@ -71,8 +71,8 @@ export interface FillCopy {
 export interface KnownOfOrder {
   /** The message is the first to tell of the order's end. */
   isNews: boolean;
-  /** The rows of the cached trade book. */
-  trades(): BrokerRow[];
+  /** What the order has filled beyond the fills that the positions hold. */
+  unheard(): number;
 }
 
 /** How a broker tells of fills, and what they do to its positions and its trade book. */
@@ -149,6 +149,8 @@ export interface StreamFormat {
 
   orderBook: RowsPlace;
   tradeBook: RowsPlace;
+  /** Where the trade book lists trades: the field that names their order, as an order's own row does, and their units. */
+  tradeFields?: { orderId: string; quantity: string };
   /** The rows of the order book after the message; absent where the book is only read again. */
   withOrder?(orders: BrokerRow[], order: ReportedOrder): BrokerRow[];
   fills?: FillFormat;

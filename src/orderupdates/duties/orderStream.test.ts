@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
 import { retrySocketOrder, stopOrders } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
@@ -94,6 +94,127 @@ it('copies an outside order of the primary once, whole, however often it is repo
   stream.end();
   streamOf(PRIMARY).updatedOrder(filled);
   expect(placed()).toEqual(['PV 130 family']);
+});
+
+const trade = (fields: object) =>
+  order({ ExecutionID: 'T1', LastTradedQuantity: 130, LastTradedPrice: 100, ...fields });
+const positions = (Quantity: number, [bought, sold] = [Math.max(Quantity, 0), Math.max(-Quantity, 0)]) => ({
+  data: {
+    result: {
+      positionList: [
+        {
+          ...{ TradingSymbol: CALL, ExchangeSegment: 'NSEFO', ProductType: 'NRML' },
+          ...{ Quantity, OpenBuyQuantity: bought, OpenSellQuantity: sold },
+        },
+      ],
+    },
+  },
+});
+/** The broker's answer, asked for ten seconds after the last one. */
+const read = async <Body>(queryKey: readonly unknown[], body: Body) => {
+  vi.advanceTimersByTime(10_000);
+  await cache.fetchQuery({ queryKey, queryFn: () => body });
+};
+
+describe('an outside fill of the primary', () => {
+  const fill = () => order({ OrderStatus: 'Filled', LeavesQuantity: 0, CumulativeQuantity: 130 });
+  const copies = () =>
+    vi
+      .mocked(retrySocketOrder)
+      .mock.calls.map(([, row, , , kind]) => `${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`);
+
+  it.each<[held: number, copies: string[]]>([
+    [0, ['entry 130']],
+    [65, ['entry 130']],
+    [-65, ['exit 65', 'entry 65']],
+    [-130, ['exit 130']],
+    [-195, ['exit 130']],
+  ])('that finds %i is copied as %j, whatever comes first', async (held, expected) => {
+    const first = { ExecutionID: 'T1', LastTradedQuantity: 65 };
+    const last = { ExecutionID: 'T2', LastTradedQuantity: 65 };
+    const after = positions(held + 130, [Math.max(held, 0) + 130, Math.max(-held, 0)]);
+    const ways: ((stream: OrderStream) => unknown)[] = [
+      (stream) => stream.updatedOrder(fill()),
+      (stream) => [first, last].map((each) => stream.updatedTrade(trade(each))),
+      (stream) => stream.updatedTrade(trade(first)),
+      () => read(positionsKey(PRIMARY), after),
+      async (stream) => {
+        stream.updatedTrade(trade(first));
+        await read(positionsKey(PRIMARY), after);
+      },
+      async () => {
+        await read(positionsKey(PRIMARY), after);
+        await read(tradeBookKey(PRIMARY), { data: { result: [first, last].map(trade) } });
+      },
+    ];
+    for (const [way, happens] of ways.entries()) {
+      vi.clearAllMocks();
+      cache = new QueryClient();
+      page.cache = cache;
+      const stream = streamOf(PRIMARY);
+      await read(positionsKey(PRIMARY), positions(held));
+      await read(tradeBookKey(PRIMARY), { data: { result: [] } });
+      await happens(stream);
+      // Its own memory is that of another page, so the order is news each time.
+      stream.updatedOrder(fill());
+      expect(copies(), `way ${way}`).toEqual(expected);
+    }
+  });
+});
+
+it('does not add a fill to positions that may hold it already, but reads both books', async () => {
+  const stream = streamOf(FAMILY);
+  const quantity = () => cache.getQueryData(positionsKey(FAMILY))?.data;
+  await read(positionsKey(FAMILY), positions(0));
+  await read(tradeBookKey(FAMILY), { data: { result: [] } });
+  // The positions alone, and the fill's event after them.
+  await read(positionsKey(FAMILY), positions(130));
+  stream.updatedTrade(trade({}));
+  expect(quantity()).toEqual(positions(130).data);
+  vi.advanceTimersByTime(0);
+  expect(page.refetch.positions).toHaveBeenCalled();
+  expect(page.refetch.tradeBook).toHaveBeenCalled();
+  // Positions that a reading has not changed hold no such fill.
+  await read(positionsKey(FAMILY), positions(130));
+  stream.updatedTrade(trade({ ExecutionID: 'T2', AppOrderID: 501 }));
+  expect(quantity()).toMatchObject(positions(260, [260, 0]).data);
+});
+
+it('reads the books after a reconnect until they have come, and names then what was missed', async () => {
+  const book = orderBookKey(PRIMARY);
+  const stream = streamOf(PRIMARY);
+  cache.setQueryData(brokerAccountsKey, {
+    data: [PRIMARY, FAMILY].map((id) => ({ id, copyTradeStatus: 1 }) as BrokerAccount),
+  });
+  cache.setQueryData(book, { data: { result: [] } });
+  stream.rememberDay();
+  let failures = 2;
+  const answer = (queryKey: readonly unknown[], body: object) => () =>
+    cache
+      .fetchQuery({
+        queryKey,
+        queryFn: () => (failures > 0 ? Promise.reject(new Error('away')) : body),
+        retry: false,
+      })
+      .catch(() => {});
+  const missed = order({ OrderStatus: 'Filled', LeavesQuantity: 0 });
+  vi.mocked(page.refetch.orderBook).mockImplementation(answer(book, { data: { result: [missed] } }));
+  vi.mocked(page.refetch.positions).mockImplementation(answer(positionsKey(PRIMARY), positions(130)));
+  vi.mocked(page.refetch.tradeBook).mockImplementation(
+    answer(tradeBookKey(PRIMARY), { data: { result: [] } }),
+  );
+  void stream.joined();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(enqueueSnackbar).not.toHaveBeenCalled();
+  failures = 0;
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(
+    `BUY 130 ${CALL}: not copied to the family accounts`,
+  );
+  expect(cache.getQueryData(positionsKey(PRIMARY))).toEqual(positions(130));
+  const count = vi.mocked(page.refetch.positions).mock.calls.length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.refetch.positions).toHaveBeenCalledTimes(count);
 });
 
 it('never places a rejected outside order of the primary again', () => {

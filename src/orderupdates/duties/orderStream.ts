@@ -11,7 +11,6 @@ import {
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
-  BrokersAlias,
   brokerAccountsKey,
   pause,
   primaryBrokerKey,
@@ -22,7 +21,8 @@ import {
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
-import { CachedBooks } from './books';
+import { streamFormats } from '../streams/formats';
+import { CachedBooks, type DayBook, type ListedBook } from './books';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
@@ -30,9 +30,9 @@ import { decideFollowUp } from './followUp';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory } from './memory';
-import { after, isExitOrder, prepareOrder, reportUnlisted, takeOffEnded } from './placeReported';
+import { after, isExitOrder, NOT_LISTED, prepareOrder, reportOmitted, takeOffEnded } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
-import { decideAftermath } from './retries';
+import { decideAftermath, rejectionText } from './retries';
 import { logSocket } from './socketLog';
 
 /** What a stream uses of the page that it runs in. */
@@ -47,9 +47,6 @@ export interface StreamPage {
   syncStopOrders(): void;
   refetch: Record<Book, () => unknown>;
 }
-
-/** The kinds whose streams sell again after a price rule's exit. */
-const SELL_AGAIN: BrokersAlias[] = [BrokersAlias.XTS, BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
 
 const STOP_ORDER_PAUSE_MS = 1000;
 const READ_AGAIN_MS = 2000;
@@ -70,10 +67,8 @@ export class OrderStream {
   readonly #chase = new MarketLimitChase(() => this.#desk);
   readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
-  /** False while no book has told what happened before the stream began. */
-  #knowsDay = false;
-  /** That book has been asked for, in vain. */
-  #isDayUnread = false;
+  /** Books that were to tell what happened before the stream began, and have not been read yet. */
+  readonly #missingBooks = new Set<DayBook>();
   /** The trade book's rows of the orders that had filled in part by then. */
   #partlyFilled: BrokerRow[] = [];
   /** Counts joins and ends: each of them ends the search that a join began. */
@@ -86,7 +81,7 @@ export class OrderStream {
   ) {
     this.#memory = memoryOf(page.cache, mounted.id);
     this.#latency = new LatencyLog(format.logging, page.latency);
-    this.#books = new CachedBooks(page.cache, mounted.id, format, page.refetch);
+    this.#books = new CachedBooks(page.cache, mounted, format, page.refetch);
     this.#copies = new FamilyCopies(
       () => this.#desk,
       this.#books,
@@ -99,20 +94,10 @@ export class OrderStream {
     if (!row) return;
     this.#log('updatedOrder', row);
     const order = this.format.readOrder(row);
-    if (order.isCarried && order.isDoubtful) this.#books.readLaterAfter('order');
-    if (!order.isCarried || order.isDoubtful) return;
-
-    const desk = this.#desk;
-    if (this.format.duties.keepsStopOrders) this.#forgetRefusedStopLoss(order);
-    const isNews = isFirstEnd(this.#memory, order);
-    const isExit = isNews && isExitOrder(desk, order);
-    if (isNews) takeOffEnded(desk, order);
-    if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
-    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isExit });
-    else this.#follow(order, { isNews, isExit });
-
-    const fill = this.format.fills?.within?.(order, { isNews, trades: () => this.#books.trades });
-    if (fill) this.#takeFill(fill);
+    if (!order.isCarried) return;
+    if (order.isDoubtful) this.#hearDoubtful(order);
+    else this.#answer(order);
+    this.#books.hearOrder(order);
   }
 
   updatedTrade(message: unknown): void {
@@ -141,15 +126,7 @@ export class OrderStream {
    * tell of all of them once more.
    */
   rememberDay(): void {
-    this.#knowsDay = this.#books.has(this.#copiedBook);
-    this.#isDayUnread = !this.#knowsDay;
-    for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
-    const { idOf, wholeOrderOf } = this.format.fills ?? {};
-    this.#partlyFilled = this.#books.trades.filter((trade) => !idOf?.(trade) && wholeOrderOf?.(trade) === '');
-    for (const trade of this.#books.trades) {
-      if (idOf) this.#memory.seenTrades.add(idOf(trade));
-      if (wholeOrderOf) this.#memory.settledOrders.add(wholeOrderOf(trade));
-    }
+    for (const book of this.#dayBooks) this.#remember(book);
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -161,19 +138,21 @@ export class OrderStream {
   /** For each new connection: what happened without one was never reported. */
   async joined(): Promise<void> {
     const line = ++this.#line;
-    let isRead = await this.#books.readAll()[this.#copiedBook];
-    while (!isRead) {
-      await pause(READ_AGAIN_MS);
-      if (line !== this.#line) return;
-      isRead = await this.#books.read(this.#copiedBook);
-    }
-    if (!this.#knowsDay) this.rememberDay();
-    this.#copies.reportMissed();
+    const readings = this.#books.readAll();
+    const catchUpWith = async (book: ListedBook): Promise<void> => {
+      for (let reading = readings[book]; !(await reading); reading = this.#books.read(book)) {
+        await pause(READ_AGAIN_MS);
+        if (line !== this.#line) return;
+      }
+      if (book !== 'positions' && this.#missingBooks.has(book)) this.#remember(book);
+      if (book === this.#copiedBook) this.#copies.reportMissed();
+    };
+    await Promise.all([...this.#dayBooks, 'positions' as const].map(catchUpWith));
   }
 
   /** Lets a late event of the primary bring its copy, and gives up the copies that are still owed then. */
   async catchUp(): Promise<void> {
-    if (!this.format.duties.copies || !this.#knowsDay || !isPrimary(this.#desk)) return;
+    if (!this.format.duties.copies || this.#isDayUnread || !isPrimary(this.#desk)) return;
     const readings = this.#books.readAll();
     const books = Promise.all([readings.orderBook, readings[this.#copiedBook]]);
     const [hasOrders, hasCopied] = await within(BOOKS_PATIENCE_MS, books).catch(() => []);
@@ -203,6 +182,32 @@ export class OrderStream {
     return this.format.duties.copies === 'fills' ? 'tradeBook' : 'orderBook';
   }
 
+  /** The books that tell of the events which an earlier page has answered. */
+  get #dayBooks(): DayBook[] {
+    return this.format.fills?.read ? ['orderBook', 'tradeBook'] : ['orderBook'];
+  }
+
+  #remember(book: DayBook): void {
+    if (this.#books.isMissing(book)) this.#missingBooks.add(book);
+    else this.#missingBooks.delete(book);
+    if (book === 'tradeBook') this.#rememberTrades();
+    else for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
+  }
+
+  #rememberTrades(): void {
+    const { idOf, wholeOrderOf } = this.format.fills ?? {};
+    this.#partlyFilled = this.#books.trades.filter((trade) => !idOf?.(trade) && wholeOrderOf?.(trade) === '');
+    for (const trade of this.#books.trades) {
+      if (idOf) this.#memory.seenTrades.add(idOf(trade));
+      if (wholeOrderOf) this.#memory.settledOrders.add(wholeOrderOf(trade));
+    }
+  }
+
+  /** Nothing is copied or placed again then: an event may repeat one that an earlier page has answered. */
+  get #isDayUnread(): boolean {
+    return this.#missingBooks.has('orderBook') || this.#missingBooks.has(this.#copiedBook);
+  }
+
   /** Every event holds off the reconciling and the rule engines, whatever it says. */
   #receive(message: unknown): BrokerRow | undefined {
     const { cache, holdEngines } = this.page;
@@ -216,6 +221,28 @@ export class OrderStream {
       console.error('Failed to parse trade JSON string:', message);
       return undefined;
     }
+  }
+
+  #answer(order: ReportedOrder): void {
+    const desk = this.#desk;
+    if (this.format.duties.keepsStopOrders) this.#forgetRefusedStopLoss(order);
+    const isNews = isFirstEnd(this.#memory, order);
+    const isExit = isNews && isExitOrder(desk, order);
+    if (isNews) takeOffEnded(desk, order);
+    if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
+    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);
+    else this.#follow(order, { isNews, isExit });
+
+    const unheard = () => this.#books.unheardOf(order);
+    const fill = this.format.fills?.within?.(order, { isNews, unheard });
+    if (fill) this.#takeFill(fill);
+  }
+
+  /** It may be the program's own, and then nobody else tells of its rejection. */
+  #hearDoubtful(order: ReportedOrder): void {
+    this.#books.readLaterAfter('order');
+    if (isFirstEnd(this.#memory, order) && order.state === 'rejected')
+      this.#notify(order, rejectionText(order));
   }
 
   /** An order that concerns this account alone. */
@@ -238,15 +265,19 @@ export class OrderStream {
     const retries = isStopped(cache, this.mounted.id) || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
-    const key = `stream ${this.mounted.id} ${order.shownSymbol}` as const;
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
-    else if (notice) notifyThrottled(notice.text, key, errorNoticeOf(this.#desk));
+    else if (notice) this.#notify(order, notice.text);
     if (!retry) return;
 
     const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit };
-    const place = prepareOrder(() => this.#desk, order, again);
+    const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
+  }
+
+  /** Each option has notices of its own. */
+  #notify({ shownSymbol }: ReportedOrder, text: string): void {
+    notifyThrottled(text, `stream ${this.mounted.id} ${shownSymbol}`, errorNoticeOf(this.#desk));
   }
 
   #takeFill(fill: Fill): void {
@@ -270,17 +301,21 @@ export class OrderStream {
   }
 
   #placeFollowUp(fill: Fill, desk: OrderDesk): void {
-    const { followsUp } = this.format.duties;
-    const { priceRule } = readOrderTag(fill.tag);
-    const primary = desk.cache.getQueryData(primaryBrokerKey);
-    // What the primary does not hold gets no rule, no stop loss and no exit.
-    if (priceRule && primary && !SELL_AGAIN.includes(primary.brokerName)) return;
-    const isAsked = followsUp === 'all' || (followsUp && priceRule);
-    const order = isAsked && decideFollowUp(fill, desk.account);
+    const order = this.#followsUp(fill, desk) && decideFollowUp(fill, desk.account);
     if (!order) return;
-    if (!fill.tradingSymbol) reportUnlisted(desk, fill, 'followed up');
+    if (this.#missingBooks.size > 0)
+      reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
+    else if (!fill.tradingSymbol) reportOmitted(desk, fill, NOT_LISTED, 'followed up');
     else if ('sell' in order) this.page.sell(order.sell);
     else this.page.buy(order.buy);
+  }
+
+  /** What the primary does not sell again gets no rule, no stop loss and no exit there, nor at its family. */
+  #followsUp({ tag }: Fill, { cache }: OrderDesk): boolean {
+    const { followsUp } = this.format.duties;
+    if (!readOrderTag(tag).priceRule) return followsUp === 'all';
+    const primary = cache.getQueryData(primaryBrokerKey);
+    return Boolean(followsUp && (!primary || streamFormats[primary.brokerName]?.duties.followsUp));
   }
 
   /** The exchange takes no stop loss so far from the market; its record would have it placed again and again. */

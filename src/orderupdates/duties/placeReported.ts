@@ -5,13 +5,15 @@ import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 
 /** What a stream orders in answer to a reported order. */
-interface Placing {
+export interface Placing {
   tag: string;
   quantity: number;
   /** On the family accounts, or on this account alone. */
   onFamily: boolean;
   /** It is cut to what is left to close. */
   isExit: boolean;
+  /** It was to leave nothing of the position. */
+  isWhole?: boolean;
 }
 
 const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
@@ -35,31 +37,38 @@ export const after = (milliseconds: number, run: () => void): void => {
 };
 
 /** Nothing is guessed from a broker's own symbol. */
-export const reportUnlisted = (
+export const NOT_LISTED = 'is not in the instrument list';
+
+export const reportOmitted = (
   desk: OrderDesk,
   { shownSymbol }: ReportedOrder | Fill,
+  reason: string,
   omitted: string,
 ): void => {
   const notice = errorNoticeOf(desk);
-  enqueueSnackbar(
-    `${notice.brokerId}: ${shownSymbol} is not in the instrument list and was not ${omitted}`,
-    notice,
-  );
+  enqueueSnackbar(`${notice.brokerId}: ${shownSymbol} ${reason} and was not ${omitted}`, notice);
 };
 
-const placeNothing = async () => {};
+/** An order that counts as on its way. */
+export interface PreparedOrder {
+  /** Waits for the brokers' answers. */
+  place(): Promise<void>;
+  /** For an order that is placed now, together with one that it must not stand in the way of. */
+  uncount(): void;
+}
 
-/** Counts the order as on its way from now on, and answers what places it and waits for the brokers' answers. */
+const nothing: PreparedOrder = { place: async () => {}, uncount: () => {} };
+
 export const prepareOrder = (
   deskNow: () => OrderDesk,
   order: ReportedOrder,
-  { tag, quantity, onFamily, isExit }: Placing,
-): (() => Promise<void>) => {
-  if (quantity <= 0) return placeNothing;
+  { tag, quantity, onFamily, ...kind }: Placing,
+): PreparedOrder => {
+  if (quantity <= 0) return nothing;
   const desk = deskNow();
   if (!order.tradingSymbol) {
-    reportUnlisted(desk, order, onFamily ? 'copied' : 'placed again');
-    return placeNothing;
+    reportOmitted(desk, order, NOT_LISTED, onFamily ? 'copied' : 'placed again');
+    return nothing;
   }
   const { cache, account, format } = desk;
   const row = {
@@ -76,14 +85,16 @@ export const prepareOrder = (
     enqueueSnackbar(notice, errorNoticeOf(desk));
   };
   try {
-    announced = announceSocketOrder(cache, row, account, { isThirdPartyOrder: onFamily, isExit });
+    announced = announceSocketOrder(cache, row, account, { isThirdPartyOrder: onFamily, ...kind });
   } catch (failure) {
     fail(failure);
-    return placeNothing;
+    return nothing;
   }
-  return async () => {
+  const uncount = () => announced?.withdraw();
+  const place = async () => {
     // Trading on paper may have begun meanwhile, and this order is a real one.
-    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) announced?.withdraw();
+    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) uncount();
     else await retrySocketOrder(cache, row, deskNow().account, onFamily, announced).catch(fail);
   };
+  return { place, uncount };
 };

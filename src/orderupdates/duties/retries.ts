@@ -38,7 +38,8 @@ export const decideAftermath = (
   if (state !== 'cancelled' || !reason) return {};
   // It would have met an order of the same client.
   const isSelfTrade = duties.selfTradeWords?.some((words) => reason.toLowerCase().includes(words));
-  const telling = duties.tellsCancellations;
+  // Also where nobody places it again at the moment.
+  const telling = duties.tellsCancellations ?? (isSelfTrade && !duties.retries ? 'throttled' : undefined);
   return {
     retry: isSelfTrade ? retryWithin('retrySelfTradeOrder', 0) : undefined,
     notice: telling && { text: `Order canceled for ${shownSymbol}, reason: ${reason}`, telling },

@@ -29,15 +29,20 @@ export const pendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias):
 const sides: Partial<Record<string, 'BUY' | 'SELL'>> = { b: 'BUY', buy: 'BUY', s: 'SELL', sell: 'SELL' };
 
 /** At Kotak the program's orders come without `GuiOrdId`, and their tag does not always come back. */
-const withLostTag = (row: BrokerRow): BrokerRow =>
-  row.GuiOrdId || row.strategyCode ? row : { ...row, strategyCode: ORDER_TAG };
+const mayBeOwn = ({ GuiOrdId, strategyCode }: BrokerRow, broker: BrokersAlias): boolean =>
+  broker === BrokersAlias.KOTAK && !GuiOrdId && !strategyCode;
 
+/** The program's orders that may still fill. In doubt an order counts as one: an exit beside it would sell twice. */
 export const ownPendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias) =>
   Promise.all(
-    pendingOrders(broker === BrokersAlias.KOTAK ? rows.map(withLostTag) : rows, broker)
-      .filter((order) => textIn(order.orderUniqueIdentifier).startsWith(ORDER_TAG))
+    rows
+      .flatMap((row) => pendingOrders([row], broker).map((order) => ({ row, order })))
+      .filter(
+        ({ row, order }) =>
+          textIn(order.orderUniqueIdentifier).startsWith(ORDER_TAG) || mayBeOwn(row, broker),
+      )
       .map(
-        async (order): Promise<OwnPendingOrder> => ({
+        async ({ order }): Promise<OwnPendingOrder> => ({
           side: sides[word(order.OrderSide)],
           tradingSymbol: (await resolveOrderTradingSymbol(order).catch(() => '')) || undefined,
           quantity:

@@ -1,7 +1,7 @@
 import type { ApiReply } from '../../gateway';
 import type { BrokerAccount, BrokersAlias } from '../../model';
 import { askBroker } from '../../shell/gateway/page';
-import { rowsIn } from '../freshReading';
+import { isNoData, rowsIn } from '../freshReading';
 import { positionsFormats } from './table';
 
 /** The answer without the rows that the program does not trade; everything else stays as the broker sent it. */
@@ -13,10 +13,17 @@ const trimmed = (body: unknown, brokerName: BrokersAlias): unknown => {
   return withRows(body, tidy ? traded.map(tidy) : traded);
 };
 
-/** An account's positions: of its whole contracts, or of the day alone. */
+/**
+ * An account's positions: of its whole contracts, or of the day alone. A refusal fails: taken for "no positions", it
+ * would leave what the account holds without a stop loss.
+ */
 export const fetchBrokerPositions = async (broker: BrokerAccount, isNetWise: boolean): Promise<ApiReply> => {
+  const { rowsOf, withRows } = positionsFormats[broker.brokerName];
   const reqPayload = { clientId: broker.client_code, isNetWise };
-  const { data } = await askBroker('fetchXtsPositions', { reqPayload, broker });
-  rowsIn(data, positionsFormats[broker.brokerName].rowsOf);
+  const { data } = await askBroker('fetchXtsPositions', { reqPayload, broker }).catch((failure) => {
+    if (!isNoData(failure)) throw failure;
+    return { data: withRows(undefined, []) };
+  });
+  rowsIn(data, rowsOf);
   return { data: trimmed(data, broker.brokerName) };
 };

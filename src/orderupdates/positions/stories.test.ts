@@ -85,6 +85,21 @@ test.each(brokers)('the story of an account tells what the exchange knows (%s)',
   expect(long?.moveAwayInstrumentId).toBe(neighbour.ids[broker]);
 });
 
+test.each(brokers)('a refusal of the positions is no account without positions (%s)', async (broker) => {
+  const client = sandbox.exchange.open(broker);
+  trade(client, LONG, 'SELL', 1);
+  const service = broker.toLowerCase().replace('angle', 'angel');
+  const readWhile = async (message: string, status?: number) => {
+    const end = sandbox.faults.set(service, { kind: 'refuse', message, status });
+    const reading = fetchBrokerPositions(sandbox.brokerAccount(client), true);
+    return reading.then(({ data }) => buildStory(broker, data, market).rows).finally(end);
+  };
+  for (const status of [undefined, 200, 500]) {
+    await expect(readWhile('Try again later', status), `status ${status}`).rejects.toBeDefined();
+    expect(await readWhile('No Data', status), `status ${status}`).toEqual([]);
+  }
+});
+
 const strikesOf = (type: 'CE' | 'PE', changes: Partial<StoryMarket> = {}) => {
   const row = {
     ProductType: 'NRML',

@@ -120,10 +120,11 @@ export const angelOneFormat: StreamFormat = {
 
   orderBook: rowsAt('data'),
   tradeBook: rowsAt('data'),
+  tradeFields: { orderId: 'orderid', quantity: 'fillsize' },
   withOrder: (orders, { row }) =>
     replacing(orders, 'orderid', { ...row, average_price: textIn(row.averageprice) }),
   fills: {
-    within: (order, known) => completionOf(order, known, { orderId: 'orderid', quantity: 'fillsize' }),
+    within: completionOf,
     positions: orNone(rowsAt('data')),
     isPositionOf: (position, { instrumentId }) => Number(position.symboltoken) === instrumentId,
     positionAfter,

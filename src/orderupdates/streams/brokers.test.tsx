@@ -172,6 +172,42 @@ test.each(['Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
   },
 );
 
+/** The order book of most, and the trade book of those whose fills are copied. */
+const DAY_BOOK = /orders(\?|$)|Status=Traded|TradeBook/;
+
+test.each(['xts', 'Greek', 'Kambala'] as const)(
+  'until the day’s books have been read, nothing is placed in answer to %s',
+  async (kind) => {
+    clients = [sandbox.exchange.open(kind), sandbox.exchange.open('Upstox')];
+    const [primary, family] = clients as [TradingAccount, TradingAccount];
+    const accounts = await open();
+    place(primary, 'BUY', 3, CALL, { tag: '' });
+    place(primary, 'BUY', 1, PUT, { tag: 'PV PC 24400' });
+    const followUps = ['xts', 'multitrade', 'Greek'].includes(kind) ? 1 : 0;
+    const count = () => [primary.orders.length, family.orders.length];
+    await vi.waitFor(() => expect(count()).toEqual([2 + followUps, 1]));
+
+    page.close();
+    await vi.waitUntil(() => !sandbox.orderStreams.isHeard(primary));
+    const answerAgain = sandbox.faults.set(serviceOf(primary), { kind: 'refuse', on: DAY_BOOK, status: 200 });
+    await open({}, accounts);
+    sandbox.orderStreams.replay(primary);
+    place(primary, 'BUY', 2, CALL, { tag: '' });
+    primary.rejects = () => 'no margin';
+    place(primary, 'BUY', 1);
+    primary.rejects = undefined;
+    await vi.waitFor(() => expect(page.notices()).toContain(`BUY 130 ${CALL}: not copied to the family`));
+    await pause(1500);
+    expect(count()).toEqual([4 + followUps, 1]);
+
+    answerAgain();
+    await pause(2500);
+    place(primary, 'BUY', 1, CALL, { tag: '' });
+    await vi.waitFor(() => expect(family.orders.at(-1)?.quantity).toBe(65));
+    expect(count()).toEqual([5 + followUps, 2]);
+  },
+);
+
 test('a senseless frame costs that frame, a restart nothing, and an ended stream leaves no socket', async () => {
   const accounts = await open();
   for (const client of clients) {

@@ -59,6 +59,7 @@ export const kotakFormat: StreamFormat = {
 
   orderBook: rowsAt('data'),
   tradeBook: rowsAt('data'),
+  tradeFields: { orderId: 'nOrdNo', quantity: 'fldQty' },
   positionMessages: {
     positions: orNone(rowsAt('data')),
     isCarried: (row) => row.prod === 'NRML',

@@ -70,6 +70,7 @@ export const multiTradeFormat: StreamFormat = {
 
   orderBook: rowsAt('data'),
   tradeBook: rowsAt('data'),
+  tradeFields: { orderId: 'order_id', quantity: 'quantity' },
   withOrder: (orders, { row, shownSymbol }) =>
     replacing(orders, 'exchange_order_id', { ...row, average_price: row.price, tradingsymbol: shownSymbol }),
   fills: {

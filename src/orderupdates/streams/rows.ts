@@ -51,17 +51,9 @@ export const replacing = (rows: BrokerRow[], field: string, row: BrokerRow): Bro
 export const adding = (rows: BrokerRow[], field: string, row: BrokerRow): BrokerRow[] =>
   rows.some((each) => each[field] === row[field]) ? rows : [...rows, row];
 
-/** What a completed order has filled beyond its trades in the trade book: the positions hold those already. */
-export const completionOf = (
-  order: ReportedOrder,
-  { isNews, trades }: KnownOfOrder,
-  fields: { orderId: string; quantity: string },
-): Fill | undefined => {
-  if (!isNews || order.state !== 'filled') return undefined;
-  let quantity = order.quantity - order.unfilled;
-  for (const trade of trades()) {
-    if (textIn(trade[fields.orderId]) === order.id) quantity -= numberIn(trade[fields.quantity]);
-  }
+/** The fill of a completed order, where none of its trades is told of. */
+export const completionOf = (order: ReportedOrder, { isNews, unheard }: KnownOfOrder): Fill | undefined => {
+  const quantity = isNews && order.state === 'filled' ? unheard() : 0;
   return quantity > 0 ? { ...order, quantity, price: order.averagePrice } : undefined;
 };
 

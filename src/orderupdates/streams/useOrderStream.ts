@@ -19,9 +19,12 @@ import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
 import { registerCatchUp } from '../uncopiedFills';
 
-/** The cache may still hold what the book was before the account was last switched off. */
-const isUpToDate = ({ isFetchedAfterMount, isEnabled }: UseQueryResult): boolean =>
-  isFetchedAfterMount || !isEnabled;
+/**
+ * The cache may still hold what the book was before the account was last switched off. While a broker does not answer,
+ * its events are listened to all the same.
+ */
+const isAsked = ({ isFetchedAfterMount, failureCount, isEnabled }: UseQueryResult): boolean =>
+  isFetchedAfterMount || failureCount > 0 || !isEnabled;
 
 /**
  * Keeps the books of one account in the cache and gives what answers its events, once it is known what has happened
@@ -64,9 +67,10 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
-  const isDayKnown = isUpToDate(orderBook) && isUpToDate(tradeBook);
+  const [hasBegun, setBegun] = useState(false);
+  if (!hasBegun && isAsked(orderBook) && isAsked(tradeBook)) setBegun(true);
   useEffect(() => {
-    if (!isDayKnown) return;
+    if (!hasBegun) return;
     stream.rememberDay();
     // Most brokers' messages are written into the book one by one: too many to be drawn again for each.
     const chase = debounce(() => stream.chaseMarketLimitOrders(), 0);
@@ -80,6 +84,6 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
       stopWatching();
       chase.cancel();
     };
-  }, [cache, account.id, stream, isDayKnown]);
-  return isDayKnown ? stream : undefined;
+  }, [cache, account.id, stream, hasBegun]);
+  return hasBegun ? stream : undefined;
 };

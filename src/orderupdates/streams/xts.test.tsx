@@ -146,8 +146,8 @@ test('what the primary has done while it was switched off is not copied later', 
   await switchPrimary(true);
   await allAreLive(sandbox, clients, page);
   sandbox.orderStreams.xts.replay(primary);
-  order(primary, 'SELL', 1);
-  await vi.waitFor(() => expect(family.orders.at(-1)?.side).toBe('SELL'));
+  order(primary, 'BUY', 1);
+  await vi.waitFor(() => expect(family.orders.at(-1)?.quantity).toBe(65));
   expect(family.orders).toHaveLength(1);
 });
 

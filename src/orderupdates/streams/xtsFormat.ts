@@ -80,6 +80,7 @@ export const xtsFormat: StreamFormat = {
 
   orderBook: rowsAt('result'),
   tradeBook: rowsAt('result'),
+  tradeFields: { orderId: 'AppOrderID', quantity: 'LastTradedQuantity' },
   fills: {
     read: (row) => ({
       ...readOrder(row),

@@ -65,6 +65,7 @@ export const zerodhaFormat: StreamFormat = {
 
   orderBook: rowsAt('data'),
   tradeBook: rowsAt('data'),
+  tradeFields: { orderId: 'order_id', quantity: 'quantity' },
   withOrder: (orders, { row }) =>
     replacing(
       orders,
@@ -72,7 +73,7 @@ export const zerodhaFormat: StreamFormat = {
       row.average_price === undefined ? row : { ...row, average_price: textIn(row.average_price) },
     ),
   fills: {
-    within: (order, known) => completionOf(order, known, { orderId: 'order_id', quantity: 'quantity' }),
+    within: completionOf,
     positions: {
       rowsOf: (body) => netRows.rowsOf(body) ?? [],
       withRows: (body, rows) => dayRows.withRows(netRows.withRows(body, rows), rows),

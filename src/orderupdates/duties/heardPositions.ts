@@ -1,0 +1,122 @@
+import { hashKey, type QueryClient } from '@tanstack/react-query';
+import type { BrokersAlias, TradingSymbol } from '../../model';
+import type { HeldOption } from '../positions/format';
+import { heldOptions } from '../positions/heldOptions';
+import type { Fill } from './format';
+
+/** Requests that begin within so many milliseconds see the same trades. */
+const TOGETHER_MS = 20;
+
+type Held = Pick<HeldOption, 'netQuantity' | 'closedBuyQuantity' | 'closedSellQuantity'>;
+type WatchedBook = 'positions' | 'tradeBook';
+type Keys = Record<WatchedBook, readonly unknown[]>;
+
+const NOTHING: Held = { netQuantity: 0, closedBuyQuantity: 0, closedSellQuantity: 0 };
+
+const isSame = (one: Held, other: Held): boolean =>
+  one.netQuantity === other.netQuantity &&
+  one.closedBuyQuantity === other.closedBuyQuantity &&
+  one.closedSellQuantity === other.closedSellQuantity;
+
+const withFill = (held: Held, { side, quantity }: Pick<Fill, 'side' | 'quantity'>): Held => {
+  const [bought, sold] = side === 'BUY' ? [quantity, 0] : [0, quantity];
+  return {
+    netQuantity: held.netQuantity + bought - sold,
+    closedBuyQuantity: held.closedBuyQuantity + bought,
+    closedSellQuantity: held.closedSellQuantity + sold,
+  };
+};
+
+/**
+ * What an account holds by the fills that its stream has heard of. A reading of the positions may be ahead of them;
+ * which trades it has seen, the trade book tells if it was read as late.
+ */
+export class HeardPositions {
+  readonly #askedAt = { positions: Number.NEGATIVE_INFINITY, tradeBook: Number.NEGATIVE_INFINITY };
+  /** When the answer was asked for that stands in the cache. */
+  readonly #readAt = { ...this.#askedAt };
+  /** The options of which the cached positions say something else. */
+  readonly #apart = new Map<TradingSymbol, Held>();
+  #beforeReading: unknown;
+  readonly end: () => void;
+
+  constructor(
+    private readonly cache: QueryClient,
+    private readonly keys: Keys,
+    private readonly brokerName: BrokersAlias,
+  ) {
+    const books = new Map<string, WatchedBook>([
+      [hashKey(keys.positions), 'positions'],
+      [hashKey(keys.tradeBook), 'tradeBook'],
+    ]);
+    this.end = cache.getQueryCache().subscribe((event) => {
+      const book = event.type === 'updated' && books.get(event.query.queryHash);
+      if (!book) return;
+      if (event.action.type === 'fetch') this.#asked(book);
+      if (event.action.type === 'success' && !event.action.manual) this.#answered(book);
+    });
+  }
+
+  /** Whether nothing tells if the positions hold a fill in the option already. */
+  isApart(option: TradingSymbol): boolean {
+    const { positions, tradeBook } = this.#readAt;
+    return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
+  }
+
+  /** The trade book may list what the positions lack. */
+  get isTradeBookAhead(): boolean {
+    return this.#readAt.tradeBook > this.#readAt.positions + TOGETHER_MS;
+  }
+
+  /** Nothing while the positions have never been read. */
+  netOf(option: TradingSymbol): number | undefined {
+    if (this.#body === undefined) return undefined;
+    return (this.#apart.get(option) ?? this.#shown(option)).netQuantity;
+  }
+
+  /** Counts a fill that is not written into the positions. */
+  add(fill: Pick<Fill, 'tradingSymbol' | 'side' | 'quantity'>): void {
+    if (this.#body === undefined) return;
+    const option = fill.tradingSymbol;
+    const shown = this.#shown(option);
+    this.#keep(option, withFill(this.#apart.get(option) ?? shown, fill), shown);
+  }
+
+  /** The broker has told of positions, maybe before it tells of their fills. */
+  compare(before: unknown): void {
+    if (before === undefined) return;
+    const [earlier, present] = [this.#holdings(before), this.#holdings(this.#body)];
+    for (const option of new Set([...earlier.keys(), ...present.keys()])) {
+      const heard = this.#apart.get(option) ?? earlier.get(option) ?? NOTHING;
+      this.#keep(option, heard, present.get(option) ?? NOTHING);
+    }
+  }
+
+  get #body(): unknown {
+    return this.cache.getQueryData<{ data: unknown }>(this.keys.positions)?.data;
+  }
+
+  #asked(book: WatchedBook): void {
+    this.#askedAt[book] = performance.now();
+    if (book === 'positions') this.#beforeReading = this.#body;
+  }
+
+  #answered(book: WatchedBook): void {
+    this.#readAt[book] = this.#askedAt[book];
+    if (this.#readAt.positions <= this.#readAt.tradeBook + TOGETHER_MS) this.#apart.clear();
+    else if (book === 'positions') this.compare(this.#beforeReading);
+  }
+
+  #keep(option: TradingSymbol, heard: Held, shown: Held): void {
+    if (isSame(heard, shown)) this.#apart.delete(option);
+    else this.#apart.set(option, heard);
+  }
+
+  #shown(option: TradingSymbol): Held {
+    return this.#holdings(this.#body).get(option) ?? NOTHING;
+  }
+
+  #holdings(body: unknown): Map<TradingSymbol, Held> {
+    return new Map(heldOptions(this.brokerName, body).map((held) => [held.tradingSymbol, held]));
+  }
+}
