@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { RECEIVE } from '../src/shell/bridge';
 import { findClipped } from './clipped';
 import { watchNotices } from './eyes';
 import { type Desktop, openDesktop } from './harness';
@@ -75,6 +76,56 @@ it('keeps the bar, the column heads and the scroll bar in sight', async () => {
   await expect.poll(hidden).toEqual([]);
 });
 
+it('moves no button below the chain with a price, a scheduled exit or a ticked row', async () => {
+  // What 1366 pixels come to at the zoom of a small screen.
+  await page.setViewport({ width: 1707, height: 936 });
+  await page.evaluate(() => scrollTo(0, 0));
+  const places = () =>
+    page.evaluate(() => {
+      const top = document.querySelector('[role=tab][aria-label=Notifications]')!.getBoundingClientRect().top;
+      const boxes = [...document.querySelectorAll('main button')].map((button) =>
+        button.getBoundingClientRect(),
+      );
+      return boxes.filter(({ y }) => y > top - 10).map(({ x, y, width }) => `${x} ${y} ${width}`);
+    });
+  await expect.poll(async () => (await places()).length).toBeGreaterThan(30 * 20);
+  const before = await places();
+  const { market } = desktop.sandbox;
+  const shownSum = () =>
+    page.$eval('[aria-label="Sell Positions"]', (panel) => panel.firstElementChild!.textContent);
+  for (const NIFTY of [24_011.1, 25_490, 24_512.35]) {
+    const sum = await shownSum();
+    market.step({ NIFTY });
+    await expect.poll(shownSum).not.toBe(sum);
+    expect(await places()).toEqual(before);
+  }
+
+  await click(page, '[aria-label="Schedule Exit 25%"]');
+  await click(page, '::-p-xpath(//button[.="Set Time"])');
+  await page.locator('::-p-text(Exit 25% at)').wait();
+  await click(page, '.ag-row input[type=checkbox]');
+  await page.locator('::-p-text(Exit Selected)').wait();
+  expect(await places()).toEqual(before);
+});
+
+it('keeps a notice of any length in the footer, and shows it whole under the pointer', async () => {
+  const message = 'Margin exceeds. '.repeat(50);
+  const receive = (channel: string, text: string) =>
+    (globalThis as unknown as Record<string, (messages: unknown[]) => void>)[channel]!([
+      ['push', 'enqueue-snackbar', [{ message: text, options: { persist: true } }]],
+    ]);
+  await page.evaluate(receive, RECEIVE, message);
+  const overhang = () =>
+    page.$eval('.notistack-MuiContent', (notice) => {
+      const footer = document.querySelector('footer')!.getBoundingClientRect();
+      return Math.max(0, footer.top - notice.getBoundingClientRect().top);
+    });
+  await expect.poll(overhang).toBe(0);
+  await page.hover('.noticeText');
+  await page.locator(`[role=tooltip]::-p-text(${message.trim()})`).wait();
+  await click(page, '.notistack-MuiContent [aria-label=Close]');
+});
+
 it('cuts no figure at any width', async () => {
   await page.setViewport({ width: 1920, height: 2000 });
   await enter('.ag-row input[aria-label=SL]', '12080.45');
@@ -102,10 +153,10 @@ it('cuts no figure at any width', async () => {
   }
 });
 
-it('is no browser: it has no way back to the blank page, and takes neither its keys nor its menu', async () => {
+it('is no browser: it has no way back, and takes neither its keys nor its menu', async () => {
   const session = await page.createCDPSession();
   const { entries } = await session.send('Page.getNavigationHistory');
-  expect(entries.filter(({ url }) => url.includes('blank'))).toEqual([]);
+  expect(entries.map(({ url }) => new URL(url).hash)).toEqual(['#/dashboard']);
 
   const reachBrowser = await page.evaluate(() => {
     const common = { bubbles: true, cancelable: true };

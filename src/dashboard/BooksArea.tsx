@@ -2,6 +2,7 @@ import Notifications from '@mui/icons-material/Notifications';
 import Refresh from '@mui/icons-material/Refresh';
 import Timeline from '@mui/icons-material/Timeline';
 import ViewColumn from '@mui/icons-material/ViewColumn';
+import Box from '@mui/material/Box';
 import Card from '@mui/material/Card';
 import Stack from '@mui/material/Stack';
 import Tab from '@mui/material/Tab';
@@ -17,6 +18,7 @@ import { useUserSettings } from '../shell/account/page';
 import { inDesktop } from '../shell/bridge/page';
 import { PayOffGraph } from '../strategies/page';
 import { OrderBook, PositionsAccordions, TimeBasedExitAll, TradeBook } from '../trading/page';
+import { ToolLine } from '../ui/page';
 import { MTMHistory } from './mtmwindow/MTMHistory';
 import { ErrorNotificationCount } from './notifications/ErrorNotificationCount';
 import { ErrorNotificationListing } from './notifications/ErrorNotificationListing';
@@ -27,17 +29,6 @@ import { OrderCount } from './toolbar/OrderCount';
 import { PayoffIcon } from './toolbar/PayoffIcon';
 import { ReconcileButton } from './toolbar/ReconcileButton';
 import { ToolbarButton } from './toolbar/ToolbarButton';
-
-const toolbarStyle = {
-  flexWrap: 'wrap',
-  alignItems: 'center',
-  gap: 1,
-  // On a small screen a second line would take the place of a position.
-  '@media (width < 1366px)': {
-    columnGap: 0.5,
-    '& .MuiTab-root, & .MuiButtonGroup-firstButton.MuiButton-root': { px: '6px' },
-  },
-};
 
 const Book = ({ children }: { children: ReactNode }) => (
   <Card variant="outlined" sx={{ p: 0, gap: 0 }}>
@@ -64,49 +55,41 @@ export const BooksArea = () => {
   };
   return (
     <>
-      <Stack direction="row" sx={toolbarStyle}>
-        <Tabs value={tab} onChange={(_, value: string) => setTab(value)}>
-          <Tab
-            value="position"
-            label="Positions"
-            iconPosition="end"
-            icon={<Refresh titleAccess="Refresh" onClick={refreshPositions} />}
-          />
-          <Tab
-            value="order"
-            label={
-              <Stack component="span" direction="row" sx={{ alignItems: 'center', gap: 0.75 }}>
-                Order Book <OrderCount />
-              </Stack>
-            }
-          />
-          <Tab value="trade" label="Trade Book" />
-          <Tab
-            value="notifications"
-            aria-label="Notifications"
-            icon={
-              <Tooltip title="Notifications">
-                <span>
-                  <ErrorNotificationCount>
-                    <Notifications />
-                  </ErrorNotificationCount>
-                </span>
-              </Tooltip>
-            }
-          />
-        </Tabs>
-        <PositionBrokerSelect />
-        <Stack
-          direction="row"
-          sx={{
-            flexWrap: 'wrap',
-            alignItems: 'center',
-            justifyContent: 'flex-end',
-            gap: 'inherit',
-            ml: 'auto',
-            '& .MuiTextField-root': { width: 96 },
-          }}
-        >
+      <ToolLine>
+        <div>
+          <Tabs value={tab} onChange={(_, value: string) => setTab(value)}>
+            <Tab
+              value="position"
+              label="Positions"
+              iconPosition="end"
+              icon={<Refresh titleAccess="Refresh" onClick={refreshPositions} />}
+            />
+            <Tab
+              value="order"
+              label={
+                <Stack component="span" direction="row" sx={{ alignItems: 'center', gap: 0.75 }}>
+                  Order Book <OrderCount />
+                </Stack>
+              }
+            />
+            <Tab value="trade" label="Trade Book" />
+            <Tab
+              value="notifications"
+              aria-label="Notifications"
+              icon={
+                <Tooltip title="Notifications">
+                  <span>
+                    <ErrorNotificationCount>
+                      <Notifications />
+                    </ErrorNotificationCount>
+                  </span>
+                </Tooltip>
+              }
+            />
+          </Tabs>
+          <PositionBrokerSelect />
+        </div>
+        <Box sx={{ '& .MuiTextField-root': { width: 96 } }}>
           <SyntheticFutureBox />
           <CasBox />
           {!primaryBroker.isPaperTrade && <ReconcileButton />}
@@ -123,8 +106,8 @@ export const BooksArea = () => {
             <ViewColumn />
           </ToolbarButton>
           <TimeBasedExitAll />
-        </Stack>
-      </Stack>
+        </Box>
+      </ToolLine>
       {isPayoffOpen && <PayOffGraph open={isPayoffOpen} setOpen={setIsPayoffOpen} />}
       {isMtmOpen && <MTMHistory open={isMtmOpen} setOpen={setIsMtmOpen} />}
       {/* One for each tab: a grid that was hidden while another tab's code loaded would come back blank. */}

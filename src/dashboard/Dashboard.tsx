@@ -5,21 +5,15 @@ import { BrokerMarketSubscription } from '../marketdata/page';
 import { MultiBrokerSubscriptions } from '../orderupdates/page';
 import { TickRules } from '../rules/page';
 import { PaperLimitOrders } from '../trading/page';
-import { useUtilityStoreContext } from '../ui/page';
+import { NoticesInFooter, useUtilityStoreContext } from '../ui/page';
 import { BooksArea } from './BooksArea';
 import { RulesArea } from './RulesArea';
 import { StrategyPanel } from './StrategyPanel';
 import { DashboardSettingsBar } from './settingsBar/DashboardSettingsBar';
 import { useInstrumentLists } from './useInstrumentLists';
 
-/** Notices come over the list of active rules, which is only read: they must cover nothing that is clicked. */
-const noticePlace = (
-  <GlobalStyles
-    styles={{
-      '.notistack-SnackbarContainer.notistack-SnackbarContainer': { top: 220, left: 8, bottom: 'auto' },
-    }}
-  />
-);
+/** One that came with a further position would push every button aside. */
+const scrollBarStays = <GlobalStyles styles={{ html: { overflowY: 'scroll' } }} />;
 
 /** The trading day on one screen. While it is there, prices and order updates flow and stop losses act. */
 export const Dashboard = () => {
@@ -31,14 +25,14 @@ export const Dashboard = () => {
       sx={{
         display: 'flex',
         flexDirection: 'column',
-        gap: 1,
+        gap: 0.75,
         px: 1,
-        // At the end of the page the community button, which is higher than the footer, covers nothing.
-        pb: 3,
+        pb: 1,
         pt: showStrip ? '80px' : '60px',
       }}
     >
-      {noticePlace}
+      <NoticesInFooter />
+      {scrollBarStays}
       {instruments && <BrokerMarketSubscription {...instruments} />}
       <TickRules />
       <PaperLimitOrders />
@@ -51,7 +45,18 @@ export const Dashboard = () => {
         }}
       >
         <RulesArea />
-        <Card variant="outlined" sx={{ minWidth: 0, minHeight: { lg: 379 }, p: 1, gap: 1 }}>
+        {/* As high with many rules as with none: one that has acted must not move the positions. */}
+        <Card
+          variant="outlined"
+          sx={{
+            contain: { lg: 'size' },
+            minWidth: 0,
+            minHeight: { lg: 379 },
+            overflowY: 'auto',
+            p: 1,
+            gap: 1,
+          }}
+        >
           <DashboardSettingsBar />
           <StrategyPanel />
         </Card>

@@ -1,4 +1,5 @@
 export { NoticeProvider } from './notices/NoticeProvider';
+export { NoticesInFooter } from './notices/NoticesInFooter';
 export { notifyFailure } from './notices/notifyFailure';
 export { showNoticesOfLastPage, tellAfterReload } from './notices/tellAfterReload';
 export { ChildWindow } from './pieces/ChildWindow';
@@ -11,6 +12,7 @@ export { ButtonRow, InstallerButtons } from './pieces/InstallerButtons';
 export {
   AccountCard,
   AccountScreen,
+  FOOTER_HEIGHT,
   FooterContainer,
   FooterContent,
   gridConfig,
@@ -19,6 +21,7 @@ export {
   StyledAppBar,
   selectMenuProps,
   TOP_BAR_HEIGHT,
+  ToolLine,
 } from './pieces/layout';
 export { MaterialUISwitch } from './pieces/MaterialUISwitch';
 export { NoDataFound } from './pieces/NoDataFound';

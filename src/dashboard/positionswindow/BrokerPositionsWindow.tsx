@@ -3,6 +3,7 @@ import { styled } from '@mui/material/styles';
 import { enqueueSnackbar } from 'notistack';
 import { type Dispatch, useCallback, useMemo, useState } from 'react';
 import { setting } from '../../model';
+import { FOOTER_HEIGHT } from '../../ui/page';
 import { AccountsTable } from './AccountsTable';
 import { useLockedActions } from './actions';
 import { BrokerColumnSettingsDialog } from './BrokerColumnSettingsDialog';
@@ -28,6 +29,7 @@ const Body = styled('main')(({ theme }) => ({
   gap: theme.spacing(1.5),
   height: '100vh',
   padding: theme.spacing(1.5),
+  paddingBottom: FOOTER_HEIGHT,
   ...toneStyles(theme),
 }));
 

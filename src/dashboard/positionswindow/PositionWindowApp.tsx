@@ -2,7 +2,7 @@ import { startTransition, useEffect, useReducer } from 'react';
 import { followUserIntervals } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
-import { NoticeProvider, usePush, WindowTheme } from '../../ui/page';
+import { NoticeProvider, NoticesInFooter, usePush, WindowTheme } from '../../ui/page';
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
 import { blankWindow, nextWindowState } from './windowState';
 
@@ -33,6 +33,7 @@ export const PositionWindowApp = () => {
   return (
     <WindowTheme mode={state.theme}>
       <NoticeProvider>
+        <NoticesInFooter />
         <BrokerPositionsWindow state={state} dispatch={dispatch} />
       </NoticeProvider>
     </WindowTheme>

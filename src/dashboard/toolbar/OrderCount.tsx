@@ -18,7 +18,8 @@ export const OrderCount = () => {
     <Box
       component="span"
       sx={{
-        minWidth: 18,
+        // Room for three digits: a further order moves nothing.
+        minWidth: 28,
         px: 0.5,
         borderRadius: 9,
         fontSize: 11,

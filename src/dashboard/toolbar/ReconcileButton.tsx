@@ -20,14 +20,12 @@ export const ReconcileButton = () => {
   const isCounting = setting(settings, 'autoReconcile') && copying.length > 1 && isWithinBlockedTime();
   return (
     <ToolbarButton title="Reconcile Positions" disabled={isBusy} onClick={reconcile}>
-      {isBusy ? (
-        <CircularProgress size={16} color="inherit" />
-      ) : (
-        <>
-          {isCounting && <Typography variant="body2">{reconcileTimer}</Typography>}
-          <PlayArrow />
-        </>
+      {isCounting && (
+        <Typography variant="body2" sx={{ width: '2ch', textAlign: 'right' }}>
+          {reconcileTimer}
+        </Typography>
       )}
+      {isBusy ? <CircularProgress size={20} color="inherit" /> : <PlayArrow />}
     </ToolbarButton>
   );
 };

@@ -10,7 +10,7 @@ import {
   useEntryPage,
   watchedPrice,
 } from '../../rules/page';
-import { AddButton, DeleteButton, RowButtons, SIDES, SwitchButton } from '../fields/buttons';
+import { AddButton, ButtonPlace, DeleteButton, RowButtons, SIDES, SwitchButton } from '../fields/buttons';
 import { CheckField } from '../fields/CheckField';
 import { ChoiceField } from '../fields/ChoiceField';
 import { LotsField, useLotRounding } from '../fields/LotsField';
@@ -153,7 +153,7 @@ const AtmRow = ({ row, errors, contract, onEdit, onSave, onDelete }: AtmRowProps
     )}
     <RowButtons>
       <AddButton title="Add Rule" placement="left" onClick={onSave} />
-      {row.isActive && <DeleteButton name="Delete Rule" onClick={onDelete} />}
+      {row.isActive ? <DeleteButton name="Delete Rule" onClick={onDelete} /> : <ButtonPlace />}
     </RowButtons>
   </RuleRow>
 );

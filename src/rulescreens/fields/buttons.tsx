@@ -8,6 +8,7 @@ import IconButton from '@mui/material/IconButton';
 import type SvgIcon from '@mui/material/SvgIcon';
 import { styled } from '@mui/material/styles';
 import Tooltip, { type TooltipProps } from '@mui/material/Tooltip';
+import type { ComponentType, MouseEventHandler } from 'react';
 
 interface RowButtonProps {
   /** The tooltip. */
@@ -15,7 +16,7 @@ interface RowButtonProps {
   /** The accessible name, where there is no tooltip. */
   name?: string;
   placement?: TooltipProps['placement'];
-  onClick?: () => void;
+  onClick?: MouseEventHandler;
   disabled?: boolean;
 }
 
@@ -35,8 +36,19 @@ const rowButton =
 export const AddButton = rowButton(AddIcon);
 export const CopyButton = rowButton(ContentCopyIcon);
 export const EditButton = rowButton(EditIcon);
-export const PlaceNowButton = rowButton(KeyboardReturnIcon);
-export const DeleteButton = rowButton(DeleteIcon);
+
+/** The second click of a double click is meant for what the first one has moved away. */
+const onFirstClick =
+  (RowButton: ComponentType<RowButtonProps>) =>
+  ({ onClick, ...button }: RowButtonProps) => (
+    <RowButton {...button} onClick={(event) => event.detail < 2 && onClick?.(event)} />
+  );
+
+export const PlaceNowButton = onFirstClick(rowButton(KeyboardReturnIcon));
+export const DeleteButton = onFirstClick(rowButton(DeleteIcon));
+
+/** Keeps the place of a button that comes or goes with the rule's state, so that no other takes it. */
+export const ButtonPlace = styled('span')({ width: 28 });
 
 /** The buttons of a row stay together, at its end. */
 export const RowButtons = styled('div')(({ theme }) => ({

@@ -16,7 +16,7 @@ import {
   useIsTradingOnPaper,
   useMtmMultiplierRule,
 } from '../../rules/page';
-import { AddButton, CopyButton, DeleteButton } from '../fields/buttons';
+import { AddButton, ButtonPlace, CopyButton, DeleteButton } from '../fields/buttons';
 import { FormError } from '../fields/RuleRow';
 import { MtmRuleRow } from './MtmRuleRow';
 import { PrimaryMtmLiveDisplay } from './mtmReadOuts';
@@ -96,6 +96,8 @@ const RuleRows = ({ primary, secondaries }: { primary: BrokerAccount; secondarie
       ))}
       <MtmRuleRow {...around} rule={draft} onEdit={setDraft}>
         <AddButton title="Add Rule" onClick={form.addMultiplierRule} />
+        <ButtonPlace />
+        <ButtonPlace />
       </MtmRuleRow>
       <FormError>{error}</FormError>
     </Box>

@@ -5,6 +5,7 @@ import type { PairRule } from '../../rules';
 import { pairRules, placePairEntryOrders, useLegsPage } from '../../rules/page';
 import {
   AddButton,
+  ButtonPlace,
   CopyButton,
   DeleteButton,
   EditButton,
@@ -101,8 +102,17 @@ export const ActivePairRules = ({ rules, onOpen, onEdit, onDelete }: ActivePairR
               <RowButtons>
                 <AddButton name="Save rule" onClick={() => savePairRule(id)} />
                 <CopyButton name="Copy rule" onClick={() => onOpen(copyPairRule(rule))} />
-                {!isEntryDone && <EditButton name="Edit rule" onClick={() => onOpen(rule)} />}
-                {!isEntryDone && <PlaceNowButton name="Enter now" onClick={() => enterPairRuleNow(id)} />}
+                {isEntryDone ? (
+                  <>
+                    <ButtonPlace />
+                    <ButtonPlace />
+                  </>
+                ) : (
+                  <>
+                    <EditButton name="Edit rule" onClick={() => onOpen(rule)} />
+                    <PlaceNowButton name="Enter now" onClick={() => enterPairRuleNow(id)} />
+                  </>
+                )}
                 <DeleteButton name="Delete rule" onClick={() => onDelete(id)} />
               </RowButtons>
             </RuleRow>

@@ -31,15 +31,18 @@ const Dot = styled('span')(({ theme }) => ({
 const marked = (isActive: boolean) =>
   isActive ? ({ icon: <Dot role="img" aria-label="active" />, iconPosition: 'end' } as const) : {};
 
-/** Many rows scroll, but why one was refused stays in view. */
+/**
+ * Rows that do not fit scroll, but why one was refused stays in view. A height that followed the rows would move the
+ * positions whenever a rule has acted.
+ */
 const formArea = {
-  minHeight: 92,
+  height: 92,
   // Where the cards below stand in one row, both halves of the dashboard end together.
-  '@media (width >= 1700px)': { minHeight: 105 },
-  maxHeight: 236,
+  '@media (width >= 1700px)': { height: 105 },
   overflowY: 'auto',
+  scrollbarGutter: 'stable',
   px: 0.5,
-  pt: 0.25,
+  pt: 0.5,
   backgroundColor: 'inherit',
   '& > [role=alert]': { position: 'sticky', bottom: 0, zIndex: 1, backgroundColor: 'inherit' },
 };

@@ -4,7 +4,14 @@ import { useExitMultiplePositions } from '../../execution/page';
 import { useWhenChanged } from '../../model/page';
 import type { PremiumRule } from '../../rules';
 import { isSameAs, placePremiumRuleNow } from '../../rules/page';
-import { AddButton, CopyButton, DeleteButton, PlaceNowButton, RowButtons } from '../fields/buttons';
+import {
+  AddButton,
+  ButtonPlace,
+  CopyButton,
+  DeleteButton,
+  PlaceNowButton,
+  RowButtons,
+} from '../fields/buttons';
 import { NumberField } from '../fields/NumberField';
 import { FormError, NoRules, RowText, RuleRow, RuleRows } from '../fields/RuleRow';
 import { isLocked, validateActiveRule, withTypedLevels } from './premiumChecks';
@@ -68,7 +75,9 @@ const PremiumList = ({ screen, setRule }: { screen: PremiumScreen } & Partial<To
           const buttons = {
             clone: <CopyButton title="Clone Rule" onClick={clone} />,
             save: <AddButton title="Add Rule" onClick={() => save(rule)} />,
-            place: !rule.isEntryDone && (
+            place: rule.isEntryDone ? (
+              <ButtonPlace />
+            ) : (
               <PlaceNowButton title="Place Order Now" onClick={() => placeNow(rule)} />
             ),
             delete: <DeleteButton title="Delete Rule" onClick={() => remove(rule)} />,

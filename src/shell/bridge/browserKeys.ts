@@ -63,6 +63,8 @@ export const silenceBrowser = (): void => {
     // Filling a form, the browser sends events that name no key.
     if (event.key && isBrowserKey(event, { isMac, isTyping })) keepFromBrowser(event);
   };
+  // With one entry in the history, no button and no swipe has anywhere to lead.
+  history.pushState = history.replaceState;
   addEventListener('keydown', onKey, true);
   addEventListener('contextmenu', (event) => event.preventDefault(), true);
   addEventListener(

@@ -9,6 +9,7 @@ import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
 import { makeInstanceFolder, removeOldInstances, userDataFolder } from './profiles';
 import { RESTART } from './restart';
+import { fitToScreen } from './screenZoom';
 import { Signal } from './signal';
 import { blockSuspension, openExternal, watchSuspension } from './system';
 
@@ -74,6 +75,10 @@ export const startDesktop = (options: DesktopOptions): Platform => {
       browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     ]);
     screen = result.value;
+    // The start does not wait for it: without it everything works, with less in sight.
+    fitToScreen(engine, screen.width).catch((error) =>
+      console.warn('The pages keep their size:', error.message),
+    );
   };
   let isEnding = false;
   const isReady = prepare().catch((error) => {

@@ -102,6 +102,27 @@ export class Engine {
     };
   }
 
+  /** Runs a script on a page of the engine itself, in a tab that the user does not see. */
+  async runOnOwnPage(address: string, expression: string): Promise<void> {
+    const { targetId } = await this.browser.send('Target.createTarget', {
+      url: EMPTY,
+      newWindow: true,
+      windowState: 'minimized',
+    });
+    // Ends also a script that never does.
+    const close = () => this.browser.tell('Target.closeTarget', { targetId });
+    const overdue = setTimeout(close, 10_000);
+    try {
+      const { session } = this.#tabs.get(targetId)!;
+      await session.send('Page.navigate', { url: address });
+      const { exceptionDetails } = await session.send('Runtime.evaluate', { expression, awaitPromise: true });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+    } finally {
+      clearTimeout(overdue);
+      close();
+    }
+  }
+
   /** Speaks with a page's worker that the engine has attached by itself. */
   workerSession(sessionId: string): EngineSession {
     return this.#pipe.session(sessionId);

@@ -27,8 +27,9 @@ const cacheFolder = (processId: number): string => {
   return join(caches, 'Pavona', `instance-${processId}`);
 };
 
-/** The browser neither offers to save passwords nor shows its downloads: the program does both itself. */
+/** The browser neither saves what is typed, nor offers it again, nor shows its downloads: that is the program's own. */
 const preferences = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   download_bubble: { partial_view_enabled: false },

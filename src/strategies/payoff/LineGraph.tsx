@@ -95,7 +95,7 @@ export const LineGraph = ({ payOffGraphData, niftyPrices, theme, instrumentQuote
           domain={['auto', 'auto']}
           tickFormatter={(profit: number) => profit.toFixed(0)}
           tick={text}
-          width={72}
+          width="auto"
           label={{ value: 'P&L', position: 'insideLeft', angle: -90, fontWeight: 700, ...text }}
         />
         {series.map(([name, colour]) => (

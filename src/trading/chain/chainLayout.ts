@@ -76,6 +76,8 @@ export const ChainArea = styled('div', {
       display: 'grid',
       gridTemplateColumns: templateOf(kind, hasOi),
       height: ROW_HEIGHT,
+      // The ATM row's own line takes its place and moves nothing.
+      borderTop: '1px solid transparent',
       borderBottom: `1px solid ${alpha(gray[500], isDark ? 0.25 : 0.15)}`,
       backgroundColor: isDark ? gray[800] : '#fff',
     },
@@ -121,7 +123,7 @@ export const ChainArea = styled('div', {
 
     '& tbody tr:hover': { backgroundColor: isDark ? gray[700] : gray[50] },
     '& tbody tr[aria-current]': {
-      borderBlock: `1px solid ${accent}`,
+      borderColor: accent,
       backgroundColor: isDark ? 'hsl(210, 55%, 16%)' : brand[50],
     },
     '& .strike': { padding: '1px 4px', borderRadius: 4, fontWeight: 600 },

@@ -6,6 +6,7 @@ import { useOrderStoreContext } from '../../model/page';
 import { useIsExitTriggred } from '../../rules/page';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
+import { steadyButton } from '../steadyButton';
 import { useBulkPause } from './useBulkPause';
 
 /** Brings the ticked positions, or all that the filters leave, to one quantity. */
@@ -49,6 +50,7 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
         variant="outlined"
         disabled={pause.isPaused || isExitTriggred}
         onClick={handleMatchClick}
+        sx={steadyButton(60)}
       >
         {selectedPositions.length > 0 && 'Selected '}Match
       </Button>

@@ -80,9 +80,9 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
             )}
             <Typography variant="body2">Filter MTM {!isMtmShown && '(Hidden)'}</Typography>
             {isMtmShown && <FilterMTMSection />}
-            <PositionValueSection />
           </>
         }
+        figures={<PositionValueSection />}
       >
         <SoldPositionsTable
           columnDefs={columnDefs}
@@ -190,7 +190,7 @@ const PositionValueSection = () => {
     enqueueSnackbar('No data to export', { variant: 'warning' });
   };
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1.5, ml: 'auto' }}>
+    <>
       <InsturmnetPositionValue />
       {positionBroker.id !== primaryBroker.id && (
         <>
@@ -204,6 +204,6 @@ const PositionValueSection = () => {
           <Download />
         </IconButton>
       </Tooltip>
-    </Box>
+    </>
   );
 };

@@ -21,6 +21,7 @@ import {
 import { useExitShare, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
+import { steadyButton } from '../steadyButton';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
 import { optionOf } from './positionLegs';
 import { useBulkPause } from './useBulkPause';
@@ -141,6 +142,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
               color={action === 'Exit' ? 'error' : 'success'}
               disabled={pauses[action].isPaused || isExitTriggred}
               onClick={() => trade(action)}
+              sx={steadyButton(60)}
             >
               {action}
               {hasSelection && ' Selected'}

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest';
 import { arrangeColumns, gridColumns, loadSavedColumns } from './columnLayout';
-import { getInitialColumns } from './columns';
+import { getInitialColumns, selectionCol } from './columns';
 
 const initial = getInitialColumns('dark', false);
 const load = (saved: unknown) =>
@@ -43,8 +43,8 @@ it('keeps its own columns when none are saved or they cannot be read', () => {
 
 const place = { isPrimary: true, width: 1896, isFullTableScroll: false };
 it.each([
-  ['at 1600 pixels', { width: 1600 }, ['addActions', 'moveAway', 'moveClose', 'actions']],
-  ['at 1280, without those that would cover the PnL', { width: 1260 }, ['addActions', 'moveAway', 'actions']],
+  ['at 1700 pixels', { width: 1700 }, ['addActions', 'moveAway', 'moveClose', 'actions']],
+  ['at 1280, without those that would cover SL and target', { width: 1260 }, ['addActions', 'actions']],
   ['in a narrow window', { width: 800 }, ['actions']],
   ['at 1920, where everything fits', {}, []],
   ['when the user wants everything to scroll', { width: 1600, isFullTableScroll: true }, []],
@@ -52,6 +52,15 @@ it.each([
 ])('keeps the order buttons in view %s', (_where, changes, expected) => {
   const state = arrangeColumns(initial, { ...place, ...changes });
   expect(state.filter(({ pinned }) => pinned === 'right').map(({ colId }) => colId)).toEqual(expected);
+});
+
+it('ends what scrolls with a whole column', () => {
+  const columns = arrangeColumns(initial, { ...place, width: 1700 }).filter(({ hide }) => !hide);
+  const widthOf = (isPinned: boolean) =>
+    columns
+      .filter(({ colId, pinned }) => Boolean(pinned) === isPinned && colId !== 'moveTo')
+      .reduce((sum, { width }) => sum + (width ?? 0), 0);
+  expect(widthOf(false)).toBe(1700 - selectionCol.width - widthOf(true));
 });
 
 it('shows of another account what cannot be pressed, also what the layout hides', () => {

@@ -64,11 +64,11 @@ export const gridColumns = (columns: readonly PositionColumn[]): GridColumn[] =>
     };
   });
 
+const protection = ['sl', 'target', 'spotWiseSlTarget'];
+
 /** Columns that act on the primary account's positions, or protect them. */
 const primaryOnly = [
-  'sl',
-  'target',
-  'spotWiseSlTarget',
+  ...protection,
   'moveTwoAway',
   'moveTwoClose',
   'moveTo',
@@ -80,6 +80,32 @@ const primaryOnly = [
 
 /** These stay in view while the others scroll; the first is kept longest where there is little room. */
 const pinnedRight = ['actions', 'addActions', 'moveAway', 'moveClose'];
+
+/** "Exit" may cover the fields of stop loss and target in a narrow grid, the other buttons may not. */
+const pinsOf = (shown: readonly PositionColumn[], room: number): PositionColumn[] => {
+  const isProtection = ({ field }: PositionColumn) => protection.includes(field);
+  let rest = room - sumOfWidths(shown.filter(({ field }) => !primaryOnly.includes(field)));
+  const needed = sumOfWidths(shown.filter(isProtection));
+  return pinnedRight
+    .flatMap((name) => shown.find(({ field }) => field === name) ?? [])
+    .filter((column) => {
+      rest -= widthOf(column);
+      return rest >= (column.field === 'actions' ? 0 : needed);
+    });
+};
+
+/** The columns that the room holds fill it, so that no half column shows behind them. */
+const filledWidths = (columns: readonly PositionColumn[], room: number): Map<PositionColumn, number> => {
+  const inSight = columns.filter((_, place) => sumOfWidths(columns.slice(0, place + 1)) <= room);
+  let rest = room;
+  return new Map(
+    inSight.map((column, place) => {
+      const width = Math.round((rest * widthOf(column)) / sumOfWidths(inSight.slice(place)));
+      rest -= width;
+      return [column, width];
+    }),
+  );
+};
 
 interface GridPlace {
   /** The grid shows the primary account. */
@@ -103,18 +129,17 @@ export const arrangeColumns = (
   const shown = columns.filter((column) => !isHidden(column));
   const room = width - selectionCol.width;
 
-  const pins = new Set<string>();
-  if (sumOfWidths(shown) > room && !isFullTableScroll) {
-    let rest = room - sumOfWidths(shown.filter(({ field }) => !primaryOnly.includes(field)));
-    for (const column of pinnedRight.flatMap((name) => shown.find(({ field }) => field === name) ?? [])) {
-      rest -= widthOf(column);
-      if (rest >= 0) pins.add(column.field);
-    }
-  }
+  const isTooWide = sumOfWidths(shown) > room;
+  const pins = isTooWide && !isFullTableScroll ? pinsOf(shown, room) : [];
+  const scrolling = shown.filter((column) => !pins.includes(column));
+  const widths = isTooWide ? filledWidths(scrolling, room - sumOfWidths(pins)) : new Map();
   return columns.map((column) => ({
     colId: column.field,
     hide: isHidden(column),
-    pinned: pins.has(column.field) ? 'right' : null,
+    pinned: pins.includes(column) ? 'right' : null,
+    width: widths.get(column) ?? widthOf(column),
+    // Columns share what the grid has left, but none may grow past the edge.
+    flex: isTooWide ? null : widthOf(column),
   }));
 };
 

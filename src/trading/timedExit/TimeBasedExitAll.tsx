@@ -9,6 +9,7 @@ import { type FormEvent, useState } from 'react';
 import { clockText, timeToday } from '../../model';
 import { useCancelAllOrder, useIsExitTriggred, useWhenFlat } from '../../rules/page';
 import { TimeField } from '../../ui/page';
+import { steadyButton } from '../steadyButton';
 import { firstTimes, PERCENTAGES, type Percentage, refusalOf } from './schedules';
 import { useTimedExits } from './useTimedExits';
 
@@ -43,10 +44,10 @@ export const TimeBasedExitAll = () => {
 
   const isHeldBack = exits.isExiting || isExitTriggred;
   return (
-    <Stack direction="row" sx={{ flexWrap: 'wrap', gap: 0.75, '& .MuiButton-root': { height: 28 } }}>
+    <Stack direction="row" sx={{ gap: 0.75, '& .MuiButton-root': { height: 28 } }}>
       {PERCENTAGES.map((percentage) => (
         <ButtonGroup key={percentage} size="small" color="error" variant="outlined">
-          <Button disabled={isHeldBack} onClick={() => exits.press(percentage)} sx={{ px: 1 }}>
+          <Button disabled={isHeldBack} onClick={() => exits.press(percentage)} sx={steadyButton(76)}>
             {labelOf(percentage, exits.schedules[percentage])}
           </Button>
           <Button

@@ -5,6 +5,7 @@ import { extractBrokerFromMessage, now } from '../../model';
 import { saveErrorNotification } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { brand, gray, green, orange, red } from '../theme/colours';
+import { NoticeText } from './NoticeText';
 import { useTurn } from './noticeTurns';
 
 interface NoticeOptions {
@@ -87,7 +88,7 @@ export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
       onPointerMove={() => setIsUnderPointer(true)}
       onPointerLeave={() => setIsUnderPointer(false)}
     >
-      {isShown && <NoticeBody {...notice} />}
+      {isShown && <NoticeBody {...notice} message={<NoticeText>{notice.message}</NoticeText>} />}
     </div>
   );
 };

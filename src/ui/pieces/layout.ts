@@ -18,6 +18,21 @@ export const selectMenuProps: Partial<MenuProps> = {
 };
 
 export const TOP_BAR_HEIGHT = 50;
+export const FOOTER_HEIGHT = 32;
+
+/**
+ * Two groups of controls at the ends of one line, or of two lines in a narrow window. The window's width alone decides
+ * that: if a figure could break a line, a tick would move what lies beneath away from under the pointer.
+ */
+export const ToolLine = styled('div')({
+  '&, & > *': { display: 'flex', alignItems: 'center', gap: 8, whiteSpace: 'nowrap' },
+  '& > :first-of-type': { flexGrow: 1 },
+  '@media (width < 1700px)': {
+    flexDirection: 'column',
+    '& > *': { width: '100%' },
+    '& > :last-of-type:not(:first-of-type)': { justifyContent: 'flex-end' },
+  },
+});
 
 /** The top bar. The settings drawer opens beneath it. */
 export const StyledAppBar = styled(AppBar)(({ theme }) => ({
@@ -32,7 +47,12 @@ export const StyledAppBar = styled(AppBar)(({ theme }) => ({
   boxShadow: 'none',
 }));
 
+/** It stays in sight, and keeps the notices: whatever else they could lie on scrolls and is traded on. */
 export const FooterContainer = styled('footer')(({ theme }) => ({
+  position: 'sticky',
+  bottom: 0,
+  zIndex: 4,
+  height: FOOTER_HEIGHT,
   marginTop: 'auto',
   padding: '6px 16px',
   backgroundColor: theme.palette.background.paper,

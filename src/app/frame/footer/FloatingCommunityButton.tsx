@@ -36,13 +36,14 @@ export const FloatingCommunityButton = () => {
         open={isOpen}
         onOpen={() => setIsOpen(true)}
         onClose={() => setIsOpen(false)}
-        // The actions are wider than the button, which stands in their middle, 5 px from the edge.
+        direction="right"
+        // All of it stays within the footer: above it lie the check boxes of the positions.
         sx={{
           position: 'fixed',
-          bottom: 5,
-          left: 0,
-          '& > .MuiFab-root': { width: 45, height: 45 },
-          '& .MuiSvgIcon-root': { fontSize: 22 },
+          bottom: 1,
+          left: 5,
+          '& .MuiFab-root': { width: 30, height: 30, minHeight: 30, my: 0 },
+          '& .MuiSvgIcon-root': { fontSize: 18 },
         }}
       >
         {actions.map(({ name, icon, run }) => (
@@ -53,7 +54,7 @@ export const FloatingCommunityButton = () => {
               setIsOpen(false);
               run();
             }}
-            slotProps={{ tooltip: { title: name, placement: 'right' } }}
+            slotProps={{ tooltip: { title: name, placement: 'top' } }}
           />
         ))}
       </SpeedDial>

@@ -1,0 +1,9 @@
+/** A button whose label changes has two lines for it: one that grew would push its neighbours under the pointer. */
+export const steadyButton = (width: number) => ({
+  width,
+  height: 28,
+  px: 0.5,
+  py: 0,
+  lineHeight: 1.1,
+  whiteSpace: 'normal',
+});
