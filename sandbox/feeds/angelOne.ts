@@ -22,9 +22,13 @@ export const angelOneFrame = ({ id, price }: Pick<Quote, 'id' | 'price'>): Buffe
   return record;
 };
 
-const tokenListOf = (text: string) => {
+const ACTION = { unsubscribe: 0, subscribe: 1 };
+/** Instruments that one session may have at a time. */
+const SUBSCRIPTION_LIMIT = 1000;
+
+const requestIn = (text: string) => {
   const request = parseFields(text);
-  checkFields(request, { correlationID: isFilled, action: [1], params: Boolean });
+  checkFields(request, { correlationID: isFilled, action: Object.values(ACTION), params: Boolean });
   const params = request.params as Fields;
   checkFields(params, { mode: [1], tokenList: Array.isArray });
   for (const list of params.tokenList as Fields[]) {
@@ -33,7 +37,8 @@ const tokenListOf = (text: string) => {
       tokens: (ids) => Array.isArray(ids) && ids.every(isFilled),
     });
   }
-  return params.tokenList as { exchangeType: number; tokens: string[] }[];
+  const tokenList = params.tokenList as { exchangeType: number; tokens: string[] }[];
+  return { correlationID: request.correlationID, isEnd: request.action === ACTION.unsubscribe, tokenList };
 };
 
 /** AngelOne's market feed, whose query is its login. */
@@ -50,17 +55,23 @@ export const openAngelOneFeed = (ground: Pick<Ground, 'server' | 'market' | 'exc
     );
 
     return (socket) => {
-      const ask = sendPrices(ground, 'angelonefeed', socket, (quotes) => quotes.map(angelOneFrame));
+      const asked = new Map<string, Quote>();
+      const ask = sendPrices(ground, 'angelonefeed', socket, (quotes) => quotes.map(angelOneFrame), asked);
       onRequest(socket, (text, isBinary) => {
         refuseUnless(!isBinary, 'Requests are text frames');
         if (text === 'ping') return socket.send('pong');
-        for (const { exchangeType, tokens } of tokenListOf(text)) {
-          const place = EXCHANGE_TYPES[exchangeType];
+        const { correlationID, isEnd, tokenList } = requestIn(text);
+        const instruments = tokenList.flatMap(({ exchangeType, tokens }) =>
+          tokens.flatMap((id) => listed(ground.market, 'AngleOne', id, EXCHANGE_TYPES[exchangeType])),
+        );
+        if (isEnd) {
+          for (const [id] of instruments) asked.delete(id);
+        } else if (new Set([...asked.keys(), ...instruments.map(([id]) => id)]).size > SUBSCRIPTION_LIMIT) {
+          const errorMessage = 'Invalid Request. Subscription Limit Exceeded';
+          socket.send(JSON.stringify({ correlationID, errorCode: 'E1002', errorMessage }));
+        } else {
           // The program keeps this socket when its page is loaded again, and that page knows no price yet.
-          ask(
-            tokens.flatMap((id) => listed(ground.market, 'AngleOne', id, place)),
-            { again: true },
-          );
+          ask(instruments, { again: true });
         }
       });
     };

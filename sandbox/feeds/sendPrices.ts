@@ -20,17 +20,16 @@ export interface Quote {
 type AskForPrices = (instruments: [id: string, instrument: Instrument][], how?: { again: boolean }) => void;
 
 /**
- * Sends a socket the price of all that it asks for, at once and whenever it moves. Of the faults of `service`,
- * `garbage` cuts a frame short and `dropReply` cuts the line.
+ * Sends a socket the price of all that it asks for, at once and whenever it moves, for as long as it stands in `asked`.
+ * Of the faults of `service`, `garbage` cuts a frame short and `dropReply` cuts the line.
  */
 export const sendPrices = (
   { market, faults }: Pick<Ground, 'market' | 'faults'>,
   service: string,
   socket: WebSocket,
   framesOf: (quotes: Quote[]) => (string | Uint8Array)[],
+  asked = new Map<string, Quote>(),
 ): AskForPrices => {
-  const asked = new Map<string, Quote>();
-
   const sendMoved = (quotes: Iterable<Quote> = asked.values()) => {
     const moved: Quote[] = [];
     for (const quote of quotes) {

@@ -16,6 +16,7 @@ export class SandboxServer {
   #upgrades: { path: string; handler: UpgradeHandler }[] = [];
   #listeners: { server: Server; port: number }[] = [];
   #connections = new Set<Socket>();
+  #lines = new Set<Duplex>();
   #isAway = false;
 
   constructor(private readonly faults: Faults) {}
@@ -50,6 +51,14 @@ export class SandboxServer {
     this.#isAway = false;
   }
 
+  /** Every socket line that is open stays open and carries nothing any more, as when the network has lost it. */
+  silence(): void {
+    for (const line of this.#lines) {
+      line.removeAllListeners('data');
+      line.write = () => true;
+    }
+  }
+
   async stop(): Promise<void> {
     await this.#close();
     this.#listeners = [];
@@ -79,6 +88,8 @@ export class SandboxServer {
   }
 
   #upgrade(path: string, request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    this.#lines.add(socket);
+    socket.on('close', () => this.#lines.delete(socket));
     const match = this.#upgrades.find((upgrade) => path.startsWith(upgrade.path));
     if (match) match.handler(request, socket, head);
     else socket.end('HTTP/1.1 404 Not Found\r\n\r\n');

@@ -3,6 +3,7 @@ export { isBetween315And335 } from './closingSession';
 export { debounce } from './debounce';
 export { feedIndexIds, feedVixId } from './feedIds';
 export { parseAngelOneLtpPackets } from './feeds/angelOnePackets';
+export { createAngelOneSubscriptions } from './feeds/angelOneSubscriptions';
 export {
   atmValuesKey,
   equilibriumPriceKey,

@@ -32,13 +32,15 @@ export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number):
   return true;
 };
 
-/** Forgets the prices that have not been written for so many milliseconds, except those that the feed still sends. */
-export const forgetQuotes = (cache: QueryClient, age: number, fed: ReadonlySet<InstrumentId>): void => {
-  for (const entry of cache.getQueryCache().findAll({ queryKey: quoteKey(0).slice(0, 2) })) {
-    const { data, dataUpdatedAt } = entry.state;
-    const isOld = data !== undefined && Date.now() - dataUpdatedAt > age;
-    if (isOld && !fed.has(Number(entry.queryKey[2]))) entry.setState({ data: undefined, status: 'pending' });
-  }
+/** The instruments whose price has ever been written or asked for. */
+export const quotedInstruments = (cache: QueryClient): InstrumentId[] => [
+  ...(entries.get(cache)?.keys() ?? []),
+];
+
+/** For an instrument whose price nobody sends any more: hours later it would pass for the present one. */
+export const forgetQuote = (cache: QueryClient, id: InstrumentId): void => {
+  const entry = entryOf(cache, id);
+  if (entry.state.data !== undefined) entry.setState({ data: undefined, status: 'pending' });
 };
 
 /** The last price, for code that asks for hundreds of them many times a second. */

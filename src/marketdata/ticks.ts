@@ -3,43 +3,21 @@ import { useMemo } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
 import { useAtmValues } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
+import { beforeFedPrices } from './line/priceLine';
 import { isPrice, writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
 import { useSyntheticFuturesPrice } from './syntheticFuture';
+import { tellRules } from './tickHandler';
 
-/** Takes the new prices of one moment, when all of them stand in the quote cache. */
-type TickHandler = (ticks: readonly MarketTick[]) => void;
+type Prices = Iterable<readonly [InstrumentId, number]>;
 
-let tickHandler: TickHandler | undefined;
+let moves = 0;
 
-/** Lets the rules follow the ticks of the primary account's feed, until the returned function is called. */
-export const registerTickHandler = (handler: TickHandler): (() => void) => {
-  tickHandler = handler;
-  return () => {
-    if (tickHandler === handler) tickHandler = undefined;
-  };
-};
+/** How often the feed has brought a price that was new: as long as it stays the same, the feed is silent. */
+export const priceMoves = (): number => moves;
 
-let catchUp: (() => Promise<unknown>) | undefined;
-/** The newest prices, while they wait for it. */
-let held: { prices: Map<InstrumentId, number>; over: Promise<unknown> } | undefined;
-
-/** Says what has to be known before the first prices after a lost line count. Answers what takes that back. */
-export const registerCatchUp = (task: () => Promise<unknown>): (() => void) => {
-  catchUp = task;
-  return () => {
-    if (catchUp === task) catchUp = undefined;
-  };
-};
-
-/** For a feed whose line was lost: the positions may have been closed at the broker meanwhile. */
-export const holdPrices = (): void => {
-  if (held || !catchUp) return;
-  const over = catchUp().finally(() => {
-    held = undefined;
-  });
-  held = { prices: new Map(), over };
-};
+/** The newest prices, while they have to wait. */
+const waiting = new Map<InstrumentId, number>();
 
 /**
  * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
@@ -56,7 +34,7 @@ export const useTickRoutine = () => {
     [thirdPartyBroker],
   );
 
-  const take = (prices: Iterable<readonly [InstrumentId, number]>): void =>
+  const take = (prices: Prices): void =>
     notifyManager.batch(() => {
       const ticks: MarketTick[] = [];
       for (const [id, price] of prices) {
@@ -65,16 +43,22 @@ export const useTickRoutine = () => {
         const underlying = underlyings.get(id);
         if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
       }
+      if (ticks.length > 0) moves += 1;
       refreshSyntheticFuture();
-      if (ticks.length > 0) tickHandler?.(ticks);
+      tellRules(ticks);
     });
-  return (prices: Iterable<readonly [InstrumentId, number]>): void => {
-    const waiting = held;
-    if (!waiting) {
+  const takeWaiting = () => {
+    const prices = [...waiting];
+    waiting.clear();
+    take(prices);
+  };
+  return (prices: Prices): void => {
+    const isDue = beforeFedPrices();
+    if (!isDue) {
       take(prices);
       return;
     }
-    if (waiting.prices.size === 0) void waiting.over.then(() => take(waiting.prices));
-    for (const [id, price] of prices) waiting.prices.set(id, price);
+    if (waiting.size === 0) void isDue.then(takeWaiting);
+    for (const [id, price] of prices) waiting.set(id, price);
   };
 };

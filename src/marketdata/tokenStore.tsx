@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useState, useSyncExternalStore } from 'react';
-import type { InstrumentToSubscribe, XtsInstrumentRef } from './records';
+import type { InstrumentId, InstrumentToSubscribe, XtsInstrumentRef } from './records';
 
 /** What the XTS market session has subscribed, and what it is to subscribe. */
 interface SubscriptionLists {
@@ -12,6 +12,15 @@ interface SubscriptionLists {
   /** Everything subscribed in this session, to be subscribed again when the feed comes back. */
   reSubscribe: XtsInstrumentRef[];
 }
+
+/** The instruments whose prices the XTS server sends in this session. */
+export const sentInstruments = ({
+  reSubscribe,
+  instrumentsToSubscribe,
+}: SubscriptionLists): InstrumentId[] => [
+  ...reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID),
+  ...instrumentsToSubscribe.map(({ instrumentId }) => instrumentId),
+];
 
 /** Takes a new list, or makes one from the list as it stands. */
 type Setter<List> = (next: List | ((current: List) => List)) => void;

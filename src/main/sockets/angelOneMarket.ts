@@ -1,16 +1,29 @@
 import { WebSocket } from 'ws';
-import { type Batch, createBatch, parseAngelOneLtpPackets } from '../../marketdata';
+import {
+  type Batch,
+  createAngelOneSubscriptions,
+  createBatch,
+  parseAngelOneLtpPackets,
+} from '../../marketdata';
 import type { Push } from '../../shell/channels';
 import { keepAlive } from './keepAlive';
 
 const LARGEST_FRAME = 65_536;
 /** The waits grow over so many attempts, and then stay. */
 const GROWING_WAITS = 5;
+const HANDSHAKE_PATIENCE = 10_000;
 
 let socket: WebSocket | undefined;
 let reconnectTimer: NodeJS.Timeout | undefined;
-/** Whose socket it is, and its prices on their way to the page. */
-let feed: { accountId: number; url: string; prices: Batch<number, number> } | undefined;
+/** Whose socket it is, what it has been asked for, and its prices on their way to the page. */
+let feed:
+  | {
+      accountId: number;
+      url: string;
+      prices: Batch<number, number>;
+      subscriptions: ReturnType<typeof createAngelOneSubscriptions>;
+    }
+  | undefined;
 let isStoppedByHand = false;
 let reconnects = 0;
 /** Set once the broker has said that it holds too many connections of ours. */
@@ -27,12 +40,15 @@ export const connectAngelOneMarketSocket = (accountId: number, url: string, push
   resetAngelOneMarketSocket();
   isStoppedByHand = false;
 
-  const opened = new WebSocket(url, { maxPayload: LARGEST_FRAME });
+  const opened = new WebSocket(url, {
+    maxPayload: LARGEST_FRAME,
+    handshakeTimeout: HANDSHAKE_PATIENCE,
+  });
   socket = opened;
   const prices = createBatch<number, number>((batch) =>
     push(`onmessage-angleone-market-${accountId}`, batch),
   );
-  feed = { accountId, url, prices };
+  feed = { accountId, url, prices, subscriptions: createAngelOneSubscriptions() };
   opened.on('open', () => {
     reconnects = 0;
     isRateLimited = false;
@@ -88,8 +104,10 @@ export const disconnectAngelOneMarketSocket = (push: Push): void => {
 };
 
 export const sendAngelOneMarketMessage = (text: string): void => {
-  if (socket?.readyState !== WebSocket.OPEN) return;
-  socket.send(text, (error) => {
-    if (error) console.error('Error sending AngleOne socket message:', error);
-  });
+  if (socket?.readyState !== WebSocket.OPEN || !feed) return;
+  for (const request of feed.subscriptions(text)) {
+    socket.send(request, (error) => {
+      if (error) console.error('Error sending AngleOne socket message:', error);
+    });
+  }
 };

@@ -170,6 +170,27 @@ describe('the AngelOne market socket', () => {
     await platform.invoke(main, 'dcwsAngleOneMarket');
   });
 
+  it('ends what a page no longer wants, also for one that was loaded again', async () => {
+    const ask = (...tokens: string[]) => {
+      const params = { mode: 1, tokenList: [{ exchangeType: 2, tokens }] };
+      platform.send(main, 'send-angleOne-socket-message', JSON.stringify({ action: 1, params }));
+    };
+    await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });
+    await pushed('onopen-angleone-market-5');
+    const heard: unknown[] = [];
+    connections[0]!.socket.on('message', (data) => {
+      const { action, params } = JSON.parse(String(data));
+      heard.push([action, params.tokenList[0].tokens]);
+    });
+    ask('35001', '35002');
+    main.beginLoad();
+    await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });
+    ask('35002', '35003');
+    const end = [0, ['35001']];
+    await vi.waitFor(() => expect(heard).toEqual([[1, ['35001', '35002']], end, [1, ['35002', '35003']]]));
+    await platform.invoke(main, 'dcwsAngleOneMarket');
+  });
+
   it.each([
     { status: 500, seconds: [5, 7.5, 11.25, 16.875, 25.3125] },
     { status: 429, seconds: [30, 60, 90, 120, 150] },

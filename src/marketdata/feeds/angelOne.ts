@@ -1,10 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { type AngleOneInstrument, type BrokerAccount, deployment } from '../../model';
-import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { createFrameBatch } from '../frameBatch';
-import { useRenewals } from '../line/renewal';
+import { sentAnew } from '../line/priceLine';
 import { reportNoSession, watchLine } from '../line/watchLine';
 import type { InstrumentId } from '../records';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
@@ -45,9 +45,7 @@ const useAngleOneSubscription = (): void => {
   });
 
   const url = feedAddress(account);
-  const renewals = useRenewals();
-  // A line of the page renews itself.
-  useWhenChanged([cache, account.id, url, ipcBridge() && renewals], () => {
+  useEffect(() => {
     if (!url) return reportNoSession(cache, () => watched());
     const frames = createFrameBatch<InstrumentId, number>((prices) => takeTicks(prices));
     const feed: AngelOneFeed = {
@@ -67,10 +65,13 @@ const useAngleOneSubscription = (): void => {
       opened.close();
       frames.end();
     };
-  });
+  }, [cache, account.id, url]);
 
   useEffect(() => {
-    if (request) connection.current?.send(request);
+    if (!request) return;
+    connection.current?.send(request);
+    // What the request no longer names is ended with it.
+    sentAnew();
   }, [request]);
 };
 

@@ -1,8 +1,10 @@
 import type { IpcBridge, PushListener } from '../../shell/bridge/page';
 import { type LinePlan, openLine } from '../line/openLine';
+import { onRenewal } from '../line/renewal';
 import type { LineWatch } from '../line/watchLine';
 import type { PriceBatch } from '../records';
 import type { BatchUpdate } from '../xts/worker';
+import { createAngelOneSubscriptions } from './angelOneSubscriptions';
 import type { AngelOneWorkerMessage } from './angelOneWorker';
 
 export interface AngelOneFeed {
@@ -25,9 +27,15 @@ export const connectByMainProcess = (
   brokerId: number,
   { url, watch, onOpen, onPrices }: AngelOneFeed,
 ): AngelOneConnection => {
+  let isOpen = false;
   const opened = () => {
+    isOpen = true;
     watch.opened();
     onOpen();
+  };
+  const lost = () => {
+    isOpen = false;
+    watch.lost();
   };
   const prices: PushListener<`onmessage-angleone-market-${number}`> = (_event, batch) => onPrices(batch);
   const failed: PushListener<`onerror-angleone-market-${number}`> = (_event, { message }) =>
@@ -36,17 +44,26 @@ export const connectByMainProcess = (
   bridge.on(`onopen-angleone-market-${brokerId}`, opened);
   bridge.on(`onmessage-angleone-market-${brokerId}`, prices);
   bridge.on(`onerror-angleone-market-${brokerId}`, failed);
-  bridge.on(`onClose-angleone-market-${brokerId}`, watch.lost);
+  bridge.on(`onClose-angleone-market-${brokerId}`, lost);
   // The failure is not logged: it may hold the address, and with it the token.
-  bridge.invoke('wsAngleOneMarket', { brokerId, url }).catch(watch.lost);
+  const open = () => bridge.invoke('wsAngleOneMarket', { brokerId, url }).catch(lost);
+  const end = () => void bridge.invoke('dcwsAngleOneMarket');
+  void open();
+  const stopRenewing = onRenewal(() => {
+    // A lost line is being opened already, as soon as the broker allows.
+    if (!isOpen) return;
+    end();
+    void open();
+  });
   return {
     send: (request) => bridge.send('send-angleOne-socket-message', request),
     close: () => {
       bridge.off(`onopen-angleone-market-${brokerId}`, opened);
       bridge.off(`onmessage-angleone-market-${brokerId}`, prices);
       bridge.off(`onerror-angleone-market-${brokerId}`, failed);
-      bridge.off(`onClose-angleone-market-${brokerId}`, watch.lost);
-      void bridge.invoke('dcwsAngleOneMarket');
+      bridge.off(`onClose-angleone-market-${brokerId}`, lost);
+      stopRenewing();
+      end();
       watch.end();
     },
   };
@@ -59,9 +76,13 @@ export const connectByPage = ({ url, watch, onOpen, onPrices }: AngelOneFeed): A
   worker.onmessage = ({ data }: MessageEvent<BatchUpdate<PriceBatch>>) => onPrices(data.updates);
   tell({ type: 'init' });
 
+  let subscriptions = createAngelOneSubscriptions();
   const plan: LinePlan = {
     address: () => url,
-    onOpen,
+    onOpen: () => {
+      subscriptions = createAngelOneSubscriptions();
+      onOpen();
+    },
     onFrame: (data) => {
       if (typeof data !== 'string') tell({ type: 'binary', data });
       else if (data !== 'pong') tell({ type: 'json', data });
@@ -70,7 +91,9 @@ export const connectByPage = ({ url, watch, onOpen, onPrices }: AngelOneFeed): A
   };
   const line = openLine(() => plan, watch);
   return {
-    send: line.send,
+    send: (request) => {
+      if (line.isOpen()) for (const each of subscriptions(request)) line.send(each);
+    },
     close: () => {
       line.close();
       tell({ type: 'disconnect' });

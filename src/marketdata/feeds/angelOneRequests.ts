@@ -1,17 +1,11 @@
 import { AngleOneInstrumentIDs, type InstrumentId, tradesAtBse, VIXInstrumentIDs } from '../../model';
 import type { PricedOptions } from '../usePricedOptions';
+import { subscribeRequest } from './angelOneSubscriptions';
 
 const EXCHANGE_TYPE = { nse: 1, nseOptions: 2, bse: 3, bseOptions: 4 };
 
 const request = (...lists: [exchangeType: number, tokens: (InstrumentId | undefined)[]][]): string =>
-  JSON.stringify({
-    correlationID: 'pavona1234',
-    action: 1,
-    params: {
-      mode: 1,
-      tokenList: lists.map(([exchangeType, tokens]) => ({ exchangeType, tokens: tokens.map(String) })),
-    },
-  });
+  subscribeRequest(lists.map(([exchangeType, tokens]) => ({ exchangeType, tokens: tokens.map(String) })));
 
 const tokensOf = (...underlyings: string[]) => underlyings.map((name) => AngleOneInstrumentIDs[name]);
 

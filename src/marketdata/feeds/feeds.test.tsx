@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { inspect } from 'node:util';
+import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
 import {
   BrokersAlias,
+  brokerAccountsKey,
   brokerInstrumentMappings,
   isBrokerEnableTriggredKey,
   type PositionsStoryRow,
@@ -139,6 +141,69 @@ test.each([
     const { interactive_token, market_token, sid } = account.token!;
     for (const token of [interactive_token, market_token, sid])
       if (token) expect(logged).not.toContain(token);
+    page.close();
+    leaveDesktop?.();
+  },
+);
+
+/** The feed follows another underlying, on a new connection where it would go on sending the old one's options. */
+const leaveNifty = async (broker: BrokersAlias) => {
+  const { instruments } = page.stores;
+  act(() => instruments.setInstrumentName('SENSEX'));
+  await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper.has('80000CE')).toBe(true));
+  if (broker !== 'xts' && broker !== 'AngleOne') await sandbox.server.restart();
+};
+
+test.each(['xts', ...ownSockets] as const)(
+  '%s: a price that is no longer sent is forgotten, unless somebody holds the option',
+  async (broker) => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    await openChain(broker);
+    const [held, left] = ['NIFTY 11AUG2026 CE 24700', 'NIFTY 11AUG2026 PE 24300'];
+    await optionIsPriced(broker, held);
+    await optionIsPriced(broker, left);
+    const id = sandbox.market.contract(held)!.ids[broker];
+    const row = { tradingSymbol: held, marketFeedId: id, netQuantity: -65 } as PositionsStoryRow;
+    const { cache } = page;
+    cache.setQueryData(brokerAccountsKey, (all) => ({ data: [...all!.data, { ...all!.data[0]!, id: 2 }] }));
+    cache.setQueryData(positionsStoryKey(2), { data: [row] });
+    act(() => page.stores.instruments.setCustomStrikePriceMapper((known) => new Map(known).set(held, id)));
+
+    await leaveNifty(broker);
+    const seen = new Set<number | undefined>();
+    const stopWatching = cache.getQueryCache().subscribe(() => seen.add(priceOf(broker, held).shown));
+    await vi.waitFor(() => expect(priceOf(broker, left).shown).toBeUndefined());
+    sandbox.market.step({ NIFTY: 24_650 });
+    await optionIsPriced(broker, held);
+    stopWatching();
+    expect(seen).not.toContain(undefined);
+    expect(priceOf(broker, left).shown).toBeUndefined();
+  },
+);
+
+test.each(['browser', 'desktop'])(
+  'AngelOne in the %s has room for a position when many chains have been shown',
+  async (where) => {
+    const leaveDesktop = where === 'desktop' ? openDesktop() : undefined;
+    await openChain('AngleOne');
+    for (const underlying of [
+      'SENSEX',
+      'BANKNIFTY',
+      'FINNIFTY',
+      'MIDCPNIFTY',
+      'BANKEX',
+      'RELIANCE',
+      'NIFTY',
+    ]) {
+      const before = page.stores.instruments.strikePriceMapper;
+      act(() => page.stores.instruments.setInstrumentName(underlying));
+      await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper).not.toBe(before));
+    }
+    const symbol = 'SENSEX 20AUG2026 CE 81000';
+    const instrumentId = sandbox.market.contract(symbol)!.ids.AngleOne;
+    const row = { instrument: 'SENSEX', instrumentId, netQuantity: -20, moveToStrikes: [] };
+    page.cache.setQueryData(positionsStoryKey(1), { data: [row as unknown as PositionsStoryRow] });
+    await optionIsPriced('AngleOne', symbol);
     page.close();
     leaveDesktop?.();
   },

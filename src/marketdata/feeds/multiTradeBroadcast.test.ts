@@ -71,6 +71,7 @@ const requestsFor = (count: number): BroadcastRequest[] =>
 const watch = {
   opened: vi.fn(),
   lost: vi.fn(),
+  ended: vi.fn(),
   refused: vi.fn(),
   lacksSession: vi.fn(),
   pricesCame: vi.fn(),

@@ -41,25 +41,31 @@ class FakeSocket {
 }
 
 let cache: QueryClient;
+let lines: ReturnType<typeof openLine>[];
 const socket = () => sockets.at(-1)!;
 const pass = (time: number) => vi.advanceTimersByTimeAsync(time);
 const standing = () => notices.map(({ isStanding }) => isStanding);
 
-const open = (carries: Cargo, plan: Partial<LinePlan> = {}, opener?: OpenSocket) =>
-  openLine(
+const open = (carries: Cargo, plan: Partial<LinePlan> = {}, opener?: OpenSocket) => {
+  const line = openLine(
     () => ({ address: () => 'ws://broker', onFrame: (_frame, line) => line.pricesCame(), ...plan }),
     watchLine(cache, () => ({ account: { tag: 'Mother' } as BrokerAccount, carries })),
     opener,
   );
+  lines.push(line);
+  return line;
+};
 
 beforeEach(() => {
   sockets = [];
+  lines = [];
   notices.length = 0;
   cache = new QueryClient();
   vi.stubGlobal('WebSocket', FakeSocket);
   vi.useFakeTimers();
 });
 afterEach(() => {
+  for (const line of lines) line.close();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { priceLineSilent } from './priceLine';
 
 let renewals = 0;
 const listeners = new Set<() => void>();
@@ -10,6 +11,7 @@ export const onRenewal = (listener: () => void): (() => void) => {
 
 /** Ends every line of the page and opens it anew. The streams stay, and so name what they have missed. */
 export const renewLines = (): void => {
+  priceLineSilent();
   renewals += 1;
   for (const listener of [...listeners]) listener();
 };

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
-import { holdPrices } from '../ticks';
+import { priceLineLost, priceLineOpened } from './priceLine';
 import { createStandingNotice } from './standingNotice';
 
 /** A connection that has lasted so long was no mere flicker. */
@@ -21,6 +21,8 @@ export interface LineWatch {
   opened(): void;
   /** The connection has ended unasked, or an attempt has failed. */
   lost(): void;
+  /** The connection has ended, and the trader is told so in these words. */
+  ended(notice: string): void;
   /** The broker does not accept the login. */
   refused(): void;
   lacksSession(): void;
@@ -47,7 +49,6 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
   const pricesNotice = createStandingNotice();
   let openedAt: number | undefined;
   let isTold = false;
-  let wasLost = false;
   let later: ReturnType<typeof setTimeout> | undefined;
 
   const hasPrices = () => line().carries !== 'order updates';
@@ -55,41 +56,47 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
     clearTimeout(later);
     later = undefined;
   };
-  const tell = (trouble: string) => {
+  const label = () => streamAccountLabel(line().account);
+  const tell = (notice: string) => {
     dropLater();
     if (cache.getQueryData(isBrokerEnableTriggredKey)) {
       // Changing accounts ends connections. What is still wrong afterwards is news.
-      later = setTimeout(tell, LOOK_AGAIN, trouble);
+      later = setTimeout(tell, LOOK_AGAIN, notice);
       return;
     }
-    const brokerId = streamAccountLabel(line().account);
-    const text = `${brokerId}: no ${line().carries}. ${trouble}`;
-    if (hasPrices()) pricesNotice.show(text, brokerId);
-    else enqueueSnackbar(text, { variant: 'error', brokerId });
+    if (hasPrices()) pricesNotice.show(notice, label());
+    else enqueueSnackbar(notice, { variant: 'error', brokerId: label() });
     isTold = true;
   };
-  const fail = (trouble: string) => {
+  const end = () => {
     if (openedAt !== undefined && performance.now() - openedAt >= STEADY) isTold = false;
     openedAt = undefined;
-    wasLost = true;
-    if (!isTold) tell(trouble);
+    if (hasPrices()) priceLineLost();
+  };
+  const fail = (trouble: string) => {
+    end();
+    const notice = `${label()}: no ${line().carries}. ${trouble}`;
+    if (!isTold) tell(notice);
     // Prices that came back for a moment have taken the notice away, and a dead feed must not look alive.
-    else if (hasPrices() && !pricesNotice.isUp()) later ??= setTimeout(tell, STEADY, trouble);
+    else if (hasPrices() && !pricesNotice.isUp()) later ??= setTimeout(tell, STEADY, notice);
   };
 
   return {
     opened: () => {
       openedAt = performance.now();
       if (!isTold) dropLater();
+      if (hasPrices()) priceLineOpened();
     },
     lost: () => fail(LOST),
+    ended: (notice) => {
+      end();
+      tell(notice);
+    },
     refused: () => fail(REFUSED),
     lacksSession: () => fail(NO_SESSION),
     pricesCame: () => {
       // A batch may still bring prices of the connection that was lost.
       if (openedAt === undefined) return;
-      if (wasLost) holdPrices();
-      wasLost = false;
       dropLater();
       pricesNotice.takeDown();
     },

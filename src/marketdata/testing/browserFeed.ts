@@ -10,6 +10,7 @@ const follow = (request: XtsMarketSocketRequest): void => {
     onJoined: () => {
       seen.joined += 1;
     },
+    onFailure: () => {},
     onDisconnect: () => {},
   });
 };

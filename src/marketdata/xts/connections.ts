@@ -10,6 +10,8 @@ export interface XtsFeedListener {
   onPrices: (prices: PriceBatch) => void;
   /** The session has begun, or begun again, without any subscription. */
   onJoined: () => void;
+  /** A connection could not be made; the next attempt follows. */
+  onFailure: () => void;
   onDisconnect: (event: SocketDisconnect) => void;
 }
 
@@ -17,12 +19,14 @@ export interface XtsFeedListener {
 export const connectByMainProcess = (
   bridge: IpcBridge,
   request: XtsMarketSocketRequest,
-  { onPrices, onJoined, onDisconnect }: XtsFeedListener,
+  { onPrices, onJoined, onFailure, onDisconnect }: XtsFeedListener,
 ): (() => void) => {
   const prices: PushListener<'xts-binary-packet'> = (_event, batch) => onPrices(batch);
   const joined: PushListener<'joined'> = () => onJoined();
-  const connectError: PushListener<'connect_error'> = (_event, error) =>
+  const connectError: PushListener<'connect_error'> = (_event, error) => {
     fileLogger()?.socketMessage(`[connect_error] : ${JSON.stringify(error)}`, 'error');
+    onFailure();
+  };
   const disconnect: PushListener<'disconnect'> = (_event, event) => {
     onDisconnect(event);
     bridge.send('reconnectMarket');
@@ -45,7 +49,7 @@ export const connectByMainProcess = (
 /** A plain browser's way: the page holds the socket, and a worker reads what it brings. */
 export const connectByPage = (
   { marketUrl, data: query, broker }: XtsMarketSocketRequest,
-  { onPrices, onJoined, onDisconnect }: XtsFeedListener,
+  { onPrices, onJoined, onFailure, onDisconnect }: XtsFeedListener,
 ): (() => void) => {
   const worker = new Worker(new URL('./marketDataWorker.ts', import.meta.url), { type: 'module' });
   const tell = (message: XtsWorkerMessage) => worker.postMessage(message);
@@ -60,7 +64,10 @@ export const connectByPage = (
   const socket = openEventSocket(origin, { path, query });
   socket.on('connect', onJoined);
   // The message alone: the error also holds the address, and with it the token.
-  socket.on('connect_error', (error) => console.error('Market data connect_error:', String(error)));
+  socket.on('connect_error', (error) => {
+    console.error('Market data connect_error:', String(error));
+    onFailure();
+  });
   socket.on('disconnect', (reason) => {
     if (reason !== 'io client disconnect') onDisconnect({ disconnected: true, reason: String(reason) });
     // The one end after which the client does not come back by itself.

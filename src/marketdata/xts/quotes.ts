@@ -2,57 +2,60 @@ import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tansta
 import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gateway/storedKeys';
 import { getStoredValue, useInstrumentStoreContext } from '../../model/page';
 import { fetchedQuoteKey, quotesMutationKey, subscriptionLimitKey } from '../keys';
+import { beforeAskedPrices } from '../line/priceLine';
 import { useContractQuote } from '../priceHooks';
 import { readQuote, writeQuote } from '../quotes';
-import type { XtsInstrumentRef, XtsQuotesReply } from '../records';
+import type { MarketTick, XtsInstrumentRef } from '../records';
+import { tellRules } from '../tickHandler';
+import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
+import { forgetUnsent } from '../unsentQuotes';
 import { refOfInstrument } from './instrumentRefs';
 import { quotesFromXts, readQuotes, type XtsMarketAccess } from './marketApi';
 import { useXtsMarketAccess } from './session';
 
-/** Asks for last prices and writes them into the quote cache, but over none that has come meanwhile: that may be newer. */
+const ASKED_PRICE_LIFE = 2000;
+
+/** Last prices as the server tells them; 0 for what has not traded. */
+const askForQuotes = async (
+  access: XtsMarketAccess,
+  instruments: XtsInstrumentRef[],
+): Promise<MarketTick[]> => {
+  const { data } = await quotesFromXts(access, instruments);
+  return readQuotes(data).map(({ ExchangeInstrumentID, LastTradedPrice }) => ({
+    ExchangeInstrumentID,
+    LastTradedPrice: Number(LastTradedPrice) || 0,
+  }));
+};
+
+/**
+ * Asks for the prices that the feed is about to send. The rules see them here, for when the feed brings the same ones
+ * they are no news. None displaces a price that has come meanwhile: that may be newer.
+ */
 const fetchQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,
-): Promise<{ data: XtsQuotesReply }> => {
+): Promise<MarketTick[]> => {
   const before = new Map(instruments.map(({ exchangeInstrumentID: id }) => [id, readQuote(cache, id)]));
-  const reply = await quotesFromXts(access, instruments);
-  for (const { ExchangeInstrumentID: id, LastTradedPrice } of readQuotes(reply.data)) {
-    if (readQuote(cache, id) === before.get(id)) writeQuote(cache, id, Number(LastTradedPrice));
-  }
-  return reply;
+  const quotes = await askForQuotes(access, instruments);
+  await beforeAskedPrices();
+  const isNews = ({ ExchangeInstrumentID: id, LastTradedPrice }: MarketTick) =>
+    readQuote(cache, id) === before.get(Number(id)) && writeQuote(cache, id, LastTradedPrice);
+  tellRules(quotes.filter(isNews));
+  return quotes;
 };
-
-const fetchContractQuotes = (
-  access: XtsMarketAccess,
-  instrumentId: number,
-  cache: QueryClient,
-  underlying: string,
-) => fetchQuotes(access, [refOfInstrument(instrumentId, underlying)], cache);
 
 /** Raises the notice of a scarce subscription limit as well, for as long as the user has not put it away. */
 const fetchSubscribedInstrumentQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,
-) => {
-  const reply = await fetchQuotes(access, instruments, cache);
-  if (getStoredValue(subscriptionNoticeEntry)) {
-    const remaining = getStoredValue(remainingSubscriptionsEntry);
-    const remainingLimit = remaining === null ? null : String(remaining);
-    cache.setQueryData(subscriptionLimitKey, { remainingLimit, notify: true });
-  }
-  return reply;
-};
-
-/** The last price of one instrument; nothing while it has not traded. */
-const fetchInstrumentLtp = async (
-  access: XtsMarketAccess,
-  instrumentId: number,
-  underlying: string,
-): Promise<number | undefined> => {
-  const { data } = await quotesFromXts(access, [refOfInstrument(instrumentId, underlying)]);
-  return Number(readQuotes(data)[0]?.LastTradedPrice) || undefined;
+): Promise<void> => {
+  await fetchQuotes(access, instruments, cache);
+  if (!getStoredValue(subscriptionNoticeEntry)) return;
+  const remaining = getStoredValue(remainingSubscriptionsEntry);
+  const remainingLimit = remaining === null ? null : String(remaining);
+  cache.setQueryData(subscriptionLimitKey, { remainingLimit, notify: true });
 };
 
 /** Quotes a list of instruments. */
@@ -67,14 +70,22 @@ export const useSubscribedInstrumentQuotes = () => {
   });
 };
 
-/** Quotes one option of the selected underlying, for rules that look for a strike by its price. */
+/**
+ * Quotes one option of the selected underlying, for rules that look for a strike by its price. Unless the feed sends
+ * it, that price is good for a moment only.
+ */
 export const useContractQuotes = () => {
   const cache = useQueryClient();
   const access = useXtsMarketAccess();
   const { instrumentName } = useInstrumentStoreContext();
+  const { current } = useInstrumentTokenStoreContext();
   return useMutation({
     mutationKey: quotesMutationKey,
-    mutationFn: (instrumentId: number) => fetchContractQuotes(access, instrumentId, cache, instrumentName),
+    mutationFn: async (instrumentId: number) => {
+      const [quote] = await askForQuotes(access, [refOfInstrument(instrumentId, instrumentName)]);
+      if (quote) writeQuote(cache, instrumentId, quote.LastTradedPrice);
+      setTimeout(() => forgetUnsent(cache, sentInstruments(current()), [instrumentId]), ASKED_PRICE_LIFE);
+    },
     retry: 2,
   });
 };
@@ -94,14 +105,14 @@ export const useFetchedInstrumentQuote = (
     // Not the quote's own entry: whoever follows that one keeps it from being fetched.
     queryKey: fetchedQuoteKey(instrumentId ?? 0),
     queryFn: async () => {
-      const before = readQuote(cache, instrumentId!);
-      const price = await fetchInstrumentLtp(access, instrumentId!, underlying);
-      if (price && readQuote(cache, instrumentId!) === before) writeQuote(cache, instrumentId!, price);
-      return price ?? 0;
+      const [quote] = await fetchQuotes(access, [refOfInstrument(instrumentId!, underlying)], cache);
+      return quote?.LastTradedPrice ?? 0;
     },
     enabled: Boolean(instrumentId && underlying && access.token && access.marketUrl),
     retry: false,
     staleTime: 0,
+    // Whoever comes back to this strike hours later must not meet it.
+    gcTime: 0,
   });
   return { quote: quote ?? fetched, isLoading: isLoading && quote === undefined };
 };

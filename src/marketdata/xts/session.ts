@@ -1,20 +1,29 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { catchErrors } from '../../gateway';
-import { type BrokerAccount, BrokersAlias, xtsMarketSessionKey } from '../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  type InstrumentId,
+  within,
+  xtsMarketSessionKey,
+} from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { subscriptionLimitKey, xtsMarketLoginKey } from '../keys';
 import type { XtsMarketLoginReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
+import { heldInstruments } from '../unsentQuotes';
 import { loginAtXts, type XtsMarketAccess } from './marketApi';
 
 const SESSION_FRESH_FOR = 3_600_000;
 const LOGIN_AGAIN_MS = 5000;
+const LOGIN_PATIENCE_MS = 10_000;
 
 /**
  * The market session of an XTS primary account. It has nothing to do with the tokens of the broker login, and
  * every login at the server opens a new one, in which nothing is subscribed yet.
  */
 export const useXtsAuth = () => {
+  const cache = useQueryClient();
   const { primaryBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const { setSubScribedInstruments, setPositionInstruments, setReSubscribe } =
     useInstrumentTokenStoreContext();
@@ -28,11 +37,11 @@ export const useXtsAuth = () => {
         setSubScribedInstruments([]);
         setPositionInstruments([]);
         setReSubscribe([]);
-        setCustomStrikePriceMapper(new Map());
+        setCustomStrikePriceMapper((strikes) => strikesOf(strikes, heldInstruments(cache)));
       }),
     enabled: isXtsMarketAccount(primaryBroker),
-    // Without a session there are no prices, and no stop loss acts. Wrong keys are not tried again.
-    retry: (_count, failure) => Math.floor((catchErrors(failure).statusCode ?? 0) / 100) !== 4,
+    // Without a session there are no prices, and no stop loss acts.
+    retry: (_count, failure) => !isRefusal(failure),
     retryDelay: LOGIN_AGAIN_MS,
     staleTime: SESSION_FRESH_FOR,
     refetchOnWindowFocus: true,
@@ -41,6 +50,16 @@ export const useXtsAuth = () => {
   });
 };
 
+/** Keys that the server does not accept will not be accepted later. */
+export const isRefusal = (failure: unknown): boolean => {
+  const { statusCode = 0 } = catchErrors(failure);
+  return statusCode >= 400 && statusCode < 500;
+};
+
+/** The options of other accounts stay wanted, whatever contract is shown. */
+const strikesOf = (strikes: ReadonlyMap<string, InstrumentId>, held: InstrumentId[]) =>
+  new Map([...strikes].filter(([, id]) => held.includes(id)));
+
 const isXtsMarketAccount = ({ brokerName, MarketUrl, MarketApiKey, MarketSecretKey }: BrokerAccount) =>
   brokerName === BrokersAlias.XTS && Boolean(MarketUrl && MarketApiKey && MarketSecretKey);
 
@@ -48,7 +67,8 @@ const loginXtsMarketApi = async (
   { MarketUrl = '', MarketApiKey = '', MarketSecretKey = '' }: BrokerAccount,
   forgetSubscriptions: () => void,
 ): Promise<{ data: XtsMarketLoginReply }> => {
-  const reply = await loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey);
+  const reply = await within(LOGIN_PATIENCE_MS, loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey));
+  if (!reply.data.result?.token) throw new Error('The XTS server has answered without a session.');
   forgetSubscriptions();
   return reply;
 };

@@ -1,7 +1,7 @@
-import { catchErrors } from '../../gateway';
 import { pause } from '../../model';
 import type { XtsInstrumentRef } from '../records';
 import { subscribeAtXts, type XtsMarketAccess } from './marketApi';
+import { isRefusal } from './session';
 
 const RESEND_MS = 2000;
 
@@ -18,8 +18,7 @@ export const subscribeWhileWanted = async (
     try {
       return await subscribeAtXts(access, wanted);
     } catch (failure) {
-      const { statusCode = 0 } = catchErrors(failure);
-      if (statusCode >= 400 && statusCode < 500) throw failure;
+      if (isRefusal(failure)) throw failure;
       await pause(RESEND_MS);
       wanted = stillWanted(wanted);
       if (wanted.length === 0) throw failure;

@@ -16,6 +16,9 @@ const isInUse = (cache: QueryClient, token: string): boolean =>
   cache.getQueryData(xtsMarketLoginKey)?.data.result?.token === token &&
   Boolean(cache.getQueryCache().find({ queryKey: xtsMarketLoginKey })?.getObserversCount());
 
+const descriptionOf = (failure: unknown) => String(catchErrors(failure).errorData?.description ?? '');
+const isSubscribed = (failure: unknown) => descriptionOf(failure).includes('Instrument Already Subscribed');
+
 /** Subscribes one request's worth of instruments, remembers them for the next connection and quotes them. */
 const useSubscribe = () => {
   const cache = useQueryClient();
@@ -26,12 +29,19 @@ const useSubscribe = () => {
   const subscribeOptionContracts = useCallback(
     async (instruments: XtsInstrumentRef[]): Promise<{ data: XtsSubscriptionReply }> => {
       setReSubscribe((known) => mergeRefs(known, instruments));
-      const reply = await subscribeWhileWanted({ token, marketUrl }, instruments, (asked) => {
+      const stillWanted = (asked: XtsInstrumentRef[]) => {
         const wanted = new Set(isInUse(cache, token) ? current().reSubscribe.map(idOf) : []);
         return asked.filter((instrument) => wanted.has(idOf(instrument)));
-      });
-      fetchQuotes(instruments);
-      return reply;
+      };
+      try {
+        const reply = await subscribeWhileWanted({ token, marketUrl }, instruments, stillWanted);
+        fetchQuotes(instruments);
+        return reply;
+      } catch (failure) {
+        // Their prices may have moved before the connection was there to bring them.
+        if (isSubscribed(failure)) fetchQuotes(instruments);
+        throw failure;
+      }
     },
     [cache, token, marketUrl, setReSubscribe, current, fetchQuotes],
   );
@@ -128,9 +138,8 @@ export const useSubscribeOptionContracts = (
     },
     onError: (failure, request) => {
       if (isOutdated(request)) return;
-      const description = String(catchErrors(failure).errorData?.description ?? '');
-      if (description.includes('Exceeded Instrument Subscription Limit')) forgetAll();
-      else if (description.includes('Instrument Already Subscribed')) accept(request.instruments.map(idOf));
+      if (descriptionOf(failure).includes('Exceeded Instrument Subscription Limit')) forgetAll();
+      else if (isSubscribed(failure)) accept(request.instruments.map(idOf));
     },
   });
 

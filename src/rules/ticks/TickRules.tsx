@@ -24,10 +24,9 @@ export const TickRules = () => {
   useStopOrderFills();
   useStopOrderWithdrawal();
   const protectPositions = usePredefinedLevels();
-  const notePrices = useSilenceWatch(primary);
+  useSilenceWatch(primary);
 
   const follow = useEffectEvent((ticks: readonly MarketTick[]) => {
-    notePrices();
     followPrices(ticks, pageNow());
     protectPositions();
   });

@@ -1,15 +1,26 @@
-import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef } from 'react';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import { readAccountBooks } from '../../execution/page';
-import { createStandingNotice, registerCatchUp, renewLines } from '../../marketdata/page';
-import { accountLabel, type BrokerAccount, now, within } from '../../model';
+import { createStandingNotice, priceMoves, registerCatchUp, renewLines } from '../../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  brokerAccountsKey,
+  now,
+  pause,
+  primaryBrokerKey,
+  within,
+} from '../../model';
 import { storyOf } from '../engines/heldPositions';
+import { mtmAccounts } from '../mtm/computeBrokerMtm';
 
 /** An index moves every second. */
-const SILENT_SECONDS = 15;
+const SILENCE_MS = 15_000;
 /** On a holiday no new line helps: the waits between two renewals double up to this. */
-const LONGEST_WAIT_SECONDS = 240;
+const LONGEST_WAIT_MS = 240_000;
+const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
+const READ_AGAIN_MS = 300;
 const OPENS = 9 * 60 + 15;
 const CLOSES = 15 * 60 + 30;
 
@@ -19,51 +30,57 @@ const isMarketOpen = (): boolean => {
   return time.getDay() % 6 !== 0 && minute >= OPENS && minute < CLOSES;
 };
 
+const isAnythingHeld = (cache: QueryClient): boolean =>
+  mtmAccounts(cache.getQueryData(primaryBrokerKey), cache.getQueryData(brokerAccountsKey)?.data).some(
+    ({ id }) => storyOf(cache, id)?.some((row) => row.netQuantity !== 0),
+  );
+
+/** Looks once a second whether prices move that should. A market that stands brings a new line the old ones again. */
+const watchSilence = (cache: QueryClient, label: string): (() => void) => {
+  const notice = createStandingNotice();
+  const text = `${label}: no prices for ${SILENCE_MS / 1000} seconds, stop losses cannot act. Press (Ctrl + R)`;
+  let last = { moves: priceMoves(), clock: now() };
+  let silentSince = performance.now();
+  let renewsAfter = SILENCE_MS;
+
+  const look = () => {
+    const present = { moves: priceMoves(), clock: now() };
+    const isSilent = present.moves === last.moves && present.clock !== last.clock && isMarketOpen();
+    last = present;
+    const isKnown = renewsAfter > SILENCE_MS;
+    // A line that has been found silent stays so when the books show that nothing is held any more.
+    if (!isSilent || !(isKnown || isAnythingHeld(cache))) {
+      silentSince = performance.now();
+      renewsAfter = SILENCE_MS;
+      return notice.takeDown();
+    }
+    const silence = performance.now() - silentSince;
+    if (silence >= SILENCE_MS && !notice.isUp()) notice.show(text, label);
+    if (silence < renewsAfter) return;
+    renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
+    renewLines();
+  };
+  const timer = setInterval(look, LOOK_EVERY_MS);
+  return () => {
+    clearInterval(timer);
+    notice.takeDown();
+  };
+};
+
+/** The trader may have closed at his broker meanwhile. Without an answer in time the last known positions count. */
+const readBooks = async (cache: QueryClient, accountId: number): Promise<void> => {
+  const end = performance.now() + BOOKS_PATIENCE_MS;
+  const isRead = () => within(end - performance.now(), readAccountBooks(cache, accountId)).catch(() => false);
+  while (!(await isRead()) && performance.now() < end) await pause(READ_AGAIN_MS);
+};
+
 /**
  * A line can stay open and bring nothing, and a feed may never have begun. While positions are open and no price
- * moves, a notice stands and all lines are opened anew. Answers what is told of every price that has changed: a new
- * line to a market that stands brings the old prices once more.
+ * moves, a notice stands and all lines are opened anew. The first prices after a lost line wait for the books.
  */
-export const useSilenceWatch = (primary: BrokerAccount): (() => void) => {
+export const useSilenceWatch = (primary: BrokerAccount): void => {
   const cache = useQueryClient();
-  const silentSeconds = useRef(0);
+  useEffect(() => registerCatchUp(() => readBooks(cache, primary.id)), [cache, primary.id]);
   const label = accountLabel(primary);
-  useEffect(() => {
-    const notice = createStandingNotice();
-    const text = `${label}: no prices for ${SILENT_SECONDS} seconds, stop losses cannot act. Press (Ctrl + R)`;
-    // A new line's prices come sooner than the books, and the trader may have closed at his broker meanwhile.
-    const readBooks = () => within(BOOKS_PATIENCE_MS, readAccountBooks(cache, primary.id)).catch(() => {});
-    const stopCatchingUp = registerCatchUp(readBooks);
-    const renew = async () => {
-      await readBooks();
-      if (silentSeconds.current >= SILENT_SECONDS) renewLines();
-    };
-    let lastLook = now();
-    let renewsAt = SILENT_SECONDS;
-    const timer = setInterval(() => {
-      const isClockRunning = now() !== lastLook;
-      lastLook = now();
-      // A line that has been found silent stays so when the books show that nothing is held.
-      const isWatched =
-        silentSeconds.current >= SILENT_SECONDS ||
-        storyOf(cache, primary.id)?.some((row) => row.netQuantity !== 0);
-      silentSeconds.current = isClockRunning && isMarketOpen() && isWatched ? silentSeconds.current + 1 : 0;
-      if (silentSeconds.current < SILENT_SECONDS) {
-        renewsAt = SILENT_SECONDS;
-        return notice.takeDown();
-      }
-      if (!notice.isUp()) notice.show(text, label);
-      if (silentSeconds.current < renewsAt) return;
-      renewsAt += Math.min(renewsAt, LONGEST_WAIT_SECONDS);
-      void renew();
-    }, 1000);
-    return () => {
-      clearInterval(timer);
-      stopCatchingUp();
-      notice.takeDown();
-    };
-  }, [cache, primary.id, label]);
-  return () => {
-    silentSeconds.current = 0;
-  };
+  useEffect(() => watchSilence(cache, label), [cache, label]);
 };
