@@ -34,7 +34,7 @@ export {
   useExitAllPositions,
   useMatchPositions,
 } from './bulk/bulkActionHooks';
-export { passesFilters, restrictedPositions } from './bulk/positionActions';
+export { passesFilters } from './bulk/positionActions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -53,19 +53,20 @@ export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, refreshOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
+export { listenForExits } from './placement/exitNews';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { strikeLimitRefusal } from './placement/orderLimits';
 export {
-  awaitLeaving,
   exitsUnderWay,
   hasOrderedSince,
   isLeaving,
-  openingsOnTheirWay,
+  type ListedOrder,
   quantityOnItsWay,
   quantityOrderedSince,
   readAccountBooks,
   refuseIfLeaving,
   registerBookReader,
+  registerOrderBook,
   settleSums,
   sumOf,
 } from './placement/ordersOnTheirWay';

@@ -197,7 +197,7 @@ describe.each(Object.entries(mishaps))('the first exit is %s', (_, { fields, bef
   });
 });
 
-test('an exit that gives way to an order that rests is not sent later, and every account is named', async () => {
+test('an exit that rests is withdrawn for a later one, and every account is named while it is open', async () => {
   await open([call(0)]);
   for (const client of clients) client.depth = 0;
   exits['stop loss']([call(0)]);
@@ -205,11 +205,37 @@ test('an exit that gives way to an order that rests is not sent later, and every
   await exits['MTM limit']();
   const named = () =>
     errors().filter((text) => text.endsWith(`${call(0)} may still be open. Please check the order book.`));
-  await vi.waitFor(() => expect(named()).toHaveLength(3));
-  await nothingIsOnItsWay([call(0)]);
-  await pause(300);
-  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+  await vi.waitFor(() => expect(named()).toHaveLength(3), 15_000);
+  const states = clients.map(({ orders }) => orders.map(({ status }) => status));
+  expect(states).toEqual(clients.map(() => ['cancelled', 'open']));
+  for (const client of clients) {
+    client.depth = Number.POSITIVE_INFINITY;
+    client.matchAll();
+    expect(client.holdings()).toEqual({});
+  }
 });
+
+test.each([false, true])(
+  'an exit of everything closes what orders are opening (one cancelled: %s)',
+  async (isOneOff) => {
+    await open([call(0)]);
+    for (const client of clients) client.depth = 0;
+    grid.trade('SELL', call(1), 130, 'Sell');
+    await vi.waitUntil(() => haveOrders(1));
+    await exits['MTM limit']();
+    await vi.waitUntil(() => haveOrders(2));
+    const last = clients.at(-1)!;
+    if (isOneOff) last.cancel(last.orders[0]!.id);
+    for (const client of clients) {
+      client.depth = Number.POSITIVE_INFINITY;
+      client.matchAll();
+    }
+    await vi.waitFor(() => expect(clients.map((client) => client.holdings())).toEqual([{}, {}, {}]));
+    await pause(300);
+    expect(clients.map(({ orders }) => orders.length)).toEqual([3, 3, isOneOff ? 2 : 3]);
+    expect(errors().join()).not.toContain('NIFTY');
+  },
+);
 
 test('an exit passes an account by that never held the option, and reaches one whose story is stale', async () => {
   await open([call(0)]);

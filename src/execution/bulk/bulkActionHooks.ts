@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { type BrokerAccount, positionsStoryKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useOrderLatency } from '../flows/orderLatency';
 import { bulkActionMutationKey } from '../keys';
@@ -25,7 +25,6 @@ export interface ExitAllInput extends ExitInput {
   actionFilter?: string;
   onlyBuySell?: string;
   isExitSecondary?: boolean;
-  onGivingWay?: (positions: PositionsStoryRow[]) => void;
 }
 
 interface AddInput extends BulkInput {
@@ -73,8 +72,8 @@ export const useExitAllPositions = () => {
     mutationFn: async (input: ExitAllInput) => {
       const action = actionOf(page, input, input.exitQty, input.forExitPositionBroker);
       if (!isLoaded(action, 'Exit all positions failed.')) return '';
-      const { actionFilter, onlyBuySell, isExitSecondary, onGivingWay } = input;
-      const choice = { actionFilter, onlyBuySell, isExitSecondary, onGivingWay };
+      const { actionFilter, onlyBuySell, isExitSecondary } = input;
+      const choice = { actionFilter, onlyBuySell, isExitSecondary };
       return (await exitAllPositions({ ...action, ...choice })) ?? '';
     },
   });

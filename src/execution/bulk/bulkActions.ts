@@ -12,14 +12,16 @@ import {
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { isLeaving } from '../placement/ordersOnTheirWay';
 import type { FlowResult } from '../records';
+import { exitWhatComes } from './exitWhatComes';
+import { nameNotExited } from './nameNotExited';
 import {
   type ActionSize,
   type Lots,
   openPositions,
   ordersFor,
   ordersToMatch,
+  type Position,
   type PositionFilters,
   type PositionOrder,
   restrictedPositions,
@@ -111,25 +113,30 @@ interface ExitAll extends SizedAction {
   /** "B", "S", "L" or an underlying; decides alone when given. */
   onlyBuySell?: string;
   isExitSecondary?: boolean;
-  /** Hears of the positions that another order is closing already: the exit gives way to that one. */
-  onGivingWay?: (positions: PositionsStoryRow[]) => void;
 }
 
+/**
+ * Exits everything that the filters leave: the open positions at once, and what orders on their way are opening when
+ * they have filled. Resolves with the first of the two.
+ */
 export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | undefined> => {
-  const { cache, account, onlyBuySell, actionFilter, filters } = action;
+  const { cache, account, onlyBuySell, actionFilter, filters, isExitSecondary } = action;
+  const lots = lotsOf(cache);
+  const mtmOf = (row: Position) => cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
+  const choose = <Row extends Position>(rows: readonly Row[]): Row[] =>
+    onlyBuySell ? restrictedPositions(rows, onlyBuySell, mtmOf) : openPositions(rows, actionFilter, filters);
   try {
-    const story = storyOf(action);
-    const mtmOf = (row: PositionsStoryRow) =>
-      cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
-    const positions = onlyBuySell
-      ? restrictedPositions(story, onlyBuySell, mtmOf)
-      : openPositions(story, actionFilter, filters);
-    if (positions.length === 0) {
-      enqueueSnackbar('No positions to exit', { variant: 'warning' });
-      return undefined;
-    }
-    action.onGivingWay?.(positions.filter((row) => isLeaving(cache, account.id, row)));
-    return await tradePositions('exit', positions, action);
+    const positions = choose(storyOf(action));
+    const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
+    // A safe exit is sized from a reading of its own.
+    const served = ordersFor('exit', positions, action, lots);
+    const later = isExitSecondary ? undefined : exitWhatComes({ ...action, lots, choose, served });
+    const isOfAll = !action.isSingleOrder && !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
+    if (isOfAll && action.isPercentage && action.quantity === 1)
+      void later?.then(() => nameNotExited(cache, account, choose, positions));
+    const result = (await exit) ?? (await later);
+    if (!result) enqueueSnackbar('No positions to exit', { variant: 'warning' });
+    return result;
   } catch (failure) {
     report('Exit all positions failed.', failure);
     return 'refused';

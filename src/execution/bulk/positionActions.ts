@@ -14,9 +14,20 @@ export interface ActionSize {
   isPercentage: boolean;
 }
 
+/** What the actions read of a position. */
+export type Position = Pick<
+  PositionsStoryRow,
+  'tradingSymbol' | 'netQuantity' | 'instrument' | 'expiry' | 'derivativeType'
+>;
+
+export const positionOf = (tradingSymbol: string, netQuantity: number): Position => {
+  const [instrument = '', expiry = '', type] = tradingSymbol.split(' ');
+  return { tradingSymbol, netQuantity, instrument, expiry, derivativeType: type === 'PE' ? 'PE' : 'CE' };
+};
+
 /** What an action does to one position. */
-export interface PositionOrder {
-  row: PositionsStoryRow;
+export interface PositionOrder<Row extends Position = PositionsStoryRow> {
+  row: Row;
   orderSide: 'BUY' | 'SELL';
   quantity: number;
 }
@@ -24,22 +35,22 @@ export interface PositionOrder {
 /** Whole lots of the row's contract for a quantity above 0. */
 export interface Lots {
   /** 0 while it is unknown. */
-  sizeOf: (row: PositionsStoryRow) => number;
+  sizeOf: (row: Position) => number;
   round: (quantity: number, lotSize: number) => number;
 }
 
-const isOpen = (row: PositionsStoryRow): boolean => row.netQuantity !== 0;
+const isOpen = (row: Position): boolean => row.netQuantity !== 0;
 
-export const passesFilters = (row: PositionsStoryRow, filters: PositionFilters): boolean =>
+export const passesFilters = (row: Position, filters: PositionFilters): boolean =>
   filters.instrumentFilters[row.instrument] !== false &&
   filters.expiryFilters[getExpiryFilterKey(row.instrument, row.expiry)] !== false;
 
 /** Open positions; with an option type other than "ALL" only the sold ones of that type. */
-export const openPositions = (
-  rows: readonly PositionsStoryRow[],
+export const openPositions = <Row extends Position>(
+  rows: readonly Row[],
   actionFilter = 'ALL',
   filters?: PositionFilters,
-): PositionsStoryRow[] =>
+): Row[] =>
   rows.filter(
     (row) =>
       isOpen(row) &&
@@ -48,11 +59,11 @@ export const openPositions = (
   );
 
 /** "B" bought, "S" sold, "L" losing positions, or those of the named underlying. */
-export const restrictedPositions = (
-  rows: readonly PositionsStoryRow[],
+export const restrictedPositions = <Row extends Position>(
+  rows: readonly Row[],
   restriction: string,
-  mtmOf: (row: PositionsStoryRow) => number | undefined,
-): PositionsStoryRow[] => {
+  mtmOf: (row: Row) => number | undefined,
+): Row[] => {
   const isUnderlying = ExpiringInstrumentOptions.includes(restriction);
   return rows.filter(isOpen).filter((row) => {
     if (restriction === 'B') return row.netQuantity > 0;
@@ -79,12 +90,12 @@ export const selectedPositions = (
  * The order for each position: an exit closes it, an add makes it larger. An exit takes no more than the
  * position has, in whole lots. Where the lot size is unknown the placement core refuses the order and says so.
  */
-export const ordersFor = (
+export const ordersFor = <Row extends Position>(
   action: 'exit' | 'add',
-  rows: readonly PositionsStoryRow[],
+  rows: readonly Row[],
   { quantity: wanted, isPercentage }: ActionSize,
   lots: Lots,
-): PositionOrder[] =>
+): PositionOrder<Row>[] =>
   rows.flatMap((row) => {
     const size = Math.abs(row.netQuantity);
     const lotSize = lots.sizeOf(row);

@@ -14,6 +14,7 @@ import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { failureText } from '../placement/ticket';
 import type { FlowResult, OrderTicket } from '../records';
+import { whileDeciding } from './decisions';
 import { runLegs, type SetTimestamp } from './runExecutors';
 
 /** What the flows take from the stores of the page. */
@@ -77,7 +78,8 @@ const ticketFor = async (
   return {
     queryClient: page.cache,
     positionBroker: page.positionBroker,
-    instrumentID: mapped || (await getExchangeId(tradingSymbol, page.thirdPartyBroker)) || 0,
+    instrumentID:
+      mapped || (await whileDeciding(page.cache, getExchangeId(tradingSymbol, page.thirdPartyBroker))) || 0,
     instrumentBroker: page.thirdPartyBroker,
     strikePrice,
     orderQuantity: Math.abs(orderQuantity),

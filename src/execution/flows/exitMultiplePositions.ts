@@ -2,9 +2,11 @@ import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../gateway';
 import { type BrokerAccount, setting, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/page';
+import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import type { FlowResult, OrderLeg, OrderTicket } from '../records';
-import { type FlowPage, runLegs } from './runExecutors';
+import { whileDeciding } from './decisions';
+import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
 import { runRoll } from './runRoll';
 
 interface LegOrders extends FlowPage {
@@ -46,7 +48,10 @@ const ticketOf = async (
 const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResult> => {
   const { cache, setTimestamp, logContext } = orders;
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
-  const tickets = await Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) })));
+  const tickets = await whileDeciding(
+    cache,
+    Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) }))),
+  );
   const decide = (side: OrderLeg['action']) =>
     tickets
       .filter(({ leg }) => leg.action === side)
@@ -55,8 +60,18 @@ const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResul
 
   const buys = decide('BUY');
   if (orders.isRoll) {
-    const sold = legs.filter(({ action }) => action === 'SELL');
-    return runRoll({ buys, makeSells, sold, cache, setTimestamp });
+    const sold = tickets.filter(({ leg }) => leg.action === 'SELL');
+    // On paper the sells are made when the buys are through, but whoever exits everything has to know of them.
+    const announced = isOnPaper(cache) ? sold.map(({ ticket }) => announceOrders(ticket)) : [];
+    const endAnnounced = () => {
+      for (const end of announced) end();
+    };
+    const roll = { buys, sold: sold.map(({ leg }) => leg), cache, setTimestamp };
+    const makeAnnounced = () => {
+      endAnnounced();
+      return makeSells();
+    };
+    return runRoll({ ...roll, makeSells: makeAnnounced }).finally(endAnnounced);
   }
   const isSellFirst = setting(cache.getQueryData(userSettingsKey), 'isSellFirst');
   return runLegs({

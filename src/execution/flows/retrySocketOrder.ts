@@ -104,8 +104,7 @@ const ticketOf = (
 };
 
 /** A stream's order that counts as on its way before it is placed. */
-export interface AnnouncedOrder {
-  isExit: boolean;
+export interface AnnouncedOrder extends Pick<OrderTicket, 'isExit' | 'isWhole'> {
   /** Ends that count. */
   withdraw(): void;
 }
@@ -115,10 +114,10 @@ export const announceSocketOrder = (
   queryClient: QueryClient,
   row: BrokerOrderRow,
   broker: BrokerAccount,
-  { isThirdPartyOrder, isExit }: { isThirdPartyOrder: boolean; isExit: boolean },
+  { isThirdPartyOrder, ...kind }: { isThirdPartyOrder: boolean } & Pick<OrderTicket, 'isExit' | 'isWhole'>,
 ): AnnouncedOrder => ({
-  isExit,
-  withdraw: announceOrders({ ...ticketOf(queryClient, row, broker, isThirdPartyOrder), isExit }),
+  ...kind,
+  withdraw: announceOrders({ ...ticketOf(queryClient, row, broker, isThirdPartyOrder), ...kind }),
 });
 
 /**
@@ -142,6 +141,7 @@ export const retrySocketOrder = async (
       ...ticket,
       ...(feedId && { instrumentID: feedId, instrumentBroker: feedBroker }),
       isExit: announced?.isExit,
+      isWhole: announced?.isWhole,
     }),
   );
 };

@@ -13,48 +13,58 @@ interface Roll extends FlowPage {
 
 let unsoldNotices = 0;
 
-const reportUnsold = (brokerId: string, orders: string[]): void => {
-  const notice = `${brokerId} : ${orders.join(', ')} not sold, because the buy before it did not go through.`;
+const reportUnsold = (brokerId: string, orders: string[], reason: string): void => {
+  const notice = `${brokerId} : ${orders.join(', ')} not sold, because ${reason}.`;
   enqueueSnackbar(notice, { variant: 'error', brokerId, key: `unsold-${++unsoldNotices}` });
 };
 
-/** Buys all that the roll has for an account. Answers whether each leg gave an order there, and all went through. */
-const buyOn = async (accountId: number, { buys }: Roll, run: OrderRun): Promise<boolean> => {
+const NOT_BOUGHT = 'the buy before it did not go through';
+
+/** The orders that each leg to be bought has given on an account. */
+const buysOn = (accountId: number, { buys }: Roll): OrderExecutor[][] => {
   const isMeant = ({ positionBroker }: OrderLeg) =>
     !positionBroker || positionBroker.id === accountId || accountId === PAPER_ACCOUNT_ID;
-  const legs = buys
+  return buys
     .filter(({ leg }) => isMeant(leg))
     .map(({ orders }) => orders.filter(({ brokerId }) => brokerId === accountId));
-  const isThrough = await run.all(legs.flat());
-  return isThrough && legs.every((orders) => orders.length > 0);
 };
 
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
-  const sells = run.expectOrders(roll.makeSells());
-  const accounts = new Set(
-    [...roll.buys.flatMap(({ orders }) => orders), ...sells].map(({ brokerId }) => brokerId),
-  );
-  const rollOn = async (accountId: number) => {
-    const own = sells.filter(({ brokerId }) => brokerId === accountId);
-    if (await buyOn(accountId, roll, run)) return void (await run.all(own));
-    if (!own[0]) return;
-    run.drop(own);
-    reportUnsold(
-      own[0].label,
-      own.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`),
-    );
+  const sells = roll.makeSells();
+  run.expectOrders(sells);
+  const drop = (orders: OrderExecutor[], reason: string) => {
+    if (!orders[0]) return;
+    run.drop(orders);
+    const list = orders.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`);
+    reportUnsold(orders[0].label, list, reason);
   };
-  await Promise.all([...accounts].map(rollOn));
+  const rollOn = async (accountId: number) => {
+    const buys = buysOn(accountId, roll);
+    const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
+    // An account that has none of one option gives up the sale that goes with it, and not the whole roll.
+    const hasPairs = buys.length === own.length;
+    const isMissing = (place: number) =>
+      hasPairs ? buys[place]?.length === 0 : buys.some((orders) => orders.length === 0);
+    drop(own.filter((_, place) => isMissing(place)).flat(), 'it held nothing to buy back');
+    const due = own.filter((_, place) => !isMissing(place)).flat();
+    if (await run.all(buys.flat())) await run.all(due);
+    else drop(due, NOT_BOUGHT);
+  };
+  const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
+    ({ brokerId }) => brokerId,
+  );
+  await Promise.all([...new Set(accounts)].map(rollOn));
 };
 
 /** A paper order starts when its executor is made. */
 const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
-  if (await buyOn(PAPER_ACCOUNT_ID, roll, run))
+  const buys = buysOn(PAPER_ACCOUNT_ID, roll);
+  if ((await run.all(buys.flat())) && buys.every((orders) => orders.length > 0))
     return void (await run.all(run.expectOrders(roll.makeSells())));
   const unsold = roll.sold.map(
     ({ netQuantity, tradingSymbol }) => `${Math.abs(netQuantity)} ${tradingSymbol}`,
   );
-  if (unsold.length > 0) reportUnsold('PaperTrade', unsold);
+  if (unsold.length > 0) reportUnsold('PaperTrade', unsold, NOT_BOUGHT);
 };
 
 /** On each account the sells wait for all its buys: without them it would be short at both strikes. */

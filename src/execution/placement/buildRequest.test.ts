@@ -13,6 +13,7 @@ import {
 } from '../testing/market';
 import { buildRequest, type ListOf } from './buildRequest';
 import { decideOrders } from './decideOrders';
+import { copiedSymbol } from './ticket';
 
 const noList: ListOf = (broker) => ({ ...everyList(broker), bySymbol: () => undefined });
 
@@ -24,7 +25,8 @@ const requestFor = (
 ) => {
   const ticket = ticketOf(ticketFields);
   const market = marketOf(marketState);
-  const slice = { account: accountOf(2, account), quantity: 130 };
+  const holder = accountOf(2, account);
+  const slice = { account: holder, tradingSymbol: copiedSymbol(ticket, holder, market), quantity: 130 };
   return buildRequest(ticket, decideOrders(ticket, market), slice, account.brokerName, market, lists);
 };
 

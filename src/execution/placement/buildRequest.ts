@@ -4,7 +4,7 @@ import type { OrderTicket } from '../records';
 import type { OrderDecision, OrderSlice } from './decideOrders';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
-import { copiedSymbol, isStopLoss } from './ticket';
+import { isStopLoss } from './ticket';
 
 /** The instruments that a broker lists. */
 export type ListOf = (
@@ -78,7 +78,7 @@ export const buildRequest = (
   market: Pick<OrderSnapshot, 'feedBroker' | 'settings' | 'quote'>,
   listOf: ListOf,
 ): { request: OrderRequest; logContext: LogContext } => {
-  const tradingSymbol = copiedSymbol(ticket, slice.account);
+  const { tradingSymbol } = slice;
   const { id, brokerSymbol } = listedOption(ticket, tradingSymbol, brokerName, market.feedBroker, listOf);
   const { contractQuote, ...price } = presentPrice(ticket, decision, tradingSymbol, market, listOf);
   return {

@@ -1,44 +1,49 @@
-import { enqueueSnackbar } from 'notistack';
-import type { BrokerAccount } from '../../model';
+import { pause, readOrderTag } from '../../model';
 import type { OrderTicket } from '../records';
-import { decideOrders, type OrderSlice, orderLabel } from './decideOrders';
+import { decideOrders, type OrderSlice } from './decideOrders';
+import { tellOfExit } from './exitNews';
 import type { CountedOrder } from './orderSum';
 import { sumOf } from './ordersOnTheirWay';
 import { takeSnapshot } from './snapshot';
-import { copiedSymbol, isStopLoss, wishedType } from './ticket';
+import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
+import { isPricedByTrader, isStopLoss, tagOf } from './ticket';
 
-const sumFor = (ticket: OrderTicket, account: BrokerAccount) =>
-  sumOf(ticket.queryClient, account.id, copiedSymbol(ticket, account), ticket.orderSide);
+/** A price rule's sale comes with the event of the fill, on paper with the next prices. */
+const SALE_PATIENCE_MS = 3000;
+
+/** The option that a price rule sells when its exit has filled. */
+const foreseeSale = async (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice) => {
+  const { priceRule } = readOrderTag(tagOf(ticket));
+  if (!priceRule) return;
+  const [underlying, expiry, type] = tradingSymbol.split(' ');
+  const { queryClient: cache, orderSide } = ticket;
+  const sold = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
+  const callOff = sumOf(cache, account.id, sold, 'SELL').foresee(quantity);
+  await sumOf(cache, account.id, tradingSymbol, orderSide).ended();
+  await pause(SALE_PATIENCE_MS);
+  callOff();
+};
 
 /** Counts an order as on its way. A stop order is not: it may wait all day. */
-export const countOrder = (
-  ticket: OrderTicket,
-  { account, quantity }: OrderSlice,
-): CountedOrder | undefined => {
+export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder | undefined => {
   if (isStopLoss(ticket)) return undefined;
-  const isResting = wishedType(ticket) === 'limit';
-  return sumFor(ticket, account).add({ quantity, isExit: ticket.isExit, isResting });
+  const isResting = isPricedByTrader(ticket);
+  const { account, tradingSymbol, quantity } = slice;
+  const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
+  const counted = sum.add({ quantity, isExit: ticket.isExit, isResting });
+  if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
+  if (ticket.isExit) void foreseeSale(ticket, slice);
+  return counted;
 };
 
 /** Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come. */
 export const announceOrders = (ticket: OrderTicket): (() => void) => {
   const { slices } = decideOrders(ticket, takeSnapshot(ticket.queryClient));
-  const orders = slices.map((slice) => countOrder(ticket, slice));
+  const orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
   return () => {
-    for (const order of orders.splice(0)) order?.drop();
+    for (const { slice, counted } of orders.splice(0)) {
+      counted?.takeBack();
+      if (isSwitchedOff(ticket.queryClient, slice.account)) nameSwitchedOff(slice);
+    }
   };
-};
-
-let warnings = 0;
-
-/**
- * An exit was cut in favour of an order that may fail or rest, or by a story that may be stale. Or it went to an
- * account without a story, and may open a position there.
- */
-export const checkClosed = (ticket: OrderTicket, account: BrokerAccount): void => {
-  const brokerId = orderLabel(account);
-  const notice = `${brokerId} : ${copiedSymbol(ticket, account)} may still be open. Please check the order book.`;
-  sumFor(ticket, account).expectClosed(() =>
-    enqueueSnackbar(notice, { variant: 'error', brokerId, key: `still-open-${++warnings}` }),
-  );
 };

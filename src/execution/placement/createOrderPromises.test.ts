@@ -79,6 +79,23 @@ describe('live orders', () => {
     expect(notices()).toEqual([`user3 : BUY Order Failed for ${CALL}, message : No margin`]);
   });
 
+  it.each([
+    { isExit: false, orders: ['1:1755'], said: ['user1 is switched off'] },
+    { isExit: true, orders: ['1:1755', '1:65'], said: [] },
+  ])(
+    'an account that is switched off loses what waits in its lane, but no exit ($isExit)',
+    async (wanted) => {
+      const account = primaryAccount({ rate_limit: 1 });
+      const cache = cacheWith([account]);
+      const placed = place(cache, { orderQuantity: 1755 + 65, isExit: wanted.isExit });
+      await vi.waitUntil(() => sent().length === 1);
+      cache.setQueryData(brokerAccountsKey, { data: [{ ...account, copyTradeStatus: 0 }] });
+      await placed;
+      expect(sent()).toEqual(wanted.orders);
+      expect(notices().map((text) => String(text).split(':')[0])).toEqual(wanted.said);
+    },
+  );
+
   it('every refused leg of a strategy is named, once for all its slices', async () => {
     const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);
     invoke.mockRejectedValue(failure({ statusCode: 400, errorData: { description: 'No margin' } }));

@@ -51,8 +51,8 @@ const limits: Case[] = [
     },
     orders: '1:130 3:65',
     notices: [
-      'user3 gets the legs in another ratio: its multiplier does not give whole lots.',
       'user2 was left out: some legs are below one lot.',
+      'user3 gets the legs in another ratio, by its multiplier or the quantity limit.',
     ],
   },
   {

@@ -6,19 +6,33 @@ import {
   InstrumentSegment,
   inUserOrder,
   isOn,
-  ORDER_TAG,
   PAPER_ACCOUNT_ID,
-  priceRuleTag,
   setting,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
-import { isLastExit, leftOfTicket, leftToClose } from './exitCut';
+import {
+  type ExitOfPrimary,
+  type ExitPart,
+  type ExitPlan,
+  exitOfPrimary,
+  type Occasion,
+  planExit,
+  planPart,
+} from './exitPlan';
 import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
-import { beingClosedText, copiedSymbol, failureText, isStopLoss, openingSide, wishedType } from './ticket';
+import {
+  beingClosedText,
+  copiedSymbol,
+  failureText,
+  isBelowMinimum,
+  isStopLoss,
+  tagOf,
+  wishedType,
+} from './ticket';
 
 /** Something that the user or the log hears about an order. */
 export type Remark =
@@ -34,14 +48,24 @@ export type Remark =
 
 /** An account's placements have notices of their own; so has each option of its order stream and of a strategy. */
 export type ThrottleKey =
-  number | 'paper' | 'no account' | `unheld ${string}` | `${'stream' | 'leg'} ${number} ${string}`;
+  number | 'paper' | 'no account' | `unheld ${string}` | `${'stream' | 'leg' | 'entry'} ${number} ${string}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {
   account: BrokerAccount;
+  /** The option that the account trades. */
+  tradingSymbol: string;
   quantity: number;
-  /** Of an exit: it closes what an order on its way has yet to open. */
-  awaitsEntry?: boolean;
+  /** Of an exit: what it waits for. */
+  after?: Occasion;
+}
+
+/** An account that is to hold none of an option once an exit has gone through. */
+export interface ToBeFlat {
+  account: BrokerAccount;
+  tradingSymbol: string;
+  /** The story does not tell it: the books have to be read. */
+  isInDoubt: boolean;
 }
 
 export interface OrderDecision {
@@ -52,11 +76,10 @@ export interface OrderDecision {
   /** By account and, within an account, in the order in which they go out. */
   slices: OrderSlice[];
   remarks: Remark[];
-  /** The accounts that an exit may not leave closed: they get less than it asks for, or have no story to size it by. */
-  inDoubt: BrokerAccount[];
+  toBeFlat: ToBeFlat[];
 }
 
-type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'inDoubt'>;
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toBeFlat'>;
 
 /** Stands for the paper account until an order goes out. */
 const paperAccount: BrokerAccount = {
@@ -79,12 +102,6 @@ const defaultOrderParams = {
 export const orderLabel = ({ tag, interactiveUserId, id }: BrokerAccount): string =>
   tag || interactiveUserId || String(id);
 
-const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {
-  if (orderUniqueIdentifier) return orderUniqueIdentifier;
-  const { strategy, targetStrike } = logContext ?? {};
-  return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
-};
-
 const priceOf = (
   ticket: OrderTicket,
   { isPaperMode, settings }: OrderSnapshot,
@@ -101,48 +118,49 @@ const priceOf = (
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
 };
 
-/** The most that an account gets of an exit, and whether its own story says so. */
-interface ExitRoom {
-  most: number;
-  hasStory: boolean;
-  /** How much of the most is only on its way. */
-  entering?: number;
-}
-
-/** An account's orders for a quantity, or for what an exit finds to close of it. */
-const cutTo = (
+/** The account's orders for the parts of an exit, or for all of an entry. Only what leaves at once is sliced by now. */
+const slicesFor = (
   account: BrokerAccount,
-  quantity: number,
-  room: ExitRoom | undefined,
+  tradingSymbol: string,
+  parts: readonly ExitPart[],
   sliceSize: number,
-): Omit<Share, 'remarks'> => {
-  const kept = Math.min(quantity, room?.most ?? quantity);
-  const isInDoubt = kept < quantity || room?.hasStory === false;
-  const held = room?.entering ? Math.max(0, Math.min(kept, room.most - room.entering)) : kept;
-  const later = slicesOf(account, kept - held, sliceSize).map((slice) => ({ ...slice, awaitsEntry: true }));
-  return { slices: [...slicesOf(account, held, sliceSize), ...later], inDoubt: isInDoubt ? [account] : [] };
+): OrderSlice[] => {
+  const slices: OrderSlice[] = [];
+  for (const { quantity, after } of parts) {
+    const most = after || !(sliceSize > 0) ? quantity : sliceSize;
+    for (let rest = quantity; rest > 0; rest -= most)
+      slices.push({ account, tradingSymbol, quantity: Math.min(rest, most), after });
+  }
+  return slices;
 };
 
-const decidePaper = (
-  ticket: OrderTicket,
-  market: OrderSnapshot,
-  { underlying, lotSize, cap }: Sizes,
-): Share => {
-  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], inDoubt: [] };
+const toBeFlat = (account: BrokerAccount, tradingSymbol: string, { leaves }: ExitPlan): ToBeFlat[] =>
+  leaves ? [{ account, tradingSymbol, isInDoubt: leaves === 'doubt' }] : [];
+
+const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
+  const { underlying, lotSize, cap } = sizes;
+  const { tradingSymbol } = ticket;
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toBeFlat: [] };
   const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
-  const net = netQuantity(market, PAPER_ACCOUNT_ID, ticket.tradingSymbol);
+  const net = netQuantity(market, PAPER_ACCOUNT_ID, tradingSymbol);
   const quantity = underCap(ticket, wanted, cap, net, lotSize);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
-    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], inDoubt: [] };
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], toBeFlat: [] };
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
-  const left = leftToClose(ticket, market, PAPER_ACCOUNT_ID, ticket.tradingSymbol, lotSize);
-  const room = ticket.isExit ? { most: left ?? quantity, hasStory: left !== undefined } : undefined;
+  const single = { ...ticket, isSingleOrder: true };
+  const copy = { account: paperAccount, factor: 1, quantity };
+  const plan: ExitPlan = ticket.isExit
+    ? planExit(single, copy, exitOfPrimary(single, market), market, sizes)
+    : { parts: [{ quantity }] };
+  // The paper book is the page's own: there is nobody to ask.
+  const parts = plan.parts.filter(({ after }) => after !== 'reading');
   return {
-    ...cutTo(paperAccount, quantity, room, 0),
+    slices: slicesFor(paperAccount, tradingSymbol, parts, 0),
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
+    toBeFlat: toBeFlat(paperAccount, tradingSymbol, plan),
   };
 };
 
@@ -185,124 +203,82 @@ const capFactorOf = (
   return ticket.corrects ? Math.max(multiplierOf(account, underlying), 1) : factor;
 };
 
-const slicesOf = (account: BrokerAccount, quantity: number, sliceSize: number): OrderSlice[] => {
-  const slices: OrderSlice[] = [];
-  for (let rest = quantity; rest > 0; rest -= sliceSize) {
-    if (sliceSize <= 0 || rest <= sliceSize) return [...slices, { account, quantity: rest }];
-    slices.push({ account, quantity: sliceSize });
+/** What the cap leaves of an account's share of the ticket; 0 where it takes none. */
+const shareOf = (
+  ticket: OrderTicket,
+  { account, tradingSymbol, factor }: { account: BrokerAccount; tradingSymbol: string; factor: number },
+  market: OrderSnapshot,
+  { underlying, lotSize, cap }: Sizes,
+): { quantity: number; ownCap: number; remarks: Remark[] } => {
+  const wanted = ticket.orderQuantity * factor;
+  if (!(wanted > 0)) return { quantity: 0, ownCap: 0, remarks: [] };
+  const user = account.interactiveUserId || account.id;
+  const about = { brokerId: orderLabel(account), throttleKey: account.id };
+  const net = ticket.corrects?.held ?? netQuantity(market, account.id, tradingSymbol);
+  const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
+  const quantity = underCap(ticket, wanted, ownCap, net, lotSize);
+  if (quantity === 0) {
+    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
+    return { quantity, ownCap, remarks: [{ notice, variant: 'error', ...about }] };
   }
-  return slices;
+  const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
+  return { quantity, ownCap, remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [] };
 };
 
-/** A copy of less than a lot becomes one lot only where the account wants that. */
-const isTooSmall = (
-  ticket: OrderTicket,
-  account: BrokerAccount,
-  quantity: number,
-  lotSize: number,
-): boolean => {
-  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
-  return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
-};
+const noteTooSmall = (ticket: OrderTicket, account: BrokerAccount, quantity: number, lotSize: number) => ({
+  log: 'User thirdPartyLowerCopy Skiped',
+  context: {
+    totalBrokerQty: quantity,
+    lotSize,
+    thirdPartyLowerCopy: account.thirdPartyLowerCopy,
+    isThirdPartyOrder: ticket.isThirdPartyOrder ?? false,
+    Broker: account.marketUserId || account.interactiveUserId,
+  },
+});
 
-/** Each leg of a strategy goes to whole lots by itself: at 1.5, one of 1:2:1 becomes 1:3:1. */
-const isOutOfRatio = (
-  ticket: OrderTicket,
-  market: OrderSnapshot,
-  factor: number,
-  lotSize: number,
-): boolean => {
-  const smallest = (ticket.smallestLegLots ?? 0) * lotSize;
-  const copyOf = (quantity: number) => market.toWholeLots(quantity * factor, lotSize);
-  return smallest > 0 && copyOf(ticket.orderQuantity) * smallest !== copyOf(smallest) * ticket.orderQuantity;
-};
-
-/** By the account's own story, else by what the primary's cut leaves. */
-const roomOfExit = (
-  ticket: OrderTicket,
-  account: BrokerAccount,
-  market: OrderSnapshot,
-  factor: number,
-  lotSize: number,
-): ExitRoom => {
-  const own = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize);
-  const entering = market.onItsWay(account.id, copiedSymbol(ticket, account), openingSide(ticket));
-  if (own !== undefined) return { most: own, hasStory: true, entering };
-  const share = leftOfTicket(ticket, market, lotSize) * factor;
-  const isNothing = share === 0 || isTooSmall(ticket, account, share, lotSize);
-  return { most: isNothing ? 0 : market.toWholeLots(share, lotSize), hasStory: false };
-};
-
-/** The last exit goes up to whole lots, as far as the account's own story shows them. 0 for any other order. */
-const lastExitOf = (
-  ticket: OrderTicket,
-  account: BrokerAccount,
-  market: OrderSnapshot,
-  quantity: number,
-  lotSize: number,
-): number => {
-  if (account.id === market.primary?.id || !isLastExit(ticket, market, lotSize)) return 0;
-  const held = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize) ?? 0;
-  // 650 times 1.1 is a little more than eleven lots.
-  return Math.min(held, Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize);
-};
+interface AccountShare extends Share {
+  /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
+  losesLegs?: boolean;
+  isOutOfRatio?: boolean;
+}
 
 /** What one account gets, and what there is to say about it. */
 const decideAccount = (
   ticket: OrderTicket,
   account: BrokerAccount,
   market: OrderSnapshot,
-  { underlying, lotSize, sliceSize, cap }: Sizes,
-): Share & { losesLegs?: boolean } => {
-  const remarks: Remark[] = [];
-  const nothing = { slices: [], remarks, inDoubt: [] };
-  const factor = factorOf(ticket, account, market, underlying);
-  const wanted = ticket.orderQuantity * factor;
-  if (!takesOrder(ticket, account, market) || !(wanted > 0)) return nothing;
-
-  const user = account.interactiveUserId || account.id;
-  const about = { brokerId: orderLabel(account), throttleKey: account.id };
-  const net = ticket.corrects?.held ?? netQuantity(market, account.id, copiedSymbol(ticket, account));
-  const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
-  const quantity = underCap(ticket, wanted, ownCap, net, lotSize);
-  if (quantity === 0) {
-    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
-    remarks.push({ notice, variant: 'error', ...about });
-    return nothing;
-  }
-  if (quantity < wanted) {
-    const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
-    remarks.push({ notice, variant: 'info', ...about });
-  }
-
-  const lastExit = lastExitOf(ticket, account, market, quantity, lotSize);
-  if (lastExit === 0 && isTooSmall(ticket, account, quantity, lotSize)) {
-    remarks.push({
-      log: 'User thirdPartyLowerCopy Skiped',
-      context: {
-        totalBrokerQty: quantity,
-        lotSize,
-        thirdPartyLowerCopy: account.thirdPartyLowerCopy,
-        isThirdPartyOrder: ticket.isThirdPartyOrder ?? false,
-        Broker: account.marketUserId || account.interactiveUserId,
-      },
-    });
+  sizes: Sizes,
+  atPrimary: ExitOfPrimary | undefined,
+): AccountShare => {
+  if (!takesOrder(ticket, account, market)) return { slices: [], remarks: [], toBeFlat: [] };
+  const { lotSize } = sizes;
+  const tradingSymbol = copiedSymbol(ticket, account, market);
+  const factor = factorOf(ticket, account, market, sizes.underlying);
+  const { quantity, ownCap, remarks } = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
+  const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
+  const wholeLots = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
+  const plan: ExitPlan = atPrimary
+    ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
+    : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
+  const nothing = { slices: [], remarks, toBeFlat: toBeFlat(account, tradingSymbol, plan) };
+  if (plan.parts.length === 0) {
+    if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
     return nothing;
   }
   const { smallestLegLots = Number.POSITIVE_INFINITY } = ticket;
-  if (isTooSmall(ticket, account, smallestLegLots * factor, 1)) return { ...nothing, losesLegs: true };
+  if (isBelowMinimum(ticket, account, smallestLegLots * factor, 1)) return { ...nothing, losesLegs: true };
   if (!account.token) {
     const notice = `Broker ${account.interactiveUserId} is not connected. Please Generate Token again.`;
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
-  if (isOutOfRatio(ticket, market, factor, lotSize)) {
-    const notice = `${about.brokerId} gets the legs in another ratio: its multiplier does not give whole lots.`;
-    remarks.push({ notice, variant: 'warning', brokerId: about.brokerId });
-  }
-  const room = ticket.isExit ? roomOfExit(ticket, account, market, factor, lotSize) : undefined;
-  const wholeLots = Math.max(market.toWholeLots(quantity, lotSize), lastExit);
-  return { ...cutTo(account, wholeLots, room, sliceSize), remarks };
+  const smallestLeg = Math.min(smallestLegLots * lotSize * factor, ownCap || Number.POSITIVE_INFINITY);
+  const isOutOfRatio =
+    ticket.smallestLegLots !== undefined &&
+    wholeLots * ticket.smallestLegLots * lotSize !==
+      market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
+  const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
+  return { ...nothing, slices, isOutOfRatio };
 };
 
 /**
@@ -322,44 +298,42 @@ const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
   return { notice: `${brokerId} ${outcome}`, variant: 'warning', brokerId };
 };
 
-/** The copies of a position's exits may add up to less than an account holds: each is rounded by itself. */
-const staysBehind = (
-  ticket: OrderTicket,
-  market: OrderSnapshot,
-  { account, slices }: { account: BrokerAccount; slices: OrderSlice[] },
-  lotSize: number,
-): boolean => {
-  if (!isLastExit(ticket, market, lotSize) || !takesOrder(ticket, account, market)) return false;
-  const held = leftToClose(ticket, market, account.id, copiedSymbol(ticket, account), lotSize) ?? 0;
-  return held > slices.reduce((sum, { quantity }) => sum + quantity, 0);
+const noteRatio = (account: BrokerAccount): Remark => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} gets the legs in another ratio, by its multiplier or the quantity limit.`;
+  return { notice, variant: 'warning', brokerId };
 };
 
+/** Whether an exit's part is an order of its own, and not one that stands in for others. */
+const isOrder = ({ after }: OrderSlice): boolean => after !== 'exits' && after !== 'reading';
+
 const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
+  const atPrimary = ticket.isExit ? exitOfPrimary(ticket, market) : undefined;
   const decisions = inServingOrder(market).map((account) => ({
     account,
-    ...decideAccount(ticket, account, market, sizes),
+    ...decideAccount(ticket, account, market, sizes, atPrimary),
   }));
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
   const carriedOut =
-    isCopied && (ofPrimary?.slices.length || ofPrimary?.inDoubt.length) ? [ofPrimary] : decisions;
+    isCopied && (ofPrimary?.slices.length || ofPrimary?.toBeFlat.length) ? [ofPrimary] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
   for (const decision of decisions) {
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
+    if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
   }
-  const inDoubt = carriedOut.flatMap((decision) =>
-    staysBehind(ticket, market, decision, sizes.lotSize) ? decision.account : decision.inDoubt,
-  );
-  return {
-    slices,
-    inDoubt,
-    remarks: slices.length || remarks.length || inDoubt.length ? remarks : noteNoAccount(ticket),
-  };
+  // The primary's stream copies what fills there. Without an order there nothing closes the family's positions.
+  const watched = slices.some(isOrder) ? carriedOut : decisions;
+  const toBeFlat = watched.flatMap((decision) => decision.toBeFlat);
+  const isAnswered = slices.length > 0 || remarks.length > 0 || toBeFlat.length > 0;
+  return { slices, toBeFlat, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
-/** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */
-export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderDecision => {
+const requestOf = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+): Pick<OrderDecision, 'request' | 'contractQuote'> => {
   const isFeedId = shareIds(ticket.instrumentBroker ?? market.feedBroker, market.feedBroker);
   const contractQuote = isFeedId ? market.quote(ticket.instrumentID) : 0;
   const request = {
@@ -373,20 +347,34 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
     ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
     timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),
   };
+  return { request, contractQuote };
+};
+
+/** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */
+export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderDecision => {
+  const request = requestOf(ticket, market);
   const sizes = sizesOf(ticket, market);
   const refused = refusal(ticket, market, sizes);
-  if (refused) {
-    return {
-      request,
-      contractQuote,
-      slices: [],
-      inDoubt: [],
-      remarks: [{ notice: refused, variant: 'error' }],
-    };
-  }
-  const decide = market.isPaperMode ? decidePaper : decideLive;
-  const { slices, remarks, inDoubt } = decide(ticket, market, sizes);
-  if (slices.length === 0 && inDoubt.length > 0)
-    remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
-  return { request, contractQuote, slices, remarks, inDoubt };
+  if (refused)
+    return { ...request, slices: [], toBeFlat: [], remarks: [{ notice: refused, variant: 'error' }] };
+  const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
+  if (!share.slices.some(isOrder) && share.slices.some((slice) => isBeingClosed(slice, market)))
+    share.remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
+  return { ...request, ...share };
+};
+
+/** Another exit is closing the position, or has closed it. */
+const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: OrderSnapshot): boolean =>
+  after === 'exits' || market.positions(account.id).some((row) => row.tradingSymbol === tradingSymbol);
+
+/** The same for a part of an exit that has waited: what its account gets now, priced by this moment. */
+export const decidePart = (
+  ticket: OrderTicket,
+  { account, tradingSymbol, quantity }: OrderSlice,
+  market: OrderSnapshot,
+): OrderDecision => {
+  const { lotSize, sliceSize } = sizesOf(ticket, market);
+  const parts = planPart(ticket, { accountId: account.id, tradingSymbol, quantity }, market, lotSize);
+  const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
+  return { ...requestOf(ticket, market), slices, toBeFlat: [], remarks: [] };
 };

@@ -1,18 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { OrderSum } from './orderSum';
+import { type OpenOrder, OrderSum } from './orderSum';
 
 /** What the story shows of the sum's side. */
 let shown: number | undefined;
-let isClosed: boolean;
 const read = vi.fn<() => Promise<boolean>>();
+const readOpenOrders = vi.fn<() => Promise<OpenOrder[] | undefined>>();
 let sum: OrderSum;
 
 beforeEach(() => {
   vi.useFakeTimers();
   shown = 260;
-  isClosed = false;
   read.mockReset().mockResolvedValue(true);
-  sum = new OrderSum({ shown: () => shown, isClosed: () => isClosed, read });
+  readOpenOrders.mockReset().mockResolvedValue([]);
+  sum = new OrderSum({ shown: () => shown, read, readOpenOrders });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -108,19 +108,49 @@ it('a reading that began before a new order does not end that one', async () => 
   expect(sum.left()).toBe(130);
 });
 
-it.each([
-  { isRead: true, closed: true, warnings: 0 },
-  { isRead: true, closed: false, warnings: 1 },
-  { isRead: false, closed: true, warnings: 1 },
-])('after a cut the books are read with nothing left: %j', async ({ isRead, closed, warnings }) => {
-  const warn = vi.fn();
-  read.mockResolvedValue(isRead);
-  isClosed = closed;
-  sum.expectClosed(warn);
-  sum.expectClosed(warn);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(read).toHaveBeenCalledOnce();
-  expect(warn).toHaveBeenCalledTimes(warnings);
+const rest = async () => {
+  const exits = [130, 65].map((quantity) => sum.add({ quantity, isExit: true }));
+  for (const [place, exit] of exits.entries()) exit.answered(`${place}`);
+  shown = 260 + 65;
+  readOpenOrders.mockResolvedValue([{ id: '0', quantity: 130, unfilled: 130 }]);
+  await vi.advanceTimersByTimeAsync(4000);
+};
+
+it('keeps an exit that rests apart, until it has filled or is taken off', async () => {
+  await rest();
+  expect([sum.left(), sum.resting(), sum.restingIds]).toEqual([0, 130, ['0']]);
+  shown = 260 + 130;
+  expect(sum.resting()).toBe(65);
+  // What fills now belongs to the new order first.
+  sum.add({ quantity: 65, isExit: true }).answered('3');
+  expect([sum.left(), sum.resting()]).toEqual([65, 65]);
+  shown = 260 + 195;
+  expect([sum.left(), sum.resting()]).toEqual([0, 65]);
+  sum.takeOff({ ...rejection('0', 130, 65), state: 'cancelled' });
+  expect(sum.resting()).toBe(0);
+});
+
+it('tells whoever waits for some of the fills, and for the end', async () => {
+  const told: string[] = [];
+  sum.add({ quantity: 130 }).answered('1');
+  void sum.lessened().then(() => told.push('less'));
+  void sum.ended().then(() => told.push('end'));
+  for (const total of [325, 390]) {
+    shown = total;
+    sum.settle();
+    await vi.advanceTimersByTimeAsync(0);
+    told.push(String(total));
+  }
+  expect(told).toEqual(['less', '325', 'end', '390']);
+});
+
+it('foresees an order until it is placed or called off', () => {
+  const callOff = sum.foresee(130);
+  expect(sum.left()).toBe(130);
+  sum.add({ quantity: 65 });
+  expect(sum.left()).toBe(130);
+  callOff();
+  expect(sum.left()).toBe(65);
 });
 
 it('remembers what was on its way at a moment, though the story shows it since', () => {

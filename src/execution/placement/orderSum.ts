@@ -2,11 +2,19 @@
 const READ_AFTER = 4000;
 const END_AFTER = 10_000;
 
+/** An order of the sum's side and option that stands open in its broker's book. */
+export interface OpenOrder {
+  id: string;
+  quantity: number;
+  unfilled: number;
+}
+
 /** What a sum knows of its account. */
 interface SumBooks {
   /** All that the story shows of this option and side; nothing for an account without a story. */
   shown(): number | undefined;
-  isClosed(): boolean;
+  /** Nothing when the broker does not tell. */
+  readOpenOrders(): Promise<OpenOrder[] | undefined>;
   /** Answers whether the story is that of a new reading now. */
   read(): Promise<boolean>;
 }
@@ -25,6 +33,8 @@ export interface CountedOrder {
   answered(id: string): void;
   /** It was refused, or is not sent after all. */
   drop(): void;
+  /** It is decided anew, and counted anew then. */
+  takeBack(): void;
 }
 
 interface OrderTerms {
@@ -39,23 +49,32 @@ interface Entry extends OrderTerms {
   open: number;
   /** Absent until the answer. */
   id?: string;
-  /** When it ceased to count, on the page's clock. */
+  /** When it began to count, and when it ceased to, on the page's clock. */
+  begunAt: number;
   endedAt?: number;
 }
 
-/** The orders of one account on one side of one option, from their decision until its story shows them. */
+/**
+ * The orders of one account on one side of one option, from their decision until its story shows them. An exit that
+ * rests at the broker by then is kept apart: it is not on its way any more, but closes what it may still fill.
+ */
 export class OrderSum {
   readonly #day: Entry[] = [];
   #counting: Entry[] = [];
+  #resting: Entry[] = [];
+  #foreseen: Entry[] = [];
   /** Of the orders that count: their open units, and how many have no answer yet. */
   #ordered = 0;
   #unanswered = 0;
   #shownBefore: number | undefined;
   /** What the story shows once the last exit has been filled. */
   #shownAfterExit = 0;
-  #warnIfOpen: (() => void) | undefined;
   #stopWaiting: (() => void) | undefined;
   #listeners: ((isKnown: boolean) => void)[] = [];
+  /** Each is told when fewer units are left than that. */
+  #lessListeners: { units: number; tell: () => void }[] = [];
+  /** When the last answer came, on the page's clock. */
+  #answeredAt = 0;
 
   constructor(private readonly books: SumBooks) {}
 
@@ -63,37 +82,92 @@ export class OrderSum {
   left(): number {
     if (this.#counting.length === 0) return 0;
     const ordered = this.#ordered;
-    const before = this.#shownBefore;
-    const growth = before === undefined ? 0 : (this.books.shown() ?? before) - before;
+    const growth = this.#growth;
     if (ordered > 0 && ordered > growth) return ordered - growth;
     this.#end(true);
     return 0;
   }
 
+  /** The units of exits that wait at the broker for their price. What fills goes to the orders on their way first. */
+  resting(): number {
+    if (this.#resting.length === 0) return 0;
+    const filled = Math.max(0, this.#growth - this.#ordered);
+    const units = this.#resting.reduce((sum, { open }) => sum + open, 0) - filled;
+    if (units <= 0) this.#resting = [];
+    return Math.max(0, units);
+  }
+
+  get restingIds(): string[] {
+    return this.#resting.flatMap(({ id }) => id ?? []);
+  }
+
+  /** They have been filled or withdrawn, and the story shows what has become of them. */
+  forgetResting(ids: readonly string[]): void {
+    this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
+  }
+
   add({ quantity, isExit, isResting }: OrderTerms): CountedOrder {
     const left = this.left();
-    if (left === 0) this.#shownBefore = this.books.shown();
+    if (left === 0) this.#startAnew();
+    const goalBefore = this.#shownAfterExit;
     if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
-    const entry: Entry = { quantity, isExit, isResting, open: quantity, id: undefined, endedAt: undefined };
+    else if (!isExit && this.#foreseen.length > 0) this.#fulfil(quantity);
+    const entry: Entry = {
+      ...{ quantity, isExit, isResting, open: quantity, begunAt: performance.now() },
+      ...{ id: undefined, endedAt: undefined },
+    };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
     this.#unanswered += 1;
     this.#stopWaiting?.();
+    const drop = () => {
+      this.#reduce(entry, entry.open);
+      this.#answer(entry, '');
+    };
     return {
       answered: (id) => this.#answer(entry, id),
-      drop: () => {
-        this.#reduce(entry, entry.open);
-        this.#answer(entry, '');
+      drop,
+      takeBack: () => {
+        if (isExit) this.#shownAfterExit = Math.max(goalBefore, this.#shownAfterExit - quantity);
+        drop();
       },
     };
+  }
+
+  /** Counts an order that is yet to follow another one, until it is placed. Answers what calls it off. */
+  foresee(quantity: number): () => void {
+    if (this.left() === 0) this.#startAnew();
+    const begunAt = performance.now();
+    const entry: Entry = { quantity, open: quantity, id: '', begunAt, endedAt: undefined };
+    this.#counting.push(entry);
+    this.#foreseen.push(entry);
+    this.#ordered += quantity;
+    return () => {
+      this.#reduce(entry, entry.open);
+      this.settle();
+    };
+  }
+
+  /** An exit that the account would have taken, had it taken orders at all. */
+  missExit(quantity: number): void {
+    this.#shownAfterExit = (this.books.shown() ?? 0) + quantity;
   }
 
   /** Takes off what a rejection or a cancellation has left of an order. */
   takeOff(report: OrderReport): void {
     const entry = this.#entryOf(report);
     if (entry) this.#reduce(entry, Math.min(entry.open, report.unfilled));
-    this.left();
+    this.settle();
+  }
+
+  /** Tells whoever waits what the story shows by now. */
+  settle(): void {
+    const left = this.left();
+    const isDue = ({ units }: { units: number }) => left < units;
+    const due = this.#lessListeners.filter(isDue);
+    this.#lessListeners = this.#lessListeners.filter((listener) => !isDue(listener));
+    for (const { tell } of due) tell();
   }
 
   /** Whether the reported order was marked as an exit. Without its id it is the last one of that size. */
@@ -109,15 +183,11 @@ export class OrderSum {
     return (this.books.shown() ?? 0) < this.#shownAfterExit;
   }
 
-  /** After an exit that is in doubt: `warn` runs unless the next reading of the books shows the position closed. */
-  expectClosed(warn: () => void): void {
-    this.#warnIfOpen = warn;
-    this.#awaitBooks();
-  }
-
-  /** Whether an order on its way is no exit. */
-  opens(): boolean {
-    return this.left() > 0 && this.#counting.some(({ isExit }) => !isExit);
+  /** The units on their way that are no exit's. */
+  opening(): number {
+    const left = this.left();
+    const units = this.#counting.reduce((sum, { isExit, open }) => sum + (isExit ? 0 : open), 0);
+    return Math.min(left, units);
   }
 
   /** The units of exits that have not left, or are not answered yet. */
@@ -132,16 +202,62 @@ export class OrderSum {
     return Math.min(exits, this.left());
   }
 
+  /** The units of orders that are no exits and have been decided since that moment. */
+  enteredSince(moment: number): number {
+    return this.#day.reduce(
+      (sum, { isExit, begunAt, open }) => sum + (!isExit && begunAt >= moment ? open : 0),
+      0,
+    );
+  }
+
   /** The orders that have counted at any time since that moment. */
   since(moment: number): readonly { open: number }[] {
     this.left();
     return this.#day.filter(({ endedAt }) => endedAt === undefined || endedAt >= moment);
   }
 
+  get answeredAt(): number {
+    return this.#answeredAt;
+  }
+
   /** Settles at the end of the sum: to false when nobody knows what has become of its orders. */
   ended(): Promise<boolean> {
     if (this.left() === 0) return Promise.resolve(true);
     return new Promise((resolve) => this.#listeners.push(resolve));
+  }
+
+  /** Settles as soon as less is left than now, or nothing. */
+  lessened(): Promise<void> {
+    const units = this.left();
+    if (units === 0) return Promise.resolve();
+    return new Promise((tell) => this.#lessListeners.push({ units, tell }));
+  }
+
+  get #growth(): number {
+    const before = this.#shownBefore;
+    return before === undefined ? 0 : (this.books.shown() ?? before) - before;
+  }
+
+  /** With nothing on its way, what the story has grown by is what the resting exits have filled. */
+  #startAnew(): void {
+    let filled = this.resting() > 0 ? this.#growth : 0;
+    for (const entry of this.#resting) {
+      const units = Math.min(entry.open, filled);
+      entry.open -= units;
+      filled -= units;
+    }
+    this.#shownBefore = this.books.shown();
+  }
+
+  /** An order that has been foreseen is there. */
+  #fulfil(quantity: number): void {
+    let units = quantity;
+    for (const entry of this.#foreseen) {
+      const placed = Math.min(entry.open, units);
+      this.#reduce(entry, placed);
+      units -= placed;
+    }
+    this.#foreseen = this.#foreseen.filter(({ open }) => open > 0);
   }
 
   #reduce(entry: Entry, units: number): void {
@@ -167,6 +283,7 @@ export class OrderSum {
     const isCounting = entry.endedAt === undefined;
     if (isCounting && entry.id === undefined) this.#unanswered -= 1;
     entry.id = id;
+    this.#answeredAt = performance.now();
     if (isCounting && entry.isResting) {
       this.#ordered -= entry.open;
       entry.endedAt = performance.now();
@@ -179,22 +296,40 @@ export class OrderSum {
   #end(isKnown: boolean): void {
     const endedAt = performance.now();
     for (const entry of this.#counting.splice(0)) entry.endedAt = endedAt;
+    if (this.#foreseen.length > 0) this.#foreseen = [];
+    if (this.#shownBefore !== undefined) this.#shownBefore += this.#ordered;
     this.#ordered = 0;
     this.#unanswered = 0;
     for (const listener of this.#listeners.splice(0)) listener(isKnown);
-    this.#awaitBooks();
+    for (const { tell } of this.#lessListeners.splice(0)) tell();
   }
 
-  get #needsBooks(): boolean {
-    return this.left() > 0 || this.#warnIfOpen !== undefined;
+  /** The exits among the orders on their way that the broker's book still shows as open. */
+  #letRest(open: readonly OpenOrder[]): void {
+    let unfilled = this.left();
+    for (const entry of this.#counting) {
+      const order = open.find(({ id, quantity }) =>
+        entry.id ? id === entry.id : quantity === entry.quantity,
+      );
+      if (!entry.isExit || !order || this.#resting.some(({ id }) => id === order.id)) continue;
+      entry.id = order.id;
+      entry.open = Math.min(order.unfilled, unfilled);
+      unfilled -= entry.open;
+      this.#resting.push(entry);
+    }
   }
 
   #awaitBooks(): void {
-    if (!this.#needsBooks || this.#stopWaiting || this.#unanswered > 0) return;
+    if (this.left() === 0 || this.#stopWaiting || this.#unanswered > 0) return;
     let timer = setTimeout(async () => {
-      if (!this.#needsBooks) return stop();
+      if (this.left() === 0) return stop();
       timer = setTimeout(() => finish(false), END_AFTER - READ_AFTER);
-      if ((await this.books.read()) && this.#stopWaiting === stop) finish(true);
+      // In this order: what fills between the two readings is in the positions.
+      const open = await this.books.readOpenOrders();
+      const isRead = await this.books.read();
+      if (!isRead || this.#stopWaiting !== stop) return;
+      if (open) this.#letRest(open);
+      finish(true);
     }, READ_AFTER);
     const stop = () => {
       clearTimeout(timer);
@@ -202,10 +337,10 @@ export class OrderSum {
     };
     const finish = (isRead: boolean) => {
       stop();
-      const warn = this.#warnIfOpen;
-      this.#warnIfOpen = undefined;
+      // Whatever is still unfilled counts no more.
+      this.#ordered = 0;
+      this.#shownBefore = this.books.shown();
       this.#end(isRead);
-      if (!isRead || !this.books.isClosed()) warn?.();
     };
     this.#stopWaiting = stop;
   }

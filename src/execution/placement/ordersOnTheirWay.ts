@@ -1,31 +1,71 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import {
+  type BrokerAccount,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  type TradingSymbol,
+} from '../../model';
 import { copiesItsFills } from './copiesItsFills';
-import { OrderSum } from './orderSum';
+import { type OpenOrder, OrderSum } from './orderSum';
 import { beingClosedText } from './ticket';
 
-type Side = 'BUY' | 'SELL';
-type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
+export type Side = 'BUY' | 'SELL';
+export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 
 /** Reads an account's books and builds its story from them; answers whether that has worked. */
 type BookReader = () => Promise<boolean>;
+
+export interface ListedOrder extends OpenOrder {
+  tradingSymbol: TradingSymbol;
+  side: Side;
+}
+
+/** An account's orders at its broker, stop orders left out. */
+export interface OrderBook {
+  /** Those that may still fill, by a new reading; nothing when the broker does not answer. */
+  readOpen(): Promise<ListedOrder[] | undefined>;
+  /** The same as the page knows them. */
+  open(): ListedOrder[];
+  /** Asks the broker to cancel an order; the book tells whether he has. */
+  withdraw(id: string): Promise<void>;
+}
 
 interface AccountOrders {
   /** By the option that the account trades. */
   sums: Record<Side, Map<string, OrderSum>>;
   reader?: BookReader;
-  lastReading?: { begunAt: number; isRead: Promise<boolean> };
+  book?: OrderBook;
+  readPositions: () => Promise<boolean>;
+  readOpenOrders: () => Promise<ListedOrder[] | undefined>;
 }
 
 /** An exit of all positions has a sum for each of them: those that ask within this time share one reading. */
 const SHARED_READING_MS = 1000;
 
+const shared = <Reading>(read: () => Promise<Reading>): (() => Promise<Reading>) => {
+  let last: { begunAt: number; reading: Promise<Reading> } | undefined;
+  return () => {
+    const begunAt = performance.now();
+    if (!last || begunAt - last.begunAt > SHARED_READING_MS) last = { begunAt, reading: read() };
+    return last.reading;
+  };
+};
+
 const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
+
+const newAccount = (): AccountOrders => {
+  const orders: AccountOrders = {
+    sums: { BUY: new Map(), SELL: new Map() },
+    readPositions: shared(async () => orders.reader?.() ?? false),
+    readOpenOrders: shared(async () => orders.book?.readOpen()),
+  };
+  return orders;
+};
 
 const ordersOf = (cache: QueryClient, accountId: number): AccountOrders => {
   const accounts = pages.get(cache) ?? new Map<number, AccountOrders>();
-  const orders = accounts.get(accountId) ?? { sums: { BUY: new Map(), SELL: new Map() } };
+  const orders = accounts.get(accountId) ?? newAccount();
   pages.set(cache, accounts.set(accountId, orders));
   return orders;
 };
@@ -36,29 +76,22 @@ const allSumsOf = (cache: QueryClient, accountId: number): OrderSum[] =>
 const knownSum = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
   pages.get(cache)?.get(accountId)?.sums[side].get(tradingSymbol);
 
-const readBooks = (orders: AccountOrders): Promise<boolean> => {
-  const begunAt = performance.now();
-  if (!orders.lastReading || begunAt - orders.lastReading.begunAt > SHARED_READING_MS) {
-    orders.lastReading = { begunAt, isRead: orders.reader?.() ?? Promise.resolve(false) };
-  }
-  return orders.lastReading.isRead;
-};
-
 export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side): OrderSum => {
   const known = knownSum(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
   const key = positionsStoryKey(accountId);
-  const story = () => cache.getQueryData(key)?.data;
-  const isOption = (row: Position) => row.tradingSymbol === tradingSymbol;
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   const sum = new OrderSum({
     shown: () => {
-      const rows = story();
-      return rows && (rows.find(isOption)?.[total] ?? 0);
+      const rows = cache.getQueryData(key)?.data;
+      return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
-    isClosed: () => !story()?.find(isOption)?.netQuantity,
-    read: () => readBooks(orders),
+    read: orders.readPositions,
+    readOpenOrders: async () =>
+      (await orders.readOpenOrders())?.filter(
+        (order) => order.tradingSymbol === tradingSymbol && order.side === side,
+      ),
   });
   orders.sums[side].set(tradingSymbol, sum);
   return sum;
@@ -77,13 +110,29 @@ export const registerBookReader = (
   };
 };
 
+/** Lends an account's order book for as long as its orders are streamed. Answers what takes it back. */
+export const registerOrderBook = (cache: QueryClient, accountId: number, book: OrderBook): (() => void) => {
+  const orders = ordersOf(cache, accountId);
+  orders.book = book;
+  return () => {
+    if (orders.book === book) orders.book = undefined;
+  };
+};
+
+export const orderBookOf = (cache: QueryClient, accountId: number): OrderBook | undefined =>
+  ordersOf(cache, accountId).book;
+
 /** Answers whether the account's story is that of a new reading now. */
 export const readAccountBooks = (cache: QueryClient, accountId: number): Promise<boolean> =>
-  readBooks(ordersOf(cache, accountId));
+  ordersOf(cache, accountId).readPositions();
+
+/** The same, by a reading that begins now. */
+export const readPositionsAnew = async (cache: QueryClient, accountId: number): Promise<boolean> =>
+  ordersOf(cache, accountId).reader?.() ?? false;
 
 /** Ends the sums that an account's new story shows in full. */
 export const settleSums = (cache: QueryClient, accountId: number): void => {
-  for (const sum of allSumsOf(cache, accountId)) sum.left();
+  for (const sum of allSumsOf(cache, accountId)) sum.settle();
 };
 
 /** The units that an account has ordered and its story does not show yet. */
@@ -93,6 +142,14 @@ export const quantityOnItsWay = (
   tradingSymbol: string,
   side: Side,
 ): number => knownSum(cache, accountId, tradingSymbol, side)?.left() ?? 0;
+
+/** The units of the program's exits that wait at the broker for their price. */
+export const quantityResting = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  side: Side,
+): number => knownSum(cache, accountId, tradingSymbol, side)?.resting() ?? 0;
 
 /** The units that have been on their way at any time since a moment of `performance.now()`, shown since or not. */
 export const quantityOrderedSince = (
@@ -124,28 +181,21 @@ export const refuseIfLeaving = (cache: QueryClient, accountId: number, position:
   return true;
 };
 
-/** Waits until a position is no longer leaving. Answers whether the story tells what has become of it. */
-export const awaitLeaving = async (
-  cache: QueryClient,
-  accountId: number,
-  position: Position,
-): Promise<boolean> => {
-  const sum = sumOf(cache, accountId, position.tradingSymbol, closingSide(position));
-  let isKnown = true;
-  // A rejection ends one sum, and its retry begins the next.
-  while (sum.left() > 0) isKnown = await sum.ended();
-  return isKnown;
+/**
+ * Every option that an account will hold when its orders have filled: all of them, or only those that are no exits, as
+ * an exit sees it that is meant for the whole.
+ */
+export const positionsToCome = (cache: QueryClient, accountId: number, orders: 'all' | 'entries') => {
+  const { sums } = ordersOf(cache, accountId);
+  const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+  const symbols = [...held.map((row) => row.tradingSymbol), ...sums.BUY.keys(), ...sums.SELL.keys()];
+  const unitsOf = (sum?: OrderSum) => (orders === 'all' ? sum?.left() : sum?.opening()) ?? 0;
+  return [...new Set(symbols)].flatMap((tradingSymbol): Position[] => {
+    const net = held.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+    const netQuantity = net + unitsOf(sums.BUY.get(tradingSymbol)) - unitsOf(sums.SELL.get(tradingSymbol));
+    return netQuantity === 0 ? [] : [{ tradingSymbol, netQuantity }];
+  });
 };
-
-/** The options that orders on their way are about to open. Each is answered when its orders have ended. */
-export const openingsOnTheirWay = (cache: QueryClient, accountId: number): Promise<string[]>[] =>
-  Object.values(ordersOf(cache, accountId).sums)
-    .flatMap((sums) => [...sums])
-    .filter(([, sum]) => sum.opens())
-    .map(async ([symbol, sum]) => {
-      while (sum.left() > 0) await sum.ended();
-      return [symbol];
-    });
 
 /**
  * What would be lost of an account's exits with the page: "BUY 130 NIFTY 11AUG2026 CE 24500" for each that its broker

@@ -17,7 +17,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
-import { quantityOnItsWay } from './ordersOnTheirWay';
+import { quantityOnItsWay, quantityResting } from './ordersOnTheirWay';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {
@@ -40,6 +40,8 @@ export interface OrderSnapshot {
   hasStory: (accountId: number) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** The units of the program's exits that wait at the account's broker for their price. */
+  resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -64,6 +66,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
     hasStory: (accountId) => cache.getQueryData(positionsStoryKey(accountId)) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
+    resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
   };

@@ -1,13 +1,28 @@
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, isOn, ORDER_TAG, priceRuleTag } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 
 /** The option that an account trades for a ticket: a copy is shifted, an order of its own is not. */
-export const copiedSymbol = (ticket: OrderTicket, account: BrokerAccount): string =>
+export const copiedSymbol = (
+  ticket: Pick<OrderTicket, 'tradingSymbol' | 'isSingleOrder'>,
+  account: BrokerAccount,
+  { primary }: { primary?: BrokerAccount },
+): string =>
   // The primary may still carry the shift of its time as a family account.
-  ticket.isSingleOrder || account.role === 'primary'
+  ticket.isSingleOrder || account.id === primary?.id
     ? ticket.tradingSymbol
     : shiftedSymbol(account, ticket.tradingSymbol);
+
+/** A copy of less than a lot becomes one lot only where the account wants that. */
+export const isBelowMinimum = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  quantity: number,
+  lotSize: number,
+): boolean => {
+  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
+  return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
+};
 
 /** The side that opens what an exit closes. */
 export const openingSide = ({ orderSide }: OrderTicket) => (orderSide === 'BUY' ? 'SELL' : 'BUY');
@@ -23,5 +38,15 @@ export const beingClosedText = (tradingSymbol: string): string => `${tradingSymb
 /** The order type in lower case; empty when the settings decide. */
 export const wishedType = (ticket: OrderTicket): string => ticket.orderType?.toLowerCase() ?? '';
 
+/** It may wait all day, and is meant to. */
+export const isPricedByTrader = (ticket: OrderTicket): boolean => wishedType(ticket) === 'limit';
+
 /** Stop-loss orders wait at the primary account's broker alone. */
 export const isStopLoss = (ticket: OrderTicket): boolean => wishedType(ticket) === 'sl';
+
+/** Tells the broker, and whoever reads its books, what the order is for. */
+export const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {
+  if (orderUniqueIdentifier) return orderUniqueIdentifier;
+  const { strategy, targetStrike } = logContext ?? {};
+  return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
+};

@@ -45,6 +45,8 @@ export interface MarketState {
   positions?: Record<number, Record<string, number>>;
   /** Units on their way by account, of every option: bought above 0, sold below. */
   onTheirWay?: Record<number, number>;
+  /** The same of exits that wait at the broker. */
+  resting?: Record<number, number>;
   quotes?: Record<InstrumentId, number>;
   lotSize?: number;
   freezeQuantity?: number;
@@ -58,6 +60,7 @@ export const marketOf = ({
   atmStrike = 24_500,
   positions = {},
   onTheirWay = {},
+  resting = {},
   quotes = { [CALL_ID]: 100 },
   lotSize = 65,
   freezeQuantity = 1800,
@@ -77,6 +80,7 @@ export const marketOf = ({
     ),
   hasStory: (accountId) => accountId in positions,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
+  resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
 });

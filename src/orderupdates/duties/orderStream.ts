@@ -29,6 +29,7 @@ import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp } from './followUp';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
+import { lendOrders } from './lentOrders';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, NOT_LISTED, prepareOrder, reportOmitted, takeOffEnded } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
@@ -67,6 +68,7 @@ export class OrderStream {
   readonly #chase = new MarketLimitChase(() => this.#desk);
   readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
+  readonly #takeBackOrders: () => void;
   /** Books that were to tell what happened before the stream began, and have not been read yet. */
   readonly #missingBooks = new Set<DayBook>();
   /** The trade book's rows of the orders that had filled in part by then. */
@@ -87,6 +89,7 @@ export class OrderStream {
       this.#books,
       () => this.#isDayUnread,
     );
+    this.#takeBackOrders = lendOrders(() => this.#desk, this.#books);
   }
 
   updatedOrder(message: unknown): void {
@@ -166,6 +169,7 @@ export class OrderStream {
   end(): void {
     this.#line += 1;
     this.#stopOrders.cancel();
+    this.#takeBackOrders();
     for (const duty of [this.#books, this.#copies, this.#chase, this.#priceRules, this.#latency]) duty.end();
   }
 

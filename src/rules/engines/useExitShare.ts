@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
-import { useExitWhatStays } from '../mtm/exitWhatStays';
 import { handleResetActiveRules } from '../resetRules';
 
 interface ExitShare {
@@ -16,7 +16,7 @@ interface ExitShare {
 /** Exits a share of every open position. An exit of everything ends all rules, too, and raises the exit flag. */
 export const useExitShare = () => {
   const cache = useQueryClient();
-  const exitWhatStays = useExitWhatStays();
+  const { mutateAsync: exitAll } = useExitAllPositions();
   const raiseExitFlag = useRaiseExitFlag();
   const { mutateAsync: saveSettings, isPending: isSaving } = useUpsertSettings();
   return (exit: ExitShare) => {
@@ -24,6 +24,6 @@ export const useExitShare = () => {
       raiseExitFlag();
       void handleResetActiveRules(cache, isSaving, saveSettings, true);
     }
-    return exitWhatStays(exit);
+    return exitAll(exit);
   };
 };

@@ -2,7 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
 import { mtmKey } from '../../execution';
-import { useAddAllPositions } from '../../execution/page';
+import { useAddAllPositions, useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
 import { useWhenChanged } from '../../model/page';
@@ -11,7 +11,6 @@ import { useRaiseExitFlag } from '../exitFlag';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { handleResetActiveRules } from '../resetRules';
-import { useExitWhatStays } from './exitWhatStays';
 import { useMtmData } from './mtmHooks';
 import { changeMtmRecord } from './mtmRecords';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
@@ -46,14 +45,14 @@ const useLimitOrders = () => {
   const cache = useQueryClient();
   const { mutateAsync: upsert } = useUpsertSettings();
   const { mutate: addAll } = useAddAllPositions();
-  const exitWhatStays = useExitWhatStays();
+  const { mutate: exitAll } = useExitAllPositions();
   const raiseExitFlag = useRaiseExitFlag();
   return ({ fraction, letter, isFullExit }: ReachedLimit, logContext: LogContext): void => {
     const quantity = Number(fraction);
     const onlyBuySell = ['B', 'S', 'L'].includes(letter) ? letter : undefined;
     const exit = { logContext, exitQty: quantity, onlyBuySell };
     if (letter === 'A') addAll({ logContext, addQty: quantity });
-    else void exitWhatStays(exit);
+    else exitAll(exit);
     if (!isFullExit) return;
     // No other rule may act on positions that are on their way out. The caller clears the saved levels.
     raiseExitFlag();

@@ -18,7 +18,8 @@ import {
   useInstrumentStoreContext,
   useOrderStoreContext,
 } from '../../model/page';
-import { useExitShare, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
+import { handleResetActiveRules, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
+import { useUpsertSettings } from '../../shell/account/page';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { steadyButton } from '../steadyButton';
@@ -44,7 +45,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const { instrumentFilters, expiryFilters } = useOrderStoreContext();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const raiseExitFlag = useRaiseExitFlag();
-  const exitShare = useExitShare();
+  const { mutateAsync: updateSettings, isPending: isSavingSettings } = useUpsertSettings();
   const { mutate: exitAll } = useExitAllPositions();
   const { mutate: addAll } = useAddAllPositions();
   const selected = useExitAddSelectedPosition();
@@ -98,12 +99,12 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
       const logContext = { ...context, screen: 'Positions Selected', selectedPositions: tradingSymbols };
       return selected[isExit ? 'exit' : 'add'].mutate({ ...order, tradingSymbols, logContext });
     }
+    if (isExit && percentage === 100) {
+      raiseExitFlag();
+      if (leavesNothing()) void handleResetActiveRules(cache, isSavingSettings, updateSettings, true);
+    }
     const size = isExit && { exitQty: quantity, exitPercentage: percentage };
     const logContext = { ...context, screen: 'Positions', ...size };
-    if (isExit && percentage === 100) {
-      if (leavesNothing()) return void exitShare({ exitQty: 1, logContext });
-      raiseExitFlag();
-    }
     (isExit ? exitAll : addAll)({ ...order, actionFilter, logContext });
   };
   return (

@@ -1,0 +1,69 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { LogContext } from '../../gateway';
+import { type BrokerAccount, primaryBrokerKey } from '../../model';
+import { decisionsMade } from '../flows/decisions';
+import { exitMultiplePositions } from '../flows/exitMultiplePositions';
+import type { SetTimestamp } from '../flows/runExecutors';
+import { positionsToCome } from '../placement/ordersOnTheirWay';
+import type { FlowResult, OrderLeg } from '../records';
+import {
+  type ActionSize,
+  type Lots,
+  ordersFor,
+  type Position,
+  type PositionOrder,
+  positionOf,
+} from './positionActions';
+
+interface WholeExit extends ActionSize {
+  cache: QueryClient;
+  setTimestamp: SetTimestamp;
+  account: BrokerAccount;
+  isSingleOrder?: boolean;
+  logContext?: LogContext;
+  lots: Lots;
+  /** Which positions the exit means. */
+  choose: (rows: Position[]) => Position[];
+  /** What it has ordered for the positions that were open. */
+  served: readonly PositionOrder[];
+}
+
+/** The positions that an account will hold when the orders that are opening any have filled. */
+export const rowsToCome = (cache: QueryClient, accountId: number, orders: 'all' | 'entries'): Position[] =>
+  positionsToCome(cache, accountId, orders).map(({ tradingSymbol, netQuantity }) =>
+    positionOf(tradingSymbol, netQuantity),
+  );
+
+/**
+ * The share of an exit of everything that falls to what orders are opening at that moment, whoever has sent them. Each
+ * option gives its share once. The placement core lets these exits wait for the entries.
+ */
+export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undefined> => {
+  const { cache, account, lots, served, isSingleOrder, quantity, isPercentage } = exit;
+  await decisionsMade(cache);
+  const coming = exit.choose(rowsToCome(cache, account.id, 'entries'));
+  const legs = ordersFor('exit', coming, exit, lots).flatMap(({ row, orderSide, ...whole }): OrderLeg[] => {
+    const order = served.find(
+      (one) => one.row.tradingSymbol === row.tradingSymbol && one.orderSide === orderSide,
+    );
+    const netQuantity = whole.quantity - (order?.quantity ?? 0);
+    if (netQuantity <= 0) return [];
+    const { tradingSymbol, derivativeType } = row;
+    return [
+      {
+        tradingSymbol,
+        derivativeType,
+        strikePrice: Number(tradingSymbol.split(' ')[3]),
+        netQuantity,
+        action: orderSide,
+        isExit: true,
+        isWhole: isPercentage && quantity === 1,
+        positionBroker: isSingleOrder ? account : undefined,
+      },
+    ];
+  });
+  if (legs.length === 0) return undefined;
+  const { setTimestamp, logContext } = exit;
+  const primaryBroker = cache.getQueryData(primaryBrokerKey) ?? account;
+  return exitMultiplePositions({ legs, cache, setTimestamp, logContext, primaryBroker });
+};

@@ -1,0 +1,154 @@
+import { PAPER_ACCOUNT_ID } from '../../model';
+import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
+import { awaitPart, nameUnlessFlat } from './closing';
+import { countOrder } from './countOrders';
+import { decidePart, type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
+import type { Occasion } from './exitPlan';
+import { notifyThrottled } from './notifyThrottled';
+import { awaitEntry, awaitExits, nameOpenEntry, withdrawResting } from './occasions';
+import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
+import { carryOut } from './placeOrder';
+import { type OrderSnapshot, takeSnapshot } from './snapshot';
+import { watchForStop } from './stopFlag';
+import { isPricedByTrader, openingSide } from './ticket';
+
+const ENTRY_PATIENCE_MS = 10_000;
+
+/** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
+interface Waited {
+  for: readonly Occasion[];
+  /** Until when it waits for entries, on the page's clock. */
+  entriesUntil: number;
+}
+
+const beginToWait = (): Waited => ({
+  for: ['reading'],
+  entriesUntil: performance.now() + ENTRY_PATIENCE_MS,
+});
+
+/** Sends a part of an exit as its account stands when the part's occasion has come. */
+const placeLater = async (
+  ticket: OrderTicket,
+  part: OrderSlice,
+  waited: Waited,
+  takeBack?: () => void,
+): Promise<OrderResult | null> => {
+  const { queryClient: cache, orderSide } = ticket;
+  const { account, tradingSymbol, after } = part;
+  const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
+  const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
+  if (after === 'entry') await awaitEntry(entries, waited.entriesUntil);
+  else if (after === 'exits') await awaitExits(exits);
+  else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) return null;
+
+  takeBack?.();
+  const market = takeSnapshot(cache);
+  const decision = decidePart(ticket, part, market);
+  const isDue = ({ after: next }: OrderSlice) =>
+    next === 'entry' ? performance.now() < waited.entriesUntil : !next || !waited.for.includes(next);
+  const slices = decision.slices.filter(isDue);
+  const planned = slices.reduce((sum, { quantity }) => sum + quantity, 0);
+  if (after === 'entry' && planned < part.quantity) void nameOpenEntry(cache, part, openingSide(ticket));
+  const orders = slices.map((slice) => executorOf(ticket, decision, slice, market, waited));
+  const answers = await Promise.all(orders.map(({ execute }) => execute()));
+  return answers.find(Boolean) ?? null;
+};
+
+const executorOf = (
+  ticket: OrderTicket,
+  decision: OrderDecision,
+  slice: OrderSlice,
+  market: OrderSnapshot,
+  waited?: Waited,
+): OrderExecutor => {
+  const { queryClient: cache, orderSide } = ticket;
+  const { account, tradingSymbol, quantity, after } = slice;
+  // What gives way to other orders is on its way with those.
+  const counted = !after || after === 'entry' ? countOrder(ticket, slice) : undefined;
+  const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
+  const send = async () => {
+    const { answer, isUnclear } = await carryOut({ ticket, decision, slice, market, counted, isCalledOff });
+    executor.isUnclear = isUnclear;
+    return answer;
+  };
+  const wait = (occasion: Occasion) => {
+    const { for: before, entriesUntil } = waited ?? beginToWait();
+    const later = placeLater(ticket, slice, { for: [...before, occasion], entriesUntil }, counted?.takeBack);
+    return awaitPart(sumOf(cache, account.id, tradingSymbol, orderSide), later);
+  };
+  // A paper order is on its way at once; its executor only waits for it.
+  const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? send() : undefined;
+  const executor: OrderExecutor = {
+    brokerId: account.id,
+    brokerName: account.brokerName,
+    label: orderLabel(account),
+    tradingSymbol,
+    quantity,
+    execute: () => onPaper ?? (after ? wait(after) : send()),
+    drop: () => counted?.drop(),
+  };
+  return executor;
+};
+
+/**
+ * An exit has found an account whose story has none of the option. The story may be stale, so the broker is asked.
+ * Answers whether the account is known to hold none of it, and never to have had any today.
+ */
+const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolean> => {
+  const { queryClient: cache } = ticket;
+  const { account, tradingSymbol } = part;
+  const begunAt = performance.now();
+  if (!(await readAccountBooks(cache, account.id))) {
+    void nameUnlessFlat(ticket, { account, tradingSymbol, isInDoubt: true });
+    return false;
+  }
+  // A position that has been ordered meanwhile is not this exit's.
+  if (quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0) return false;
+  const market = takeSnapshot(cache);
+  const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
+  if (!row?.netQuantity) return !row;
+  const decision = decidePart(ticket, part, market);
+  const slices = decision.slices.filter(({ after }) => after !== 'reading');
+  for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();
+  void nameUnlessFlat(ticket, { account, tradingSymbol, isInDoubt: false });
+  return false;
+};
+
+/** One notice for all of them: notices wait their turn, and an error must not wait behind many. */
+const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {
+  const areWithout = await Promise.all(parts.map((part) => exitIfHeld(ticket, part)));
+  const names = parts
+    .filter((_, place) => areWithout[place])
+    .map(({ account }) => orderLabel(account))
+    .join(', ');
+  if (!names) return;
+  const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit. Please check the positions and open orders.`;
+  notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
+};
+
+/** The family follows an exit that passes its primary by, and must not be brought back in line with that one. */
+const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primary }: OrderSnapshot): void => {
+  const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, orderSide } = ticket;
+  if (!primary || !isExit || isSingleOrder || isThirdPartyOrder || isPricedByTrader(ticket)) return;
+  if (slices.length === 0 || slices.some(({ account }) => account.id === primary.id)) return;
+  sumOf(cache, primary.id, ticket.tradingSymbol, orderSide).missExit(ticket.orderQuantity);
+};
+
+/** Starts what stands in for other orders, or for a stale story, and hands back the others. */
+export const executorsOf = (
+  ticket: OrderTicket,
+  decision: OrderDecision,
+  market: OrderSnapshot,
+): OrderExecutor[] => {
+  const executors: OrderExecutor[] = [];
+  const unheld: OrderSlice[] = [];
+  for (const slice of decision.slices) {
+    if (slice.after === 'reading') unheld.push(slice);
+    else if (slice.after === 'exits') void executorOf(ticket, decision, slice, market).execute();
+    else executors.push(executorOf(ticket, decision, slice, market));
+  }
+  if (unheld.length > 0) void askWhoHolds(ticket, unheld);
+  for (const flat of decision.toBeFlat) void nameUnlessFlat(ticket, flat);
+  noteMissedExit(ticket, decision, market);
+  return executors;
+};

@@ -1,0 +1,163 @@
+import { type BrokerAccount, setting } from '../../model';
+import type { OrderTicket } from '../records';
+import { netQuantity, type Sizes } from './orderLimits';
+import type { OrderSnapshot } from './snapshot';
+import { copiedSymbol, isBelowMinimum, isPricedByTrader, openingSide } from './ticket';
+
+/** What a part of an exit waits for. Afterwards it is planned anew, from what the books show then. */
+export type Occasion =
+  /** An entry on its way, which this part is to close. It may be rejected, be dropped or rest. */
+  | 'entry'
+  /** Other orders that are closing the position. They may come to nothing. */
+  | 'exits'
+  /** The broker withdraws the exits that rest there. */
+  | 'withdrawal'
+  /** The broker says what the account holds: its story, which has none of the option, may be stale. */
+  | 'reading';
+
+export interface ExitPart {
+  quantity: number;
+  /** Without it the part leaves at once. */
+  after?: Occasion;
+}
+
+/** What one account gets of an exit, and when. */
+export interface ExitPlan {
+  parts: ExitPart[];
+  /**
+   * Whether the account is meant to hold none of the option afterwards. In doubt its books have to be read to know:
+   * the exit asked for more than the story shows, or there is no story.
+   */
+  leaves?: 'flat' | 'doubt';
+}
+
+/** An option of an account as an exit sees it, in units: what it would close counts above 0. */
+interface Standing {
+  held: number;
+  /** On its way: what opens more, and what closes already. */
+  entering: number;
+  leaving: number;
+  /** Exits of the program that wait at the broker for their price. */
+  resting: number;
+}
+
+/** Nothing while the account's positions have never been read. */
+const standingOf = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  accountId: number,
+  tradingSymbol: string,
+): Standing | undefined => {
+  if (!market.hasStory(accountId)) return undefined;
+  const leaving = market.onItsWay(accountId, tradingSymbol, ticket.orderSide);
+  const resting = market.resting(accountId, tradingSymbol, ticket.orderSide);
+  const standing = {
+    held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1),
+    entering: market.onItsWay(accountId, tradingSymbol, openingSide(ticket)),
+  };
+  // An exit at the trader's own price would only rest in place of the other.
+  return isPricedByTrader(ticket)
+    ? { ...standing, leaving: leaving + resting, resting: 0 }
+    : { ...standing, leaving, resting };
+};
+
+/** What is left to close once all orders have filled. */
+const leftOf = ({ held, entering, leaving, resting }: Standing): number =>
+  Math.max(0, held + entering - leaving - resting);
+
+/** What an exit does at the primary, for the accounts that follow it. */
+export interface ExitOfPrimary {
+  /**
+   * The primary holds none of the option afterwards, so that no later exit will close what rounding has left at the
+   * family. A primary that takes no orders tells nothing of that.
+   */
+  isLast: boolean;
+  /** In units, what its own cut leaves of the exit: for an account whose positions have never been read. */
+  quantity: number;
+}
+
+export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
+  const { isSingleOrder, isThirdPartyOrder, orderQuantity } = ticket;
+  // A single order does not concern the primary, and a copy follows what the primary has done already.
+  if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
+  const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
+  const left = standing && leftOf(standing);
+  return {
+    isLast: isLastExit(ticket, market, left),
+    quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
+  };
+};
+
+const isLastExit = (
+  { isWhole = false, isThirdPartyOrder, orderQuantity }: OrderTicket,
+  market: OrderSnapshot,
+  left: number | undefined,
+): boolean => {
+  if (left === undefined || isWhole) return isWhole;
+  if (isThirdPartyOrder) return left === 0;
+  return left <= orderQuantity && (left > 0 || !setting(market.settings, 'disable_primary'));
+};
+
+/** How an exit of so many units is carried out on an account that stands so. */
+const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[] => {
+  const { held, entering, leaving, resting } = standing;
+  const upTo = (most: number) => Math.floor(Math.max(0, Math.min(wanted, most)) / lotSize) * lotSize;
+  const now = upTo(held - leaving - resting);
+  const afterEntry = upTo(held + entering - leaving - resting) - now;
+  const rest = wanted - now - afterEntry;
+  const parts: ExitPart[] = [{ quantity: now }, { quantity: afterEntry, after: 'entry' }];
+  // What is withdrawn is sent anew, also where this exit asks for less.
+  if (resting > 0) parts.push({ quantity: rest && Math.max(rest, resting), after: 'withdrawal' });
+  else if (leaving > 0) parts.push({ quantity: Math.min(rest, leaving), after: 'exits' });
+  else if (held <= 0 && entering === 0) parts.push({ quantity: rest, after: 'reading' });
+  return parts.filter(({ quantity }) => quantity > 0);
+};
+
+/** The same for a part that has waited. */
+export const planPart = (
+  ticket: OrderTicket,
+  part: { accountId: number; tradingSymbol: string; quantity: number },
+  market: OrderSnapshot,
+  lotSize: number,
+): ExitPart[] => {
+  const standing = standingOf(ticket, market, part.accountId, part.tradingSymbol);
+  return standing ? partsOf(standing, part.quantity, lotSize) : [];
+};
+
+/** An account's share of a ticket. */
+interface Copy {
+  account: BrokerAccount;
+  /** How much of the ticket's quantity the account takes; 0 for none. */
+  factor: number;
+  /** What the limits leave of that, in units. */
+  quantity: number;
+}
+
+/**
+ * What an exit gets on one account, and when. It never gets more than is left to close there. The last exit of an
+ * option has no lower bound and goes up to whole lots, where the story shows the position.
+ */
+export const planExit = (
+  ticket: OrderTicket,
+  { account, factor, quantity }: Copy,
+  atPrimary: ExitOfPrimary,
+  market: OrderSnapshot,
+  { lotSize }: Pick<Sizes, 'lotSize'>,
+): ExitPlan => {
+  const copyOf = (units: number) =>
+    units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
+  const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
+  if (!standing) {
+    const share = Math.min(quantity, atPrimary.quantity * factor);
+    return { parts: [{ quantity: copyOf(share) }].filter((part) => part.quantity > 0), leaves: 'doubt' };
+  }
+  const { isLast } = atPrimary;
+  const shown = Math.max(0, standing.held + standing.entering);
+  // 650 times 1.1 is a little more than eleven lots.
+  const upwards = isLast && shown > 0 ? Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize : 0;
+  const wanted = Math.max(copyOf(quantity), upwards);
+  const parts = partsOf(standing, wanted, lotSize);
+  if (shown === 0 || isPricedByTrader(ticket)) return { parts };
+  if (quantity - lotSize >= shown) return { parts, leaves: 'doubt' };
+  return { parts, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : undefined };
+};

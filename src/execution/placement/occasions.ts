@@ -1,0 +1,72 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { pause, within } from '../../model';
+import { type OrderSlice, orderLabel } from './decideOrders';
+import { notifyThrottled } from './notifyThrottled';
+import type { OrderSum } from './orderSum';
+import { orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
+
+const LOOK_AGAIN_MS = 250;
+const WITHDRAWAL_PATIENCE_MS = 5000;
+
+/** Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next. */
+export const awaitExits = async (exits: OrderSum): Promise<void> => {
+  while (exits.left() > 0) await exits.ended();
+};
+
+/** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
+export const awaitEntry = async (entries: OrderSum, until: number): Promise<void> => {
+  await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
+};
+
+/** An entry that is still open gets no exit: it may fill at any time, or never. */
+export const nameOpenEntry = async (
+  cache: QueryClient,
+  { account, tradingSymbol }: OrderSlice,
+  side: Side,
+): Promise<void> => {
+  const isOpen = async () =>
+    (await orderBookOf(cache, account.id)?.readOpen())?.some(
+      (order) => order.tradingSymbol === tradingSymbol && order.side === side,
+    );
+  if (sumOf(cache, account.id, tradingSymbol, side).left() === 0 && !(await isOpen())) return;
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : an entry of ${tradingSymbol} is not filled and got no exit. Please check the order book.`;
+  notifyThrottled(notice, `entry ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
+};
+
+const withdrawals = new WeakMap<OrderSum, Promise<boolean>>();
+
+const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
+  const ids = exits.restingIds;
+  const book = orderBookOf(cache, accountId);
+  // Without a stream nobody can tell whether they still rest.
+  if (book) {
+    await Promise.all(ids.map((id) => book.withdraw(id)));
+    const isOver = async () => {
+      for (;;) {
+        const open = await book.readOpen();
+        if (open && !open.some(({ id }) => ids.includes(id))) return;
+        await pause(LOOK_AGAIN_MS);
+      }
+    };
+    const isConfirmed = await within(WITHDRAWAL_PATIENCE_MS, isOver()).then(
+      () => true,
+      () => false,
+    );
+    // They may have filled in part, or after all.
+    if (!isConfirmed || !(await readPositionsAnew(cache, accountId))) return false;
+  }
+  exits.forgetResting(ids);
+  return true;
+};
+
+/** Answers whether the broker has confirmed that none of the exits that rested is open any more. */
+export const withdrawResting = (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
+  const withdrawal =
+    withdrawals.get(exits) ??
+    withdraw(cache, accountId, exits)
+      .catch(() => false)
+      .finally(() => withdrawals.delete(exits));
+  withdrawals.set(exits, withdrawal);
+  return withdrawal;
+};

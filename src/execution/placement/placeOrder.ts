@@ -1,0 +1,163 @@
+import { enqueueSnackbar } from 'notistack';
+import { BrokerServerMapper, getOrderId } from '../../gateway';
+import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { getInstrumentData, instrumentsOf } from '../../model/page';
+import { logError, logInfo } from '../../shell/logging/page';
+import { refreshOrderBook, verifyOrder } from '../orderBook';
+import type { OrderResult, OrderTicket } from '../records';
+import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
+import { notifyThrottled } from './notifyThrottled';
+import { orderQueueManager } from './orderLanes';
+import { netQuantity } from './orderLimits';
+import type { CountedOrder } from './orderSum';
+import { appendPaperOrderToBook } from './paperOrder';
+import { type OrderFailure, retryOrderCall } from './retryOrderCall';
+import { sendOrder } from './sendOrder';
+import { type OrderSnapshot, takeSnapshot } from './snapshot';
+import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
+import { failureText } from './ticket';
+
+/** One order on its way, with all that was decided about it. */
+export interface Order {
+  ticket: OrderTicket;
+  decision: OrderDecision;
+  slice: OrderSlice;
+  market: OrderSnapshot;
+  /** A stop order is not counted. */
+  counted?: CountedOrder;
+  /** Whether its account has been stopped since the decision. The orders of a safe exit pass that. */
+  isCalledOff?: () => boolean;
+}
+
+/** Thrown in place of sending, so that the lane takes no rest for the order. */
+const CALLED_OFF = Symbol('called off');
+
+const loadLists = async (): Promise<ListOf> => {
+  const instruments = await getInstrumentData();
+  return (brokerName) => instrumentsOf(instruments, brokerName);
+};
+
+/** An account that has been switched off gets no exit later. What closes goes on, also without an exit's mark. */
+const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): boolean => {
+  const { queryClient: cache, isExit, isExitSecondary, orderSide } = ticket;
+  if (isExit || isExitSecondary || !isSwitchedOff(cache, account)) return false;
+  const held = netQuantity(takeSnapshot(cache), account.id, tradingSymbol);
+  return orderSide === 'BUY' ? held >= 0 : held <= 0;
+};
+
+/** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
+const leave = async (order: Order, ...sending: Parameters<typeof sendOrder>): Promise<OrderResult> => {
+  const { counted, isCalledOff } = order;
+  if (isCalledOff?.() || opensWhileOff(order)) throw CALLED_OFF;
+  const outcome = await sendOrder(...sending);
+  const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
+  counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));
+  return outcome;
+};
+
+const placeOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice, market } = order;
+  const { account } = slice;
+  const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
+  const listOf = await loadLists();
+  const { request, logContext } = buildRequest(ticket, decision, slice, brokerName, market, listOf);
+  const send = () => leave(order, request, account, brokerName, logContext);
+  const rate = Number(account.rate_limit);
+  return rate ? orderQueueManager.getQueue(account.id, rate).add(send) : send();
+};
+
+const placePaperOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice } = order;
+  const { queryClient: cache, tradingSymbol, logContext } = ticket;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary) throw new Error('No primary broker selected.');
+  if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
+  const { brokerName } = primary;
+  const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
+  const request = {
+    ...decision.request,
+    exchangeInstrumentID: id,
+    orderQuantity: slice.quantity,
+  };
+  appendPaperOrderToBook(request, cache);
+  return leave(
+    order,
+    request,
+    { ...primary, brokerName: BrokersAlias.PAPERTRADE },
+    BrokersAlias.PAPERTRADE,
+    logContext,
+  );
+};
+
+const reasonOf = ({ errorData, message }: OrderFailure): string | undefined =>
+  errorData?.description || errorData?.message || message;
+
+let unclearOrders = 0;
+
+/** Says which order failed and why. One that may stand at the broker is always named, and its order book read again. */
+const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void => {
+  const { account, quantity, tradingSymbol } = slice;
+  const { orderSide, queryClient: cache } = ticket;
+  const options = { variant: 'error' as const, brokerId: orderLabel(account) };
+  const isPaper = account.id === PAPER_ACCOUNT_ID;
+  const reason = reasonOf(failure) || (isPaper ? 'Network Error , Please try again later' : 'Network Error');
+  logError('Order Failed', { account: options.brokerId, orderSide, quantity, tradingSymbol, failure });
+
+  if (failure.isUnclear) {
+    const order = `${orderSide} ${quantity} ${tradingSymbol}`;
+    const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
+    enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
+    void (isPaper ? verifyOrder(cache) : refreshOrderBook(cache, account));
+  } else if (isPaper) {
+    enqueueSnackbar(failureText(ticket, reason), options);
+  } else if (failure.isSnackbar) {
+    const user = account.interactiveUserId || account.id;
+    // The trader has to know every leg that his strategy lacks, and every position that stays open.
+    const key =
+      ticket.smallestLegLots || ticket.isExit
+        ? (`leg ${account.id} ${ticket.tradingSymbol}` as const)
+        : account.id;
+    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, key, options);
+  }
+};
+
+/** It would open again what the account's safe exit closes. Any other failure goes on to the next attempt. */
+const dropIfCalledOff = (order: Order, failure: unknown): null => {
+  if (failure !== CALLED_OFF) throw failure;
+  const { ticket, slice, counted, isCalledOff } = order;
+  const { account, tradingSymbol, quantity } = slice;
+  counted?.drop();
+  if (!isCalledOff?.()) {
+    nameSwitchedOff(slice);
+    return null;
+  }
+  const { orderSide } = ticket;
+  const context = { account: orderLabel(account), orderSide, quantity, tradingSymbol };
+  logInfo('Order dropped, the account is being exited', context);
+  return null;
+};
+
+/** What has become of an order: its answer, or a failure, which the user has heard of. */
+interface Outcome {
+  answer: OrderResult | null;
+  /** The broker may have taken the order all the same. */
+  isUnclear?: boolean;
+}
+
+/** Sends an order, again where it was refused. Never fails. */
+export const carryOut = async (order: Order): Promise<Outcome> => {
+  const { counted } = order;
+  const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
+  try {
+    return {
+      answer: await retryOrderCall(() => place(order).catch((failure) => dropIfCalledOff(order, failure))),
+    };
+  } catch (raised) {
+    const failure = (raised ?? {}) as OrderFailure;
+    if (failure.isUnclear) counted?.answered('');
+    else counted?.drop();
+    reportFailure(order, failure);
+    return { answer: null, isUnclear: failure.isUnclear };
+  }
+};

@@ -1,0 +1,16 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, brokerAccountsKey, isOn, PAPER_ACCOUNT_ID } from '../../model';
+import { type OrderSlice, orderLabel } from './decideOrders';
+import { notifyThrottled } from './notifyThrottled';
+
+/** Whether the account has been taken out of copying since its order was decided. */
+export const isSwitchedOff = (cache: QueryClient, { id }: BrokerAccount): boolean => {
+  const listed = cache.getQueryData(brokerAccountsKey)?.data.find((account) => account.id === id);
+  return id !== PAPER_ACCOUNT_ID && !isOn(listed?.copyTradeStatus);
+};
+
+export const nameSwitchedOff = ({ account, tradingSymbol }: OrderSlice): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} is switched off: its waiting orders for ${tradingSymbol} were not sent. It gets no exit for what it holds.`;
+  notifyThrottled(notice, `leg ${account.id} ${tradingSymbol}`, { variant: 'warning', brokerId });
+};

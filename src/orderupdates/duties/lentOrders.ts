@@ -1,0 +1,39 @@
+import { type ListedOrder, registerOrderBook } from '../../execution/page';
+import { getInstrumentData } from '../../model/page';
+import type { CachedBooks } from './books';
+import { type OrderDesk, withdrawOrder } from './changes';
+import { type ReportedOrder, wasTakenBack } from './format';
+
+/** A stop order waits for its trigger. */
+const mayFill = (order: ReportedOrder): boolean =>
+  order.id !== '' &&
+  order.unfilled > 0 &&
+  !order.stopPrice &&
+  order.state !== 'filled' &&
+  !wasTakenBack(order);
+
+const asListed = ({ id, tradingSymbol, side, quantity, unfilled }: ReportedOrder): ListedOrder => ({
+  id,
+  tradingSymbol,
+  side,
+  quantity,
+  unfilled,
+});
+
+/** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
+export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {
+  const { cache, account } = deskNow();
+  const open = () => books.orders.filter(mayFill).map(asListed);
+  return registerOrderBook(cache, account.id, {
+    open,
+    readOpen: async () => {
+      // Brokers' rows are read with the instrument lists.
+      await getInstrumentData();
+      return (await books.read('orderBook')) ? open() : undefined;
+    },
+    withdraw: async (id) => {
+      const order = books.orders.find((each) => each.id === id);
+      if (order) await withdrawOrder(deskNow(), order);
+    },
+  });
+};
