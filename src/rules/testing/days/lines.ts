@@ -29,6 +29,7 @@ export const cutLine: Record<
       for (const end of ends) end();
     }, 1500);
   },
+  silence: ({ server }) => server.silence(),
   network: ({ server }, _, { between }) => {
     const absence = between(300, 8000);
     void server.restart(absence);

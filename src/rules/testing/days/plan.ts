@@ -4,7 +4,7 @@ import { automatic, byHand, endings, LOT } from './deeds';
 import { type Dice, diceFor } from './dice';
 
 /** What may happen to the page's lines in the course of the day. */
-const troubles = ['order line', 'price line', 'network', 'reload'] as const;
+const troubles = ['order line', 'price line', 'network', 'reload', 'silence'] as const;
 export type Trouble = (typeof troubles)[number];
 
 const drawAccounts = ({ chance, between, pick }: Dice) => {

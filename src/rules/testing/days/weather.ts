@@ -112,8 +112,9 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
       const terms = { contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
       const order = placeAtOnce[place]!(terms);
       client.depth = 0;
-      outside.push({ clientCode, orderId: order.id, symbol, toldAt: toldAt(client) });
-      return [clientCode, side, quantity, symbol, order.status];
+      const trade = { clientCode, orderId: order.id, symbol, toldAt: toldAt(client) };
+      outside.push(trade);
+      return [clientCode, side, quantity, symbol, order.status, `told in ${trade.toldAt - now()} ms`];
     },
   };
 };
