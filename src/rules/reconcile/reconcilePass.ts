@@ -20,6 +20,7 @@ import {
   needsReconcile,
   waitsForPendingOrders,
 } from './cachedBooks';
+import { openRows } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { reportsOn } from './reconcileReports';
 
@@ -68,7 +69,7 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
  * failed or rests. Only the trader knows which of the two he wants.
  */
 const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
-  const unfilled = expected.filter(
+  const unfilled = openRows(expected).filter(
     ({ tradingSymbol, netQuantity }) =>
       sumOf(pass.cache, pass.primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY').isExitUnfilled,
   );
