@@ -5,6 +5,7 @@ import { armEveryRule, farLevels } from './testing/everyRule';
 import type { Figure } from './testing/figure';
 import { frameFigures, framesUnderPrices, movePrices } from './testing/livePrices';
 import { openSixtyPositions } from './testing/sixtyPositions';
+import { threadTimeRatio } from './testing/threadTime';
 
 /** Seconds of the market in one of ours: the day takes about three minutes. */
 const FAST = 120;
@@ -27,9 +28,18 @@ const openArmed = async () => {
 export const everyRule = async (): Promise<Figure[]> => {
   const { desktop, client, hasFired } = await openArmed();
   const frames = await framesUnderPrices(desktop, client);
+  const threadTime = await threadTimeRatio(desktop, client);
   await desktop.stop();
   if (hasFired()) throw new Error('A rule has fired, and was not armed to the end.');
-  return frameFigures('Chain, 60 positions, every rule, 5,000 prices a second', frames);
+  return [
+    ...frameFigures('Chain, 60 positions, every rule, 5,000 prices a second', frames),
+    {
+      name: "The page's CPU time for a batch there, over writing its texts alone",
+      value: threadTime,
+      unit: 'x',
+      atMost: 1.6,
+    },
+  ];
 };
 
 /** Bytes of the page's objects, elements and buffers that a collection leaves. */

@@ -1,5 +1,6 @@
-import { useContractQuote } from '../marketdata/page';
+import { quoteKey } from '../marketdata';
 import type { InstrumentId } from '../model';
+import { useLiveElement, writeText } from '../model/page';
 
 interface PositionLtpProps {
   value: { tradingSymbol: string; instrumentId: InstrumentId };
@@ -7,6 +8,8 @@ interface PositionLtpProps {
 
 /** The last price of an instrument, in the grids of positions and rules. */
 export const PositionLtp = ({ value }: PositionLtpProps) => {
-  const { data: price } = useContractQuote(value.instrumentId);
-  return <span>{price ? price.toFixed(2) : '-'}</span>;
+  const element = useLiveElement([quoteKey(value.instrumentId)], (span, price) =>
+    writeText(span, price ? price.toFixed(2) : '-'),
+  );
+  return <span ref={element} />;
 };

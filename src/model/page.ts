@@ -1,6 +1,7 @@
 export { cacheFamily } from './cache/cacheFamily';
 export { useCacheEntry, usePositionStories } from './cache/cacheQueries';
 export { createQueryCache } from './cache/queryCache';
+export { useLiveElement, writeText } from './cache/useLiveElement';
 export { deleteMtmDatabase } from './history/historyDatabase';
 export { setupIndexMetricsPersistenceInterval, setupMtmPersistenceInterval } from './history/historyFlush';
 export {

@@ -95,12 +95,16 @@ export const refreshFigures = (cache: QueryClient): void => {
   refreshPositionValues(cache);
 };
 
-const FIGURES_PAUSE = 100;
+/**
+ * Prices come every 100 ms, some a little early. Figures that had to wait for that would be drawn in a frame of their
+ * own, and the page laid out once more.
+ */
+const FIGURES_PAUSE = 50;
 
 /** When each page has renewed its figures last, and whether it will do so once more. */
 const renewals = new WeakMap<QueryClient, { last: number; isPlanned: boolean }>();
 
-/** Renews the figures at once, but ten times a second at the most, however many prices move. */
+/** Renews the figures at once, but only so often, however many prices move. */
 const refreshFiguresSoon = (cache: QueryClient): void => {
   const renewal = renewals.get(cache) ?? { last: Number.NEGATIVE_INFINITY, isPlanned: false };
   renewals.set(cache, renewal);

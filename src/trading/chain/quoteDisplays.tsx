@@ -1,11 +1,13 @@
-import { useContractOI, useContractQuote } from '../../marketdata/page';
+import { quoteKey } from '../../marketdata';
+import { useContractOI } from '../../marketdata/page';
 import type { InstrumentId, TradingSymbol } from '../../model';
+import { useLiveElement, writeText } from '../../model/page';
 import { formatOI } from './openInterest';
 
 /** How many digits a price lacks to two decimals; the chain leaves their room, so that all prices stand in line. */
-const missingDigits = (price: number): number | undefined => {
+const missingDigits = (price: number): string => {
   const [, decimals = ''] = String(price).split('.');
-  return 2 - decimals.length || undefined;
+  return ['2', '1'][decimals.length] ?? '';
 };
 
 interface QuoteDisplayProps {
@@ -15,8 +17,12 @@ interface QuoteDisplayProps {
 
 /** The last price as the feed sent it. */
 export const LtpQuoteDisplay = ({ instrumentId = '' }: QuoteDisplayProps) => {
-  const { data: price } = useContractQuote(instrumentId);
-  return price ? <span data-missing={missingDigits(price)}>{price}</span> : <span>-</span>;
+  const element = useLiveElement([quoteKey(instrumentId)], (span, price) => {
+    writeText(span, price ? String(price) : '-');
+    const missing = price ? missingDigits(price) : '';
+    if ((span.dataset.missing ?? '') !== missing) span.dataset.missing = missing;
+  });
+  return <span ref={element} />;
 };
 
 interface TotalQuoteDisplayProps {
@@ -26,9 +32,9 @@ interface TotalQuoteDisplayProps {
 
 /** What a call and a put cost together. */
 export const TotalQuoteDisplay = ({ ceInstrumentId = '', peInstrumentId = '' }: TotalQuoteDisplayProps) => {
-  const { data: call = 0 } = useContractQuote(ceInstrumentId);
-  const { data: put = 0 } = useContractQuote(peInstrumentId);
-  return <span>{(call + put).toFixed(2)}</span>;
+  const legs = [quoteKey(ceInstrumentId), quoteKey(peInstrumentId)];
+  const element = useLiveElement(legs, (span, call = 0, put = 0) => writeText(span, (call + put).toFixed(2)));
+  return <span ref={element} />;
 };
 
 /** An option's open interest. Here `instrumentId` is its trading symbol. */

@@ -1,48 +1,55 @@
 import { useTheme } from '@mui/material/styles';
+import { useState } from 'react';
 import { unrealizedMtmKey } from '../../../execution';
-import { PositionLtpRefresh, useContractQuote } from '../../../marketdata/page';
+import { quoteKey } from '../../../marketdata';
+import { PositionLtpRefresh } from '../../../marketdata/page';
 import { indianCurrencyFormatter, setting } from '../../../model';
-import { useCacheEntry, useInstrumentStoreContext } from '../../../model/page';
+import { useInstrumentStoreContext, useLiveElement, writeText } from '../../../model/page';
 import { useUserSettings } from '../../../shell/account/page';
 import { green, red } from '../../../ui/page';
 import type { PositionLtpValue } from '../../records';
 import type { PositionCellProps } from './whenSeen';
 
-/** The last price; prices are kept under the ids of the primary's feed. */
-const usePositionPrice = ({ instrumentId, marketFeedId }: PositionLtpValue) => {
+/** Where the last price stands; prices are kept under the ids of the primary's feed. */
+const usePriceKey = ({ instrumentId, marketFeedId }: PositionLtpValue) => {
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const id = positionBroker.id === primaryBroker.id ? instrumentId : marketFeedId;
-  return useContractQuote(id ?? 0).data;
+  return quoteKey(id ?? 0);
 };
 
 export const LastPrice = ({ data }: PositionCellProps) => {
-  const price = usePositionPrice(data.ltp);
-  return price ? price.toFixed(2) : <PositionLtpRefresh value={data.ltp} />;
+  const [isPriced, setIsPriced] = useState(true);
+  const element = useLiveElement([usePriceKey(data.ltp)], (span, price) => {
+    writeText(span, price ? price.toFixed(2) : '');
+    setIsPriced(Boolean(price));
+  });
+  return (
+    <>
+      <span ref={element} />
+      {!isPriced && <PositionLtpRefresh value={data.ltp} />}
+    </>
+  );
 };
 
 /** What the position is worth at its last price. */
 export const PositionalPos = ({ data: { posValue } }: PositionCellProps) => {
-  const price = usePositionPrice(posValue);
-  return price ? indianCurrencyFormatter(price * posValue.netQuantity) : '-';
+  const element = useLiveElement([usePriceKey(posValue)], (span, price) =>
+    writeText(span, price ? indianCurrencyFormatter(price * posValue.netQuantity) : '-'),
+  );
+  return <span ref={element} />;
 };
 
 /** What a position of the shown account has brought so far. */
-const usePositionMtm = (tradingSymbol: string) => {
-  const { positionBroker } = useInstrumentStoreContext();
-  return useCacheEntry(unrealizedMtmKey(tradingSymbol, positionBroker.id));
-};
-
 export const PositionPnl = ({ data }: PositionCellProps) => {
   const { palette } = useTheme();
   const { data: settings } = useUserSettings();
-  const { data: mtm = 0 } = usePositionMtm(data.tradingSymbol);
-  if (setting(settings, 'hide_pnl')) return null;
-  // A sum of prices may miss 0 by a hair, on the side of a loss.
-  const gain = Math.round(mtm * 100) / 100;
-  return (
-    <b style={{ color: (gain < 0 ? red : green).E1(palette.mode) }}>
-      {gain > 0 && '+'}
-      {gain.toFixed(2)}
-    </b>
-  );
+  const { positionBroker } = useInstrumentStoreContext();
+  const mtmKey = unrealizedMtmKey(data.tradingSymbol, positionBroker.id);
+  const element = useLiveElement([mtmKey], (figure, mtm = 0) => {
+    // A sum of prices may miss 0 by a hair, on the side of a loss.
+    const gain = Math.round(mtm * 100) / 100;
+    writeText(figure, `${gain > 0 ? '+' : ''}${gain.toFixed(2)}`);
+    figure.style.color = (gain < 0 ? red : green).E1(palette.mode);
+  });
+  return setting(settings, 'hide_pnl') ? null : <b ref={element} />;
 };
