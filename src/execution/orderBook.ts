@@ -3,14 +3,17 @@ import { accountLabel, type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, prima
 import { askBroker } from '../shell/gateway/page';
 import { logError } from '../shell/logging/page';
 import { orderBookKey } from './keys';
+import { readPaperBook } from './placement/paperOrder';
 import type { OrderBookReply } from './records';
 
 /** The paper orders of a primary account are kept apart from those at its broker. */
 const bookHolder = (account: BrokerAccount): BrokerAccount =>
   account.isPaperTrade ? { ...account, brokerName: BrokersAlias.PAPERTRADE, id: PAPER_ACCOUNT_ID } : account;
 
-export const loadOrderBook = (broker: BrokerAccount): Promise<OrderBookReply> =>
-  askBroker('fetchXtsOrderBook', { reqPayload: { clientId: broker.client_code }, broker });
+export const loadOrderBook = (broker: BrokerAccount): Promise<OrderBookReply> => {
+  const read = () => askBroker('fetchXtsOrderBook', { reqPayload: { clientId: broker.client_code }, broker });
+  return broker.brokerName === BrokersAlias.PAPERTRADE ? readPaperBook(read) : read();
+};
 
 export const useXtsOrderBook = (broker: BrokerAccount) => {
   const holder = bookHolder(broker);

@@ -45,7 +45,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const hasPairs = buys.length === own.length;
     const isMissing = (place: number) =>
       hasPairs ? buys[place]?.length === 0 : buys.some((orders) => orders.length === 0);
-    drop(own.filter((_, place) => isMissing(place)).flat(), 'it held nothing to buy back');
+    drop(own.filter((_, place) => isMissing(place)).flat(), 'nothing was left to buy back there');
     const due = own.filter((_, place) => !isMissing(place)).flat();
     if (await run.all(buys.flat())) await run.all(due);
     else drop(due, NOT_BOUGHT);

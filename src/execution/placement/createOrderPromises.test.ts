@@ -12,6 +12,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { orderBookKey } from '../keys';
+import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
@@ -165,6 +166,24 @@ describe('paper orders', () => {
         ],
       },
     });
+  });
+
+  it('are not undone by a book that was asked for before them', async () => {
+    const cache = paper();
+    const books = [{ data: [] }, { data: [{ order_id: 17 }] }].map((data) => ({ data }));
+    const answers: (() => void)[] = [];
+    invoke.mockImplementation((channel) => {
+      if (channel === 'fetchXtsOrder') return Promise.resolve(taken);
+      return new Promise((resolve) => answers.push(() => resolve(books.shift())));
+    });
+    const reading = verifyOrder(cache);
+    await vi.waitUntil(() => answers.length === 1);
+    await place(cache);
+    answers[0]!();
+    await vi.waitUntil(() => answers.length === 2);
+    answers[1]!();
+    await reading;
+    expect(cache.getQueryData(orderBookKey(-1))).toEqual({ data: { data: [{ order_id: 17 }] } });
   });
 
   it('need a price', async () => {

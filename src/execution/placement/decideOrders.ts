@@ -66,6 +66,8 @@ export interface ToBeFlat {
   tradingSymbol: string;
   /** The story does not tell it: the books have to be read. */
   isInDoubt: boolean;
+  /** Its exit is copied from what the primary's fills. */
+  awaitsCopy?: boolean;
 }
 
 export interface OrderDecision {
@@ -323,9 +325,11 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
     if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
   }
-  // The primary's stream copies what fills there. Without an order there nothing closes the family's positions.
-  const watched = slices.some(isOrder) ? carriedOut : decisions;
-  const toBeFlat = watched.flatMap((decision) => decision.toBeFlat);
+  const toBeFlat = decisions.flatMap((decision) =>
+    carriedOut.includes(decision)
+      ? decision.toBeFlat
+      : decision.toBeFlat.map((flat) => ({ ...flat, awaitsCopy: true })),
+  );
   const isAnswered = slices.length > 0 || remarks.length > 0 || toBeFlat.length > 0;
   return { slices, toBeFlat, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };

@@ -1,8 +1,8 @@
-import { PAPER_ACCOUNT_ID } from '../../model';
+import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { awaitPart, nameUnlessFlat } from './closing';
 import { countOrder } from './countOrders';
-import { decidePart, type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
+import { decidePart, type OrderDecision, type OrderSlice, orderLabel, type ToBeFlat } from './decideOrders';
 import type { Occasion } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import { awaitEntry, awaitExits, nameOpenEntry, withdrawResting } from './occasions';
@@ -126,6 +126,16 @@ const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<vo
   notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
 };
 
+const sumFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ToBeFlat) =>
+  sumOf(queryClient, account.id, tradingSymbol, orderSide);
+
+/** Settles when the primary's stream has copied its exit, if that has filled. */
+const copyMade = async (ticket: OrderTicket, { primary, settings }: OrderSnapshot): Promise<void> => {
+  const { queryClient: cache, tradingSymbol, orderSide } = ticket;
+  if (primary) await awaitExits(sumOf(cache, primary.id, tradingSymbol, orderSide));
+  await pause(setting(settings, 'copyDelay'));
+};
+
 /** The family follows an exit that passes its primary by, and must not be brought back in line with that one. */
 const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primary }: OrderSnapshot): void => {
   const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, orderSide } = ticket;
@@ -148,7 +158,10 @@ export const executorsOf = (
     else executors.push(executorOf(ticket, decision, slice, market));
   }
   if (unheld.length > 0) void askWhoHolds(ticket, unheld);
-  for (const flat of decision.toBeFlat) void nameUnlessFlat(ticket, flat);
+  for (const flat of decision.toBeFlat) {
+    if (flat.awaitsCopy) void awaitPart(sumFor(ticket, flat), copyMade(ticket, market));
+    void nameUnlessFlat(ticket, flat);
+  }
   noteMissedExit(ticket, decision, market);
   return executors;
 };

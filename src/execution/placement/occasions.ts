@@ -3,7 +3,7 @@ import { pause, within } from '../../model';
 import { type OrderSlice, orderLabel } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 import type { OrderSum } from './orderSum';
-import { orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
+import { type OrderBook, orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
 
 const LOOK_AGAIN_MS = 250;
 const WITHDRAWAL_PATIENCE_MS = 5000;
@@ -36,25 +36,24 @@ export const nameOpenEntry = async (
 
 const withdrawals = new WeakMap<OrderSum, Promise<boolean>>();
 
+/** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
+const areOver = async (book: OrderBook, ids: readonly string[]): Promise<boolean> => {
+  for (const end = performance.now() + WITHDRAWAL_PATIENCE_MS; performance.now() < end; ) {
+    const open = await book.readOpen();
+    if (open && !open.some(({ id }) => ids.includes(id))) return true;
+    await pause(LOOK_AGAIN_MS);
+  }
+  return false;
+};
+
 const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
   const ids = exits.restingIds;
   const book = orderBookOf(cache, accountId);
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     await Promise.all(ids.map((id) => book.withdraw(id)));
-    const isOver = async () => {
-      for (;;) {
-        const open = await book.readOpen();
-        if (open && !open.some(({ id }) => ids.includes(id))) return;
-        await pause(LOOK_AGAIN_MS);
-      }
-    };
-    const isConfirmed = await within(WITHDRAWAL_PATIENCE_MS, isOver()).then(
-      () => true,
-      () => false,
-    );
     // They may have filled in part, or after all.
-    if (!isConfirmed || !(await readPositionsAnew(cache, accountId))) return false;
+    if (!(await areOver(book, ids)) || !(await readPositionsAnew(cache, accountId))) return false;
   }
   exits.forgetResting(ids);
   return true;

@@ -30,3 +30,24 @@ export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient):
     return { ...entry, data: { ...book, data: [...rows, rowOf(order)] } };
   });
 };
+
+const unanswered = new Set<Promise<unknown>>();
+let sentOrders = 0;
+
+export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+  sentOrders += 1;
+  unanswered.add(answer);
+  const forget = () => unanswered.delete(answer);
+  answer.then(forget, forget);
+  return answer;
+};
+
+/** A book that was asked for while an order was on its way may lack it, and would open its position again. */
+export const readPaperBook = async <Book>(read: () => Promise<Book>): Promise<Book> => {
+  for (;;) {
+    while (unanswered.size > 0) await Promise.allSettled(unanswered);
+    const sentBefore = sentOrders;
+    const book = await read();
+    if (sentOrders === sentBefore) return book;
+  }
+};

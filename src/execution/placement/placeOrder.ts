@@ -11,7 +11,7 @@ import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity } from './orderLimits';
 import type { CountedOrder } from './orderSum';
-import { appendPaperOrderToBook } from './paperOrder';
+import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
@@ -81,13 +81,8 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
     orderQuantity: slice.quantity,
   };
   appendPaperOrderToBook(request, cache);
-  return leave(
-    order,
-    request,
-    { ...primary, brokerName: BrokersAlias.PAPERTRADE },
-    BrokersAlias.PAPERTRADE,
-    logContext,
-  );
+  const account = { ...primary, brokerName: BrokersAlias.PAPERTRADE };
+  return sendPaperOrder(leave(order, request, account, BrokersAlias.PAPERTRADE, logContext));
 };
 
 const reasonOf = ({ errorData, message }: OrderFailure): string | undefined =>
