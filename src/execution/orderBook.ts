@@ -1,5 +1,12 @@
 import { type QueryClient, useQuery } from '@tanstack/react-query';
-import { accountLabel, type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../model';
+import {
+  accountLabel,
+  type BrokerAccount,
+  BrokersAlias,
+  PAPER_ACCOUNT_ID,
+  pause,
+  primaryBrokerKey,
+} from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { logError } from '../shell/logging/page';
 import { orderBookKey } from './keys';
@@ -47,4 +54,20 @@ export const refreshOrderBook = async (cache: QueryClient, broker: BrokerAccount
 export const verifyOrder = async (cache: QueryClient): Promise<boolean> => {
   const primary = cache.getQueryData(primaryBrokerKey);
   return primary ? refreshOrderBook(cache, primary) : false;
+};
+
+const VERIFY_AGAIN_MS = 2000;
+
+const verifying = new WeakSet<QueryClient>();
+
+/**
+ * After a paper order without a clear answer: until the account service tells the book, the page shows the order as
+ * executed, and would take its position for closed. No stream ever corrects that.
+ */
+export const verifyPaperBook = async (cache: QueryClient): Promise<void> => {
+  if (verifying.has(cache)) return;
+  verifying.add(cache);
+  while (cache.getQueryData(primaryBrokerKey)?.isPaperTrade && !(await verifyOrder(cache)))
+    await pause(VERIFY_AGAIN_MS);
+  verifying.delete(cache);
 };

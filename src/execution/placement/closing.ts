@@ -105,13 +105,18 @@ export const nameUnlessFlat = async (
   closing.isInDoubt ||= isInDoubt;
   if (closing.isWatched) return;
   closing.isWatched = true;
-  await settled(sum, closing);
-  let left = leftOpen(option, sum, closing);
-  // On a sound day the story tells it, and no book is read.
-  if (left || closing.isInDoubt) {
+  let left: ReturnType<typeof leftOpen>;
+  let begunAt: number;
+  do {
+    ({ begunAt } = closing);
+    await settled(sum, closing);
+    left = leftOpen(option, sum, closing);
+    // On a sound day the story tells it, and no book is read.
+    if (!left && !closing.isInDoubt) continue;
     const isRead = await within(BOOKS_PATIENCE_MS, readAccountBooks(cache, account.id)).catch(() => false);
-    left = isRead ? leftOpen(option, sum, closing) : (left ?? (closing.isInDoubt ? 'open' : undefined));
-  }
+    left = isRead ? leftOpen(option, sum, closing) : (left ?? 'open');
+    // Another exit may have come meanwhile.
+  } while (begunAt !== closing.begunAt);
   Object.assign(closing, { isWatched: false, isInDoubt: false });
   if (!left) return;
   const brokerId = orderLabel(account);

@@ -5,7 +5,7 @@ import { countOrder } from './countOrders';
 import { decidePart, type OrderDecision, type OrderSlice, orderLabel, type ToBeFlat } from './decideOrders';
 import type { Occasion } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
-import { awaitEntry, awaitExits, nameOpenEntry, withdrawResting } from './occasions';
+import { awaitEntry, awaitExits, awaitOpenEntry, withdrawResting } from './occasions';
 import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
@@ -42,16 +42,29 @@ const placeLater = async (
   else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) return null;
 
   takeBack?.();
-  const market = takeSnapshot(cache);
+  const { quantity, answer } = placeNow(ticket, part, waited);
+  const missing = { ...part, quantity: part.quantity - quantity };
+  if (after !== 'entry' || missing.quantity <= 0) return answer;
+  const isOver = await awaitOpenEntry(cache, missing, openingSide(ticket), waited.entriesUntil);
+  return (isOver ? await placeNow(ticket, missing, waited).answer : null) ?? answer;
+};
+
+/** Places what a part of an exit comes to at this moment, and answers how much that is. */
+const placeNow = (
+  ticket: OrderTicket,
+  part: OrderSlice,
+  waited: Waited,
+): { quantity: number; answer: Promise<OrderResult | null> } => {
+  const market = takeSnapshot(ticket.queryClient);
   const decision = decidePart(ticket, part, market);
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < waited.entriesUntil : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
-  const planned = slices.reduce((sum, { quantity }) => sum + quantity, 0);
-  if (after === 'entry' && planned < part.quantity) void nameOpenEntry(cache, part, openingSide(ticket));
-  const orders = slices.map((slice) => executorOf(ticket, decision, slice, market, waited));
-  const answers = await Promise.all(orders.map(({ execute }) => execute()));
-  return answers.find(Boolean) ?? null;
+  const orders = slices.map((slice) => executorOf(ticket, decision, slice, market, waited).execute());
+  return {
+    quantity: slices.reduce((sum, slice) => sum + slice.quantity, 0),
+    answer: Promise.all(orders).then((answers) => answers.find(Boolean) ?? null),
+  };
 };
 
 const executorOf = (

@@ -5,7 +5,7 @@ import { notifyThrottled } from './notifyThrottled';
 import type { OrderSum } from './orderSum';
 import { type OrderBook, orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
 
-const LOOK_AGAIN_MS = 250;
+const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 
 /** Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next. */
@@ -18,17 +18,34 @@ export const awaitEntry = async (entries: OrderSum, until: number): Promise<void
   await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
 };
 
-/** An entry that is still open gets no exit: it may fill at any time, or never. */
-export const nameOpenEntry = async (
+/** Whether an order that would open more is still on its way, or waits at the broker. */
+const isEntryOpen = async (cache: QueryClient, { account, tradingSymbol }: OrderSlice, side: Side) =>
+  sumOf(cache, account.id, tradingSymbol, side).left() > 0 ||
+  (await orderBookOf(cache, account.id)?.readOpen())?.some(
+    (order) => order.tradingSymbol === tradingSymbol && order.side === side,
+  );
+
+/**
+ * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
+ * in time: one that is still open then gets no exit, and is named.
+ */
+export const awaitOpenEntry = async (
   cache: QueryClient,
-  { account, tradingSymbol }: OrderSlice,
+  part: OrderSlice,
   side: Side,
-): Promise<void> => {
-  const isOpen = async () =>
-    (await orderBookOf(cache, account.id)?.readOpen())?.some(
-      (order) => order.tradingSymbol === tradingSymbol && order.side === side,
-    );
-  if (sumOf(cache, account.id, tradingSymbol, side).left() === 0 && !(await isOpen())) return;
+  until: number,
+): Promise<boolean> => {
+  while (await isEntryOpen(cache, part, side)) {
+    if (performance.now() >= until) {
+      nameOpenEntry(part);
+      return false;
+    }
+    await pause(LOOK_AGAIN_MS);
+  }
+  return readPositionsAnew(cache, part.account.id);
+};
+
+const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : an entry of ${tradingSymbol} is not filled and got no exit. Please check the order book.`;
   notifyThrottled(notice, `entry ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });

@@ -3,7 +3,7 @@ import { BrokerServerMapper, getOrderId } from '../../gateway';
 import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { logError, logInfo } from '../../shell/logging/page';
-import { refreshOrderBook, verifyOrder } from '../orderBook';
+import { refreshOrderBook, verifyPaperBook } from '../orderBook';
 import type { OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
@@ -103,7 +103,7 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     const order = `${orderSide} ${quantity} ${tradingSymbol}`;
     const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
     enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
-    void (isPaper ? verifyOrder(cache) : refreshOrderBook(cache, account));
+    void (isPaper ? verifyPaperBook(cache) : refreshOrderBook(cache, account));
   } else if (isPaper) {
     enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
