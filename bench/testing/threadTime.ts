@@ -11,25 +11,28 @@ const BATCHES = 20;
 type Texts = Map<Node, string | null>;
 declare let notedTexts: Texts[];
 
-/** Runs in the page: notes the texts that so many batches of prices bring. */
+/** Runs in the page: notes the texts that so many batches of prices bring. A batch ends where a node is written anew. */
 const noteTexts = (batches: number) =>
   new Promise<void>((end) => {
     const noted: Texts[] = [];
-    let texts: Texts | undefined;
+    let frame: Texts | undefined;
     const endFrame = () => {
-      texts = undefined;
-      if (noted.length < batches) return;
+      const texts = [...frame!];
+      frame = undefined;
+      const batch = noted.at(-1);
+      if (!batch || texts.some(([node]) => batch.has(node))) noted.push(new Map(texts));
+      else for (const [node, text] of texts) batch.set(node, text);
+      if (noted.length <= batches) return;
       observer.disconnect();
-      Object.assign(globalThis, { notedTexts: noted });
+      Object.assign(globalThis, { notedTexts: noted.slice(0, batches) });
       end();
     };
     const observer = new MutationObserver((changes) => {
-      if (!texts) {
-        texts = new Map();
-        noted.push(texts);
+      if (!frame) {
+        frame = new Map();
         requestAnimationFrame(endFrame);
       }
-      for (const { target } of changes) texts.set(target, target.nodeValue);
+      for (const { target } of changes) frame.set(target, target.nodeValue);
     });
     observer.observe(document, { subtree: true, characterData: true });
   });

@@ -6,7 +6,6 @@ import type {
   AutoDeltaRule,
   CalendarRule,
   ChurningRule,
-  InstrumentsValueSummary,
   LimitKind,
   MtmMultiplierRule,
   MtmSlTargetRecord,
@@ -91,10 +90,6 @@ export const positionValueKey = cacheKey<PositionValueSummary>()('positionValue'
 
 export const underlyingPositionValueKey = (underlying: string) =>
   cacheKey<PositionValueSummary>()('positionValue', underlying);
-
-/** `ids` are the instrument ids joined by ",". */
-export const instrumentsPositionValueKey = (accountId: number, ids: string) =>
-  cacheKey<InstrumentsValueSummary>()('positionValue', accountId, ids);
 
 /** True while an exit of all positions runs or cools down. */
 export const isExitTriggredKey = cacheKey<boolean>()('isExitTriggred');

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useReducer } from 'react';
 import type { InstrumentId, OptionType } from '../../model';
 import {
   useCacheEntry,
@@ -7,7 +7,7 @@ import {
   usePositionStories,
   useWhenChanged,
 } from '../../model/page';
-import { instrumentsPositionValueKey, positionValueKey, underlyingPositionValueKey } from '../keys';
+import { positionValueKey, underlyingPositionValueKey } from '../keys';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { computePositionValueFromInstrument, refreshPositionValues } from './computePositionValue';
 import { sumNetValues } from './summarize';
@@ -43,17 +43,12 @@ export const usePositionValueFromInstrument = ({
   brokerId: number;
 }) => {
   const cache = useQueryClient();
-  const { data: whole } = usePositionValue();
-  const ids = instrumentIds.join(',');
-  const { data } = useCacheEntry(instrumentsPositionValueKey(brokerId, ids));
-  const refetch = useCallback(() => {
-    if (!ids) return;
-    const value = computePositionValueFromInstrument(cache, ids.split(','), brokerId);
-    cache.setQueryData(instrumentsPositionValueKey(brokerId, ids), value);
-  }, [cache, ids, brokerId]);
-  // The primary's prices and positions have moved when the whole has.
-  useWhenChanged([refetch, whole], refetch);
+  const [, refetch] = useReducer((count: number) => count + 1, 0);
+  // Drawn together with the whole, which moves with the primary's prices and positions.
+  usePositionValue();
   useAfterMtmRefresh(refetch);
+  const data =
+    instrumentIds.length > 0 ? computePositionValueFromInstrument(cache, instrumentIds, brokerId) : undefined;
   return { data, refetch };
 };
 

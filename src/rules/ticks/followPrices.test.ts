@@ -14,6 +14,7 @@ import {
   indexContractExpirationsKey,
   indexMetricsHistoryKey,
   positionsStoryKey,
+  primaryBrokerKey,
   type UserSettings,
   userSettingsKey,
   utcDay,
@@ -21,6 +22,7 @@ import {
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { positionValueKey } from '../keys';
 import { positionOf } from '../testing/positions';
 import { followPrices } from './followPrices';
 
@@ -88,6 +90,25 @@ test('a stop loss that only storage knows yet protects after a new start of the 
     brokerId: 'My account',
   });
   expect(getStoredValue(storedSlTarget('sl', ID))?.data.value).toBeNull();
+});
+
+test('the figures follow prices at once, in a burst with the next ones, and in the end on their own', () => {
+  vi.useFakeTimers();
+  const primary = { id: 1, brokerServer: '', brokerName: 'xts' as const };
+  cache.setQueryData(primaryBrokerKey, primary);
+  const values: (number | undefined)[] = [];
+  const after = (pause: number, act: () => void) => {
+    vi.advanceTimersByTime(pause);
+    act();
+    values.push(cache.getQueryData(positionValueKey)?.netValue);
+  };
+  after(0, () => tick(10));
+  after(20, () => tick(11));
+  after(80, () => tick(12));
+  after(20, () => tick(13));
+  after(150, () => {});
+  vi.useRealTimers();
+  expect(values).toEqual([1300, 1300, 1560, 1560, 1690]);
 });
 
 test('a stop loss acts where storage is full', () => {

@@ -95,30 +95,26 @@ export const refreshFigures = (cache: QueryClient): void => {
   refreshPositionValues(cache);
 };
 
-/**
- * Prices come every 100 ms, some a little early. Figures that had to wait for that would be drawn in a frame of their
- * own, and the page laid out once more.
- */
 const FIGURES_PAUSE = 50;
+/** Prices come every 100 ms. */
+const NEXT_PRICES = 120;
 
-/** When each page has renewed its figures last, and whether it will do so once more. */
-const renewals = new WeakMap<QueryClient, { last: number; isPlanned: boolean }>();
+/** When each page has renewed its figures last, and what does it if no more prices come. */
+const renewals = new WeakMap<QueryClient, { last: number; planned?: ReturnType<typeof setTimeout> }>();
 
-/** Renews the figures at once, but only so often, however many prices move. */
+/**
+ * Renews the figures at once, but only so often. Those that have to wait go with the next prices if there are any: in
+ * a frame of their own the whole page would be laid out once more.
+ */
 const refreshFiguresSoon = (cache: QueryClient): void => {
-  const renewal = renewals.get(cache) ?? { last: Number.NEGATIVE_INFINITY, isPlanned: false };
+  const renewal = renewals.get(cache) ?? { last: Number.NEGATIVE_INFINITY };
   renewals.set(cache, renewal);
-  if (renewal.isPlanned) return;
   const renew = () => {
-    renewal.isPlanned = false;
+    clearTimeout(renewal.planned);
+    renewal.planned = undefined;
     renewal.last = performance.now();
     refreshFigures(cache);
   };
-  const pause = renewal.last + FIGURES_PAUSE - performance.now();
-  if (pause <= 0) {
-    renew();
-    return;
-  }
-  renewal.isPlanned = true;
-  setTimeout(renew, pause);
+  if (performance.now() - renewal.last >= FIGURES_PAUSE) renew();
+  else renewal.planned ??= setTimeout(renew, NEXT_PRICES);
 };
