@@ -30,7 +30,9 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isResting = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
   const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
-  const counted = sum.add({ quantity, isExit: ticket.isExit, isResting });
+  const { isExit, orderUniqueIdentifier: tag } = ticket;
+  const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
+  const counted = sum.add({ quantity, isExit, isRetry, isResting });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (ticket.isExit) void foreseeSale(ticket, slice);
   return counted;

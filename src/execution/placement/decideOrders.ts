@@ -376,9 +376,11 @@ export const decidePart = (
   ticket: OrderTicket,
   { account, tradingSymbol, quantity }: OrderSlice,
   market: OrderSnapshot,
+  newer = 0,
 ): OrderDecision => {
   const { lotSize, sliceSize } = sizesOf(ticket, market);
-  const parts = planPart(ticket, { accountId: account.id, tradingSymbol, quantity }, market, lotSize);
+  const part = { accountId: account.id, tradingSymbol, quantity, newer };
+  const parts = planPart(ticket, part, market, lotSize);
   const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
   return { ...requestOf(ticket, market), slices, toBeFlat: [], remarks: [] };
 };

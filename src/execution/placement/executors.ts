@@ -17,14 +17,18 @@ const ENTRY_PATIENCE_MS = 10_000;
 /** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
 interface Waited {
   for: readonly Occasion[];
-  /** Until when it waits for entries, on the page's clock. */
-  entriesUntil: number;
+  /** On the page's clock. What is ordered later is none of its business. */
+  since: number;
 }
 
-const beginToWait = (): Waited => ({
-  for: ['reading'],
-  entriesUntil: performance.now() + ENTRY_PATIENCE_MS,
+const beginToWait = (): Waited => ({ for: ['reading'], since: performance.now() });
+
+const withOccasion = (waited: Waited, occasion: Occasion): Waited => ({
+  ...waited,
+  for: [...waited.for, occasion],
 });
+
+const entriesDue = ({ since }: Waited): number => since + ENTRY_PATIENCE_MS;
 
 /** Sends a part of an exit as its account stands when the part's occasion has come. */
 const placeLater = async (
@@ -37,7 +41,7 @@ const placeLater = async (
   const { account, tradingSymbol, after } = part;
   const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
   const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
-  if (after === 'entry') await awaitEntry(entries, waited.entriesUntil);
+  if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
   else if (after === 'exits') await awaitExits(exits);
   else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) return null;
 
@@ -45,7 +49,7 @@ const placeLater = async (
   const { quantity, answer } = placeNow(ticket, part, waited);
   const missing = { ...part, quantity: part.quantity - quantity };
   if (after !== 'entry' || missing.quantity <= 0) return answer;
-  const isOver = await awaitOpenEntry(cache, missing, openingSide(ticket), waited.entriesUntil);
+  const isOver = await awaitOpenEntry(cache, missing, openingSide(ticket), entriesDue(waited));
   return (isOver ? await placeNow(ticket, missing, waited).answer : null) ?? answer;
 };
 
@@ -56,9 +60,10 @@ const placeNow = (
   waited: Waited,
 ): { quantity: number; answer: Promise<OrderResult | null> } => {
   const market = takeSnapshot(ticket.queryClient);
-  const decision = decidePart(ticket, part, market);
+  const entries = sumOf(ticket.queryClient, part.account.id, part.tradingSymbol, openingSide(ticket));
+  const decision = decidePart(ticket, part, market, entries.enteredSince(waited.since));
   const isDue = ({ after: next }: OrderSlice) =>
-    next === 'entry' ? performance.now() < waited.entriesUntil : !next || !waited.for.includes(next);
+    next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
   const orders = slices.map((slice) => executorOf(ticket, decision, slice, market, waited).execute());
   return {
@@ -79,15 +84,17 @@ const executorOf = (
   // What gives way to other orders is on its way with those.
   const counted = !after || after === 'entry' ? countOrder(ticket, slice) : undefined;
   const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
+  const decidedAt = performance.now();
   const send = async () => {
-    const { answer, isUnclear } = await carryOut({ ticket, decision, slice, market, counted, isCalledOff });
+    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt };
+    const { answer, isUnclear } = await carryOut(order);
     executor.isUnclear = isUnclear;
     return answer;
   };
-  const wait = (occasion: Occasion) => {
-    const { for: before, entriesUntil } = waited ?? beginToWait();
-    const later = placeLater(ticket, slice, { for: [...before, occasion], entriesUntil }, counted?.takeBack);
-    return awaitPart(sumOf(cache, account.id, tradingSymbol, orderSide), later);
+  const history = after && withOccasion(waited ?? beginToWait(), after);
+  const wait = (later: Waited) => {
+    const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
+    return awaitPart(exits, placeLater(ticket, slice, later, counted?.takeBack));
   };
   // A paper order is on its way at once; its executor only waits for it.
   const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? send() : undefined;
@@ -97,7 +104,7 @@ const executorOf = (
     label: orderLabel(account),
     tradingSymbol,
     quantity,
-    execute: () => onPaper ?? (after ? wait(after) : send()),
+    execute: () => onPaper ?? (history ? wait(history) : send()),
     drop: () => counted?.drop(),
   };
   return executor;

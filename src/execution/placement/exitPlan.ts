@@ -113,15 +113,37 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
   return parts.filter(({ quantity }) => quantity > 0);
 };
 
+/** What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed it. */
+export const stillToClose = (
+  ticket: OrderTicket,
+  { accountId, tradingSymbol, quantity }: Omit<WaitingPart, 'newer'>,
+  market: OrderSnapshot,
+  lotSize: number,
+): number => {
+  const standing = standingOf(ticket, market, accountId, tradingSymbol);
+  if (!standing) return quantity;
+  // It is among those that are leaving.
+  const others = Math.max(0, standing.leaving - quantity) + standing.resting;
+  return Math.floor(Math.max(0, Math.min(quantity, standing.held - others)) / lotSize) * lotSize;
+};
+
+interface WaitingPart {
+  accountId: number;
+  tradingSymbol: string;
+  quantity: number;
+  /** What has been ordered since the exit was decided, in units: that stays. */
+  newer: number;
+}
+
 /** The same for a part that has waited. */
 export const planPart = (
   ticket: OrderTicket,
-  part: { accountId: number; tradingSymbol: string; quantity: number },
+  { accountId, tradingSymbol, quantity, newer }: WaitingPart,
   market: OrderSnapshot,
   lotSize: number,
 ): ExitPart[] => {
-  const standing = standingOf(ticket, market, part.accountId, part.tradingSymbol);
-  return standing ? partsOf(standing, part.quantity, lotSize) : [];
+  const standing = standingOf(ticket, market, accountId, tradingSymbol);
+  return standing ? partsOf({ ...standing, held: standing.held - newer }, quantity, lotSize) : [];
 };
 
 /** An account's share of a ticket. */

@@ -130,6 +130,14 @@ it('keeps an exit that rests apart, until it has filled or is taken off', async 
   expect(sum.resting()).toBe(0);
 });
 
+it('finds each of several exits that rest, also where their answers named no order', async () => {
+  for (let count = 0; count < 3; count++) sum.add({ quantity: 65, isExit: true }).answered('');
+  shown = 260 + 65;
+  readOpenOrders.mockResolvedValue(['7', '8'].map((id) => ({ id, quantity: 65, unfilled: 65 })));
+  await vi.advanceTimersByTimeAsync(4000);
+  expect([sum.left(), sum.resting(), sum.restingIds]).toEqual([0, 130, ['7', '8']]);
+});
+
 it('tells whoever waits for some of the fills, and for the end', async () => {
   const told: string[] = [];
   sum.add({ quantity: 130 }).answered('1');

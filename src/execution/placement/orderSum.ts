@@ -31,6 +31,8 @@ interface OrderReport {
 export interface CountedOrder {
   /** The broker has taken it, or may have; the id is empty where the answer names none. */
   answered(id: string): void;
+  /** It is sent for less. */
+  cutTo(quantity: number): void;
   /** It was refused, or is not sent after all. */
   drop(): void;
   /** It is decided anew, and counted anew then. */
@@ -40,6 +42,8 @@ export interface CountedOrder {
 interface OrderTerms {
   quantity: number;
   isExit?: boolean;
+  /** It takes the place of an order that has failed, and is as old as that one. */
+  isRetry?: boolean;
   /** It waits for the trader's own price, so it is on its way only until it is answered. */
   isResting?: boolean;
 }
@@ -75,6 +79,8 @@ export class OrderSum {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
+  /** When an order began to count that is counted anew in this moment. */
+  #recountedSince: number | undefined;
 
   constructor(private readonly books: SumBooks) {}
 
@@ -106,16 +112,14 @@ export class OrderSum {
     this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
   }
 
-  add({ quantity, isExit, isResting }: OrderTerms): CountedOrder {
+  add({ quantity, isExit, isRetry, isResting }: OrderTerms): CountedOrder {
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
     if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
-    else if (!isExit && this.#foreseen.length > 0) this.#fulfil(quantity);
-    const entry: Entry = {
-      ...{ quantity, isExit, isResting, open: quantity, begunAt: performance.now() },
-      ...{ id: undefined, endedAt: undefined },
-    };
+    const foreseenAt = isExit ? undefined : this.#fulfil(quantity);
+    const begunAt = isRetry ? 0 : (this.#recountedSince ?? foreseenAt ?? performance.now());
+    const entry: Entry = { quantity, isExit, isResting, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
@@ -127,9 +131,17 @@ export class OrderSum {
     };
     return {
       answered: (id) => this.#answer(entry, id),
+      cutTo: (units) => {
+        this.#reduce(entry, entry.open - units);
+        entry.quantity = units;
+      },
       drop,
       takeBack: () => {
         if (isExit) this.#shownAfterExit = Math.max(goalBefore, this.#shownAfterExit - quantity);
+        this.#recountedSince = entry.begunAt;
+        queueMicrotask(() => {
+          this.#recountedSince = undefined;
+        });
         drop();
       },
     };
@@ -139,7 +151,7 @@ export class OrderSum {
   foresee(quantity: number): () => void {
     if (this.left() === 0) this.#startAnew();
     const begunAt = performance.now();
-    const entry: Entry = { quantity, open: quantity, id: '', begunAt, endedAt: undefined };
+    const entry: Entry = { quantity, open: quantity, id: '', begunAt };
     this.#counting.push(entry);
     this.#foreseen.push(entry);
     this.#ordered += quantity;
@@ -205,7 +217,7 @@ export class OrderSum {
   /** The units of orders that are no exits and have been decided since that moment. */
   enteredSince(moment: number): number {
     return this.#day.reduce(
-      (sum, { isExit, begunAt, open }) => sum + (!isExit && begunAt >= moment ? open : 0),
+      (sum, { isExit, begunAt, open }) => sum + (!isExit && begunAt > moment ? open : 0),
       0,
     );
   }
@@ -249,8 +261,10 @@ export class OrderSum {
     this.#shownBefore = this.books.shown();
   }
 
-  /** An order that has been foreseen is there. */
-  #fulfil(quantity: number): void {
+  /** An order that has been foreseen is there. Answers since when it has been counted as such. */
+  #fulfil(quantity: number): number | undefined {
+    if (this.#foreseen.length === 0) return undefined;
+    const [{ begunAt }] = this.#foreseen as [Entry];
     let units = quantity;
     for (const entry of this.#foreseen) {
       const placed = Math.min(entry.open, units);
@@ -258,6 +272,7 @@ export class OrderSum {
       units -= placed;
     }
     this.#foreseen = this.#foreseen.filter(({ open }) => open > 0);
+    return begunAt;
   }
 
   #reduce(entry: Entry, units: number): void {
@@ -307,11 +322,14 @@ export class OrderSum {
   /** The exits among the orders on their way that the broker's book still shows as open. */
   #letRest(open: readonly OpenOrder[]): void {
     let unfilled = this.left();
+    const listed = open.filter(({ id }) => !this.restingIds.includes(id));
     for (const entry of this.#counting) {
-      const order = open.find(({ id, quantity }) =>
+      // Some brokers' answers name no order: then one of its size stands for it.
+      const place = listed.findIndex(({ id, quantity }) =>
         entry.id ? id === entry.id : quantity === entry.quantity,
       );
-      if (!entry.isExit || !order || this.#resting.some(({ id }) => id === order.id)) continue;
+      const [order] = entry.isExit && place >= 0 ? listed.splice(place, 1) : [];
+      if (!order) continue;
       entry.id = order.id;
       entry.open = Math.min(order.unfilled, unfilled);
       unfilled -= entry.open;
@@ -320,7 +338,7 @@ export class OrderSum {
   }
 
   #awaitBooks(): void {
-    if (this.left() === 0 || this.#stopWaiting || this.#unanswered > 0) return;
+    if (this.#unanswered > 0 || this.#stopWaiting || this.left() === 0) return;
     let timer = setTimeout(async () => {
       if (this.left() === 0) return stop();
       timer = setTimeout(() => finish(false), END_AFTER - READ_AFTER);

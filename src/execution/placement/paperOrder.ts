@@ -22,13 +22,20 @@ const rowOf = (order: OrderRequest): PaperOrderRow => ({
   ...(order.order_id && { order_id: order.order_id }),
 });
 
-/** Shows a paper order in the order book before the account service has answered. */
-export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient): void => {
+type Rows = readonly unknown[];
+
+const changeBook = (cache: QueryClient, change: (rows: Rows) => Rows): void => {
   cache.setQueryData(orderBookKey(PAPER_ACCOUNT_ID), (entry) => {
     const book = (entry?.data ?? {}) as { data?: unknown };
-    const rows = Array.isArray(book.data) ? book.data : [];
-    return { ...entry, data: { ...book, data: [...rows, rowOf(order)] } };
+    return { ...entry, data: { ...book, data: change(Array.isArray(book.data) ? book.data : []) } };
   });
+};
+
+/** Shows a paper order in the order book before the account service has answered. Answers what takes it out again. */
+export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient): (() => void) => {
+  const row = rowOf(order);
+  changeBook(cache, (rows) => [...rows, row]);
+  return () => changeBook(cache, (rows) => rows.filter((each) => each !== row));
 };
 
 const unanswered = new Set<Promise<unknown>>();

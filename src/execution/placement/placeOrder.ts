@@ -1,15 +1,17 @@
 import { enqueueSnackbar } from 'notistack';
-import { BrokerServerMapper, getOrderId } from '../../gateway';
-import { BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { BrokerServerMapper, getOrderId, type LogContext, type OrderRequest } from '../../gateway';
+import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { logError, logInfo } from '../../shell/logging/page';
 import { refreshOrderBook, verifyPaperBook } from '../orderBook';
 import type { OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { countOrder } from './countOrders';
 import { type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
+import { stillToClose } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
-import { netQuantity } from './orderLimits';
+import { netQuantity, sizesOf } from './orderLimits';
 import type { CountedOrder } from './orderSum';
 import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
@@ -28,10 +30,15 @@ export interface Order {
   counted?: CountedOrder;
   /** Whether its account has been stopped since the decision. The orders of a safe exit pass that. */
   isCalledOff?: () => boolean;
+  /** On the page's clock. */
+  decidedAt: number;
 }
 
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
 const CALLED_OFF = Symbol('called off');
+const NOTHING_LEFT = Symbol('nothing left to close');
+
+type Addressee = [account: BrokerAccount, brokerAlias: BrokersAlias, logContext?: LogContext];
 
 const loadLists = async (): Promise<ListOf> => {
   const instruments = await getInstrumentData();
@@ -46,11 +53,32 @@ const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): bo
   return orderSide === 'BUY' ? held >= 0 : held <= 0;
 };
 
+/** Sooner than that nothing can have changed. */
+const WAITED_MS = 50;
+
+/** What an order is sent for that has waited in its lane. An exit is cut once more. */
+const presentQuantity = (order: Order): number => {
+  const { ticket, slice, counted } = order;
+  const { account, tradingSymbol, quantity } = slice;
+  // A paper order stands in its book by now.
+  if (account.id === PAPER_ACCOUNT_ID) return quantity;
+  if (opensWhileOff(order)) throw CALLED_OFF;
+  if (!ticket.isExit || !counted) return quantity;
+  const market = takeSnapshot(ticket.queryClient);
+  const { lotSize } = sizesOf(ticket, market);
+  const left = stillToClose(ticket, { accountId: account.id, tradingSymbol, quantity }, market, lotSize);
+  if (left === 0) throw NOTHING_LEFT;
+  if (left < quantity) counted.cutTo(left);
+  return left;
+};
+
 /** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
-const leave = async (order: Order, ...sending: Parameters<typeof sendOrder>): Promise<OrderResult> => {
-  const { counted, isCalledOff } = order;
-  if (isCalledOff?.() || opensWhileOff(order)) throw CALLED_OFF;
-  const outcome = await sendOrder(...sending);
+const leave = async (order: Order, request: OrderRequest, ...to: Addressee): Promise<OrderResult> => {
+  const { counted, isCalledOff, decidedAt } = order;
+  if (isCalledOff?.()) throw CALLED_OFF;
+  const hasWaited = performance.now() - decidedAt > WAITED_MS;
+  const sent = hasWaited ? { ...request, orderQuantity: presentQuantity(order) } : request;
+  const outcome = await sendOrder(sent, ...to);
   const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
   counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));
   return outcome;
@@ -80,9 +108,11 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
     exchangeInstrumentID: id,
     orderQuantity: slice.quantity,
   };
-  appendPaperOrderToBook(request, cache);
+  const takeOut = appendPaperOrderToBook(request, cache);
   const account = { ...primary, brokerName: BrokersAlias.PAPERTRADE };
-  return sendPaperOrder(leave(order, request, account, BrokersAlias.PAPERTRADE, logContext));
+  const answer = leave(order, request, account, BrokersAlias.PAPERTRADE, logContext);
+  answer.catch(takeOut);
+  return sendPaperOrder(answer);
 };
 
 const reasonOf = ({ errorData, message }: OrderFailure): string | undefined =>
@@ -117,10 +147,14 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
   }
 };
 
-/** It would open again what the account's safe exit closes. Any other failure goes on to the next attempt. */
+/** It would open again what has been closed meanwhile. Any other failure goes on to the next attempt. */
 const dropIfCalledOff = (order: Order, failure: unknown): null => {
-  if (failure !== CALLED_OFF) throw failure;
   const { ticket, slice, counted, isCalledOff } = order;
+  if (failure === NOTHING_LEFT) {
+    counted?.takeBack();
+    return null;
+  }
+  if (failure !== CALLED_OFF) throw failure;
   const { account, tradingSymbol, quantity } = slice;
   counted?.drop();
   if (!isCalledOff?.()) {
@@ -140,6 +174,12 @@ interface Outcome {
   isUnclear?: boolean;
 }
 
+/** Its row has left the paper book, which had shown it as executed, so it is on its way once more. */
+const countUnclear = ({ ticket, slice, counted }: Order): void => {
+  counted?.takeBack();
+  countOrder(ticket, slice)?.answered('');
+};
+
 /** Sends an order, again where it was refused. Never fails. */
 export const carryOut = async (order: Order): Promise<Outcome> => {
   const { counted } = order;
@@ -150,8 +190,9 @@ export const carryOut = async (order: Order): Promise<Outcome> => {
     };
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
-    if (failure.isUnclear) counted?.answered('');
-    else counted?.drop();
+    if (!failure.isUnclear) counted?.drop();
+    else if (order.slice.account.id === PAPER_ACCOUNT_ID) countUnclear(order);
+    else counted?.answered('');
     reportFailure(order, failure);
     return { answer: null, isUnclear: failure.isUnclear };
   }
