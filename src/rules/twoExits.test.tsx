@@ -197,6 +197,21 @@ describe.each(Object.entries(mishaps))('the first exit is %s', (_, { fields, bef
   });
 });
 
+test('one lot in and out is no news, also with accounts that are too small for it', async () => {
+  await open([], { multiplier: 0.5 });
+  for (const leave of [() => grid.exit(actionsOf(call(0)), 65), () => exits['MTM limit']()]) {
+    grid.trade('SELL', call(0), 65, 'Sell');
+    await vi.waitUntil(() => rowOf(call(0))?.netQuantity === -65);
+    await leave();
+    await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0);
+  }
+  // By then an account that may still be open would have been named.
+  await pause(5000);
+  const told = vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('NIFTY'));
+  expect(told).toEqual([]);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([4, 0, 0]);
+});
+
 test('an exit that rests is withdrawn for a later one, and every account is named while it is open', async () => {
   await open([call(0)]);
   for (const client of clients) client.depth = 0;

@@ -9,6 +9,7 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
 } from '../../model';
+import { decisionsMade } from '../flows/decisions';
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
@@ -130,10 +131,13 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
     const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
     // A safe exit is sized from a reading of its own.
     const served = ordersFor('exit', positions, action, lots);
-    const later = isExitSecondary ? undefined : exitWhatComes({ ...action, lots, choose, served });
+    const whole = { ...action, lots, choose };
+    const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
     const isOfAll = !action.isSingleOrder && !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
     if (isOfAll && action.isPercentage && action.quantity === 1)
-      void later?.then(() => nameNotExited(cache, account, choose, positions));
+      void decisionsMade(cache).then(() =>
+        nameNotExited(cache, account, choose, positions, () => exitWhatComes({ ...whole, served: [] })),
+      );
     const result = (await exit) ?? (await later);
     if (!result) enqueueSnackbar('No positions to exit', { variant: 'warning' });
     return result;

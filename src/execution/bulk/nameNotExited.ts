@@ -2,7 +2,12 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isOn } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
-import { type ListedOrder, orderBookOf, quantityOnItsWay } from '../placement/ordersOnTheirWay';
+import {
+  type ListedOrder,
+  orderBookOf,
+  quantityOnItsWay,
+  readPositionsAnew,
+} from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import { rowsToCome } from './exitWhatComes';
@@ -26,39 +31,64 @@ const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Positio
     quantityOnItsWay(cache, id, tradingSymbol, side) === 0;
 };
 
-const nameRestingEntries = async (cache: QueryClient, account: BrokerAccount, choose: Choose) => {
+/**
+ * Names the orders that rest. Answers whether one has ended that the page still took for open: it may have filled, so
+ * the positions have been read anew.
+ */
+const nameRestingEntries = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+  choose: Choose,
+): Promise<boolean> => {
   const book = orderBookOf(cache, account.id);
   const isResting = isRestingEntry(cache, account, rowsToCome(cache, account.id, 'entries'));
-  // The page's book may be a little behind, so the broker's own has the last word.
-  if (!book?.open().some(isResting)) return;
   const isMeant = ({ tradingSymbol }: ListedOrder) => choose([positionOf(tradingSymbol, 1)]).length > 0;
-  const orders = ((await book.readOpen()) ?? []).filter((order) => isResting(order) && isMeant(order));
-  if (orders.length === 0) return;
-  const list = orders.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);
-  name(account, `${list.join(', ')} waits at the broker and may still open a position.`);
+  const known = book?.open().filter((order) => isResting(order) && isMeant(order)) ?? [];
+  if (!book || known.length === 0) return false;
+  const open = (await book.readOpen()) ?? known;
+  const resting = open.filter((order) => isResting(order) && isMeant(order));
+  const list = resting.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);
+  if (resting.length > 0)
+    name(account, `${list.join(', ')} waits at the broker and may still open a position.`);
+  const hasEnded = known.some(({ id }) => !open.some((order) => order.id === id));
+  return hasEnded && readPositionsAnew(cache, account.id);
+};
+
+/** The primary has nothing there that an exit could be copied from. */
+const nameFamilyPositions = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  choose: Choose,
+  exited: readonly string[],
+): void => {
+  const own = choose(rowsToCome(cache, account.id, 'all')).filter(
+    ({ tradingSymbol }) => !exited.includes(tradingSymbol),
+  );
+  const list = own.map(({ tradingSymbol, netQuantity }) => `${netQuantity} ${tradingSymbol}`).join(', ');
+  if (list) name(account, `holds ${list}, which the primary account does not. It got no exit.`);
 };
 
 /**
- * After an exit of everything. What only a family account holds has no exit, for the primary has none to copy, and an
- * order that rests is left alone: both are named.
+ * After an exit of everything: names the orders that rest and are left alone, and what only a family account holds.
+ * `exitAgain` runs when an order has filled of which the page had not heard.
  */
-export const nameNotExited = (
+export const nameNotExited = async (
   cache: QueryClient,
   primary: BrokerAccount,
   choose: Choose,
   exited: readonly Position[],
-): void => {
+  exitAgain: () => Promise<unknown>,
+): Promise<void> => {
   const market = takeSnapshot(cache);
   if (market.isPaperMode) return;
+  const accounts = market.accounts.filter(
+    ({ id, copyTradeStatus }) => isOn(copyTradeStatus) && !market.stopped[id],
+  );
+  const haveEnded = accounts.map((account) => nameRestingEntries(cache, account, choose));
+  if ((await Promise.all(haveEnded)).some(Boolean)) void exitAgain();
   const options = [...exited, ...rowsToCome(cache, primary.id, 'entries')];
-  for (const account of market.accounts) {
-    if (!isOn(account.copyTradeStatus) || market.stopped[account.id]) continue;
-    const copied = options.map(({ tradingSymbol }) => copiedSymbol({ tradingSymbol }, account, market));
-    const own = choose(rowsToCome(cache, account.id, 'all')).filter(
-      ({ tradingSymbol }) => !copied.includes(tradingSymbol),
-    );
-    const list = own.map(({ tradingSymbol, netQuantity }) => `${netQuantity} ${tradingSymbol}`).join(', ');
-    if (list) name(account, `holds ${list}, which the primary account does not. It got no exit.`);
-    void nameRestingEntries(cache, account, choose);
+  for (const account of accounts) {
+    const copied = options.map((option) => copiedSymbol(option, account, market));
+    nameFamilyPositions(cache, account, choose, copied);
   }
 };
