@@ -1,4 +1,5 @@
 import { pause, readOrderTag } from '../../model';
+import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { decideOrders, type OrderSlice } from './decideOrders';
 import { tellOfExit } from './exitNews';
@@ -11,13 +12,14 @@ import { isPricedByTrader, isStopLoss, tagOf } from './ticket';
 /** A price rule's sale comes with the event of the fill, on paper with the next prices. */
 const SALE_PATIENCE_MS = 3000;
 
-/** The option that a price rule sells when its exit has filled. */
+/** The option that a price rule sells when its exit has filled. The tag names the primary's strike. */
 const foreseeSale = async (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice) => {
   const { priceRule } = readOrderTag(tagOf(ticket));
   if (!priceRule) return;
   const [underlying, expiry, type] = tradingSymbol.split(' ');
   const { queryClient: cache, orderSide } = ticket;
-  const sold = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
+  const ofPrimary = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
+  const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
   const callOff = sumOf(cache, account.id, sold, 'SELL').foresee(quantity);
   await sumOf(cache, account.id, tradingSymbol, orderSide).ended();
   await pause(SALE_PATIENCE_MS);

@@ -7,6 +7,8 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   indexContractExpirationsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
   type UserSettings,
   userSettingsKey,
@@ -96,6 +98,20 @@ describe('live orders', () => {
       expect(notices().map((text) => String(text).split(':')[0])).toEqual(wanted.said);
     },
   );
+
+  it('an exit that waits in its lane is not sent when the position has been closed meanwhile', async () => {
+    const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);
+    const setStory = (netQuantity: number, closedBuyQuantity: number) =>
+      cache.setQueryData(positionsStoryKey(1), {
+        data: [{ tradingSymbol: CALL, netQuantity, closedBuyQuantity } as PositionsStoryRow],
+      });
+    setStory(-1820, 0);
+    const placed = place(cache, { orderQuantity: 1820, isExit: true });
+    await vi.waitUntil(() => sent().length === 1);
+    setStory(0, 1820);
+    expect(await placed).toEqual([expect.objectContaining({ result: taken }), null]);
+    expect([sent(), notices()]).toEqual([['1:1755'], []]);
+  });
 
   it('every refused leg of a strategy is named, once for all its slices', async () => {
     const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);

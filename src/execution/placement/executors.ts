@@ -81,8 +81,8 @@ const executorOf = (
 ): OrderExecutor => {
   const { queryClient: cache, orderSide } = ticket;
   const { account, tradingSymbol, quantity, after } = slice;
-  // What gives way to other orders is on its way with those.
-  const counted = !after || after === 'entry' ? countOrder(ticket, slice) : undefined;
+  // What stands in for other orders is on its way with those.
+  const counted = after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice);
   const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
   const decidedAt = performance.now();
   const send = async () => {
