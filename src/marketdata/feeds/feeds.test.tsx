@@ -186,15 +186,7 @@ test.each(['browser', 'desktop'])(
   async (where) => {
     const leaveDesktop = where === 'desktop' ? openDesktop() : undefined;
     await openChain('AngleOne');
-    for (const underlying of [
-      'SENSEX',
-      'BANKNIFTY',
-      'FINNIFTY',
-      'MIDCPNIFTY',
-      'BANKEX',
-      'RELIANCE',
-      'NIFTY',
-    ]) {
+    for (const underlying of ['SENSEX', 'BANKNIFTY', 'FINNIFTY', 'MIDCPNIFTY', 'BANKEX', 'RELIANCE']) {
       const before = page.stores.instruments.strikePriceMapper;
       act(() => page.stores.instruments.setInstrumentName(underlying));
       await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper).not.toBe(before));

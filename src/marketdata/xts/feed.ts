@@ -44,7 +44,7 @@ export const useXtsSubscription = (): void => {
   useEffect(() => {
     if (trouble) watch[trouble]();
   }, [watch, trouble]);
-  // A session may have ended with the line.
+  // The session may have ended with the line.
   useEffect(() => onRenewal(() => void loginAgain()), [loginAgain]);
 
   useEffect(() => {

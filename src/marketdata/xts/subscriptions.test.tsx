@@ -16,6 +16,7 @@ import { atmValuesKey, quotesMutationKey, xtsMarketLoginKey } from '../keys';
 import { readQuote } from '../quotes';
 import { openFeedPage } from '../testing/feedPage';
 import { TestWorker } from '../testing/workers';
+import { useContractQuotes } from './quotes';
 
 await vi.hoisted(() => import('../testing/nodeSockets'));
 
@@ -29,6 +30,11 @@ let loginDelays: number[];
 let beforeQuotes: (() => Promise<void>) | undefined;
 
 const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);
+
+/** Lets the network go on while the timers stand still. */
+const turns = async () => {
+  for (let turn = 0; turn < 200; turn++) await new Promise((resolve) => setImmediate(resolve));
+};
 
 /** Once the feed has joined, it subscribes everything once more. */
 const requestsRest = () =>
@@ -199,4 +205,48 @@ test('an index that stands still has its ATM picture, too', async () => {
     sandbox.market.step({ NIFTY: 24_500 });
     expect(page.cache.getQueryData(atmValuesKey)?.NIFTY?.spotPrice).toBe(24_500);
   });
+});
+
+interface SearchProps {
+  search: { ask?: (id: number) => Promise<unknown> };
+}
+
+const Search = ({ search }: SearchProps) => {
+  search.ask = useContractQuotes().mutateAsync;
+  return null;
+};
+
+test('a price that was asked for once is not there for the next search', async () => {
+  const search: SearchProps['search'] = {};
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client), <Search search={search} />);
+  await vi.waitFor(() => expect(page.stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
+  await requestsRest();
+  const [unsent, sent] = ['NIFTY 18AUG2026 CE 25000', 'NIFTY 11AUG2026 CE 24500'].map((symbol) =>
+    Number(sandbox.market.contract(symbol)!.ids.xts),
+  ) as [number, number];
+  await Promise.all([unsent, sent].map((id) => search.ask?.(id)));
+  expect(readQuote(page.cache, unsent)).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(readQuote(page.cache, unsent)).toBeUndefined());
+  expect(readQuote(page.cache, sent)).toBeGreaterThan(0);
+});
+
+test.each([
+  { status: 500, logins: 3, notice: 'The connection is down' },
+  { status: 400, logins: 1, notice: 'The broker has refused the login' },
+])('a market login that is answered with $status is sent $logins times in ten seconds', async (refusal) => {
+  const { status, logins, notice } = refusal;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const count = vi.spyOn(sandbox.faults, 'draw');
+  sandbox.faults.set('xtsmarket', { kind: 'refuse', status, on: '/auth/login' });
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const tries = () => count.mock.calls.filter(([, what]) => what.includes('/auth/login')).length;
+  while (tries() === 0) await turns();
+  for (let second = 0; second < 10; second++) {
+    await turns();
+    vi.advanceTimersByTime(1000);
+  }
+  await turns();
+  expect(page.text()).toContain(`no prices. ${notice}`);
+  expect(tries()).toBe(logins);
+  vi.useRealTimers();
 });
