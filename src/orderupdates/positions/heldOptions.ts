@@ -1,18 +1,27 @@
 import type { BrokersAlias, InstrumentData } from '../../model';
 import { loadedInstruments } from '../../model/page';
+import type { BrokerRow } from '../brokerRows';
 import type { HeldOption } from './format';
 import { positionsFormats } from './table';
+
+/** A fill changes one row of hundreds. */
+const knownRows = new WeakMap<BrokerRow, HeldOption[]>();
 
 /** What an answer with positions says of the program's options. A row that cannot be read is left out. */
 export const heldOptions = (brokerName: BrokersAlias, body: unknown): HeldOption[] => {
   const { rowsOf, isTraded, merge, read } = positionsFormats[brokerName];
   // The brokers that name options as the program does are read without them.
   const instruments = (loadedInstruments() ?? {}) as InstrumentData;
+  const readRow = (row: BrokerRow): HeldOption[] => {
+    const held = !isTraded || isTraded(row) ? read(row, instruments) : undefined;
+    return held ? [held] : [];
+  };
   const rows = rowsOf(body) ?? [];
   return (merge ? merge(rows) : rows).flatMap((row) => {
-    if (isTraded && !isTraded(row)) return [];
     try {
-      return read(row, instruments) ?? [];
+      const held = knownRows.get(row) ?? readRow(row);
+      knownRows.set(row, held);
+      return held;
     } catch {
       return [];
     }

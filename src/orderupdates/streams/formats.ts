@@ -9,8 +9,7 @@ import { upstoxFormat } from './upstoxFormat';
 import { xtsFormat } from './xtsFormat';
 import { zerodhaFormat } from './zerodhaFormat';
 
-/** The paper account has no stream. */
-export const streamFormats: Partial<Record<BrokersAlias, StreamFormat>> = {
+export const streamFormats: Record<BrokersAlias, StreamFormat | undefined> = {
   [BrokersAlias.XTS]: xtsFormat,
   [BrokersAlias.MULTITRADE]: multiTradeFormat,
   [BrokersAlias.UPSTOX]: upstoxFormat,
@@ -19,4 +18,6 @@ export const streamFormats: Partial<Record<BrokersAlias, StreamFormat>> = {
   [BrokersAlias.Zerodha]: zerodhaFormat,
   [BrokersAlias.GREEK]: greekFormat,
   [BrokersAlias.KAMBALA]: kambalaFormat,
+  /** The paper account has no broker that could report anything. */
+  [BrokersAlias.PAPERTRADE]: undefined,
 };
