@@ -27,7 +27,7 @@ it('asks for each account in turn, by its name', async () => {
   rerender(dialog(all.slice(1)));
   expect(text()).toContain('1 broker pending resolution1 of 1Unknown Broker failed to clear');
   rerender(dialog([{ broker: all[0]!.broker }]));
-  expect(text()).toContain('cut off by a reload');
+  expect(text()).toContain('AB12 had not ended before the reload');
   expect(text()).not.toContain('5 attempts');
   rerender(dialog([]));
   expect(screen.queryByRole('alertdialog')).toBeNull();

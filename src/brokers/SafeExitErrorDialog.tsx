@@ -43,9 +43,9 @@ const Explanation = ({ broker, details }: FailedBrokerEntry) =>
     </>
   ) : (
     <Typography variant="body2">
-      The page was loaded anew before the exit of <b>{nameOf(broker)}</b> had ended. The account may still
-      hold positions, and gets no new ones until you decide. Retry closes what is left and switches it off.
-      Cancel lets it copy again.
+      The exit of <b>{nameOf(broker)}</b> had not ended before the reload. The account may still hold
+      positions, and gets no new ones until you decide. "Retry exit" closes what is left and switches it off,
+      "Cancel" lets it copy again.
     </Typography>
   );
 
@@ -71,7 +71,7 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
       >
         <Box sx={(theme) => ({ color: readable.error(theme.palette.mode) })}>
           <Typography id={titleId} component="h2" variant="subtitle1" sx={{ fontWeight: 600 }}>
-            {details ? 'Exit timeout — broker unreachable' : 'Exit cut off by a reload'}
+            {details ? 'Exit timeout — broker unreachable' : 'Unfinished exit'}
           </Typography>
           <Typography variant="body2">
             {count} broker{count === 1 ? '' : 's'} pending resolution

@@ -57,14 +57,23 @@ const open = async (stopLoss: number | null) => {
   await hands.sync();
   await vi.waitUntil(() => waiting().length === (stopLoss ? 1 : 0));
   vi.stubGlobal('location', { ...location, reload });
-  return { user, makePrimary: () => hands.confirmMakePrimaryBroker(user.accounts[1]!) };
+  return {
+    roles: () => sandbox.accountService.store.byEmail(user.email)!.accounts.map(({ role }) => role),
+    makePrimary: () => hands.confirmMakePrimaryBroker(user.accounts[1]!),
+  };
 };
 
 it('takes the stop orders back first, and tells the next page of the stop losses', async () => {
-  const { makePrimary } = await open(900);
-  await makePrimary();
+  const { makePrimary, roles } = await open(900);
+  sandbox.faults.set('pavona', { kind: 'late', on: 'makePrimary', delay: 500 });
+  const change = makePrimary();
+  await vi.waitUntil(() => roles()[1] === 'primary');
   await hands.sync();
-  expect([reload.mock.calls.length, waiting()]).toEqual([1, []]);
+  await change;
+  expect([reload.mock.calls.length, primary.orders.map(({ status }) => status)]).toEqual([
+    1,
+    ['filled', 'cancelled'],
+  ]);
   showNoticesOfLastPage();
   expect(notices()).toEqual(['The stop losses were cleared: another account is the primary now.']);
 });
@@ -78,11 +87,11 @@ it('puts them back where the account service refuses the change', async () => {
 });
 
 it('is not done while one stands that cannot be cancelled', async () => {
-  const { makePrimary, user } = await open(900);
+  const { makePrimary, roles } = await open(900);
   sandbox.faults.set('xts', { kind: 'refuse', on: 'DELETE' });
   await makePrimary();
   expect(notices()).toEqual([expect.stringContaining('HEAD stays the primary')]);
-  expect([user.accounts[0]!.role, waiting().length, reload.mock.calls.length]).toEqual(['primary', 1, 0]);
+  expect([roles()[0], waiting().length, reload.mock.calls.length]).toEqual(['primary', 1, 0]);
 });
 
 it('waits for no broker that is silent, and held none', async () => {

@@ -103,6 +103,14 @@ export class OrderSum {
     return Math.max(0, units);
   }
 
+  /** Takes a stop order in whose price has been passed: it may fill at any moment. */
+  rest({ id, quantity }: { id: string; quantity: number }): void {
+    if (this.#resting.some((entry) => entry.id === id)) return;
+    if (this.left() === 0) this.#startAnew();
+    const now = performance.now();
+    this.#resting.push({ id, quantity, open: quantity, isExit: true, begunAt: now, endedAt: now });
+  }
+
   get restingIds(): string[] {
     return this.#resting.flatMap(({ id }) => id ?? []);
   }

@@ -1,14 +1,22 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { type ListedOrder, registerOrderBook } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
 import { getInstrumentData } from '../../model/page';
 import type { CachedBooks } from './books';
 import { type OrderDesk, withdrawOrder } from './changes';
 import { type ReportedOrder, wasTakenBack } from './format';
 
+/** By the last price. Not every broker tells of it at once. */
+const isTriggered = (cache: QueryClient, { instrumentId, side, stopPrice }: ReportedOrder): boolean => {
+  const price = cache.getQueryData(quoteKey(instrumentId)) ?? 0;
+  return price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
+};
+
 /** A stop order waits for its trigger. */
-const mayFill = (order: ReportedOrder): boolean =>
+const mayFill = (cache: QueryClient, order: ReportedOrder): boolean =>
   order.id !== '' &&
   order.unfilled > 0 &&
-  !order.stopPrice &&
+  (!order.stopPrice || isTriggered(cache, order)) &&
   order.state !== 'filled' &&
   !wasTakenBack(order);
 
@@ -23,7 +31,7 @@ const asListed = ({ id, tradingSymbol, side, quantity, unfilled }: ReportedOrder
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
 export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {
   const { cache, account } = deskNow();
-  const open = () => books.orders.filter(mayFill).map(asListed);
+  const open = () => books.orders.filter((order) => mayFill(cache, order)).map(asListed);
   return registerOrderBook(cache, account.id, {
     open,
     readOpen: async () => {

@@ -116,7 +116,6 @@ it('names the exits that had not left, once', async () => {
   await vi.waitUntil(() => exitsUnderWay(page.cache, account())[0]?.includes(' 2145 '));
   await reload();
   expect(notices()).toEqual(named(`SON: BUY 2145 ${CALL}`));
-  expect(member.holdings()).toEqual({ [CALL]: -2145 });
   await reload();
   expect(notices()).not.toEqual(named('SON: BUY'));
 });

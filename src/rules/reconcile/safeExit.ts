@@ -73,6 +73,8 @@ export class SafeExit {
 
   /** Stands in for one that a reload has cut off. That one may have left the account flat, and still on. */
   takeOver(wishes: ExitWishes): void {
+    // The account's own limit may have been faster.
+    if (this.#run) return;
     Object.assign(this.wishes, wishes, { switchOffWhenFlat: true });
     stopOrders(this.page().cache, this.account.id);
     this.#askUser({ broker: this.account });

@@ -38,7 +38,7 @@ export const useWhatReloadCutOff = (): void => {
       return orders.length > 0 ? `${accountLabel(account)}: ${orders.join(', ')}` : [];
     });
     // One for all: standing notices take the places of those that wait.
-    const notice = `The page was loaded anew before these exits were confirmed. Please check the positions. ${exits.join('; ')}`;
+    const notice = `These exits were not confirmed before the reload. Please check the positions. ${exits.join('; ')}`;
     if (exits.length > 0) tellAfterReload(notice, { variant: 'error', persist: true });
   });
   useEffect(() => {

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
+import { sumOf } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
@@ -10,10 +11,13 @@ import {
 } from '../../model';
 import { readSlTarget } from '../../orderupdates/page';
 import { reachedLevel } from '../ticks/positionRules';
+import { isOpenStopOrder, ordersOf } from './openStopOrders';
 
 const PATIENCE_MS = 3000;
 
 interface PassedStop {
+  /** Its orders count among the exits until then. */
+  endCount: () => void;
   /** Runs while the price is beyond the stop loss. */
   timer?: ReturnType<typeof setTimeout>;
   /** The stop loss that the user has been told of. */
@@ -32,14 +36,26 @@ const passedLevel = (cache: QueryClient, primary: BrokerAccount, id: InstrumentI
   return row?.netQuantity && price && reachedLevel(row, { sl }, price) ? sl?.value : undefined;
 };
 
-/** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
-export const noteStopPassed = (
+/** The broker's orders may fill at any moment now: no exit may leave beside them. Answers what ends that. */
+const countTriggered = (
   cache: QueryClient,
   primary: BrokerAccount,
-  { instrumentId, tradingSymbol }: PositionsStoryRow,
-): void => {
+  { instrumentId, tradingSymbol, netQuantity }: PositionsStoryRow,
+): (() => void) => {
+  const closing = netQuantity > 0 ? 'SELL' : 'BUY';
+  const exits = sumOf(cache, primary.id, tradingSymbol, closing);
+  const triggered = ordersOf(cache, primary)
+    .filter(isOpenStopOrder)
+    .filter((order) => order.instrumentId === instrumentId && order.side === closing);
+  for (const { id, unfilled } of triggered) exits.rest({ id, quantity: unfilled });
+  return () => exits.forgetResting(triggered.map(({ id }) => id));
+};
+
+/** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
+export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): void => {
+  const { instrumentId, tradingSymbol } = row;
   const stops = pages.get(cache) ?? new Map<InstrumentId, PassedStop>();
-  const stop = stops.get(instrumentId) ?? {};
+  const stop = stops.get(instrumentId) ?? { endCount: countTriggered(cache, primary, row) };
   pages.set(cache, stops.set(instrumentId, stop));
   stop.timer ??= setTimeout(() => {
     stop.timer = undefined;
@@ -58,5 +74,6 @@ export const noteStopNotPassed = (cache: QueryClient, instrumentId: InstrumentId
   const stop = stops?.get(instrumentId);
   if (!stop) return;
   clearTimeout(stop.timer);
+  stop.endCount();
   stops?.delete(instrumentId);
 };

@@ -1,9 +1,9 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { useEffectEvent, useRef } from 'react';
-import { useOrderLatency } from '../../execution/page';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { listenForExits, useOrderLatency } from '../../execution/page';
 import { useAtmValues } from '../../marketdata/page';
-import { accountLabel, primaryBrokerKey, userSettingsKey } from '../../model';
+import { accountLabel, primaryBrokerKey, type TradingSymbol, userSettingsKey } from '../../model';
 import {
   useInstrumentStoreContext,
   useOrderStoreContext,
@@ -64,6 +64,16 @@ export const useBrokerSlVerify = (): void => {
   });
   // The ATM values are the clock of the rules.
   useWhenChanged([atmValues], () => check());
+};
+
+/** No stop order fills beside an exit, whoever has ordered that. */
+export const useStopOrdersGivingWay = (): void => {
+  const page = useStopOrderPage();
+  const { cache } = page;
+  const giveWay = useEffectEvent((accountId: number, tradingSymbol: TradingSymbol) => {
+    if (accountId === cache.getQueryData(primaryBrokerKey)?.id) syncOf(page).giveWay(page, tradingSymbol);
+  });
+  useEffect(() => listenForExits(cache, (...exit) => giveWay(...exit)), [cache]);
 };
 
 /** Once the program carries out its stop losses itself, those at the broker would close the positions a second time. */

@@ -4,12 +4,14 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
+import { useExitMultiplePositions } from '../../execution/page';
 import { pause, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
 import { readSlTarget } from '../../orderupdates/page';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
+import { legOfSymbol } from '../engines/orderLegs';
 import { handleResetActiveRules } from '../resetRules';
 import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
@@ -22,9 +24,11 @@ let sandbox: Sandbox;
 let client: TradingAccount;
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let sync: () => Promise<void>;
+let placeLegs: ReturnType<typeof useExitMultiplePositions>['mutateAsync'];
 
 const Cell = () => {
   sync = useSyncBrokerSlOrders();
+  placeLegs = useExitMultiplePositions().mutateAsync;
   return null;
 };
 
@@ -156,6 +160,8 @@ const moveTo = (NIFTY: number) =>
 const order = (side: 'BUY' | 'SELL', quantity: number, triggerPrice = 0) =>
   client.place({ contract: contract(), side, quantity, limitPrice: triggerPrice, triggerPrice, tag: '' });
 
+const exitLeg = (quantity: number) => ({ ...legOfSymbol(OPTION, 'BUY', quantity), isExit: true });
+
 test('beside a primary that takes no orders the program carries the stop loss out itself', async () => {
   await openPage(130, { disable_primary: 1 });
   moveTo(24_700);
@@ -178,11 +184,31 @@ test.each([
     },
   ],
   ['an exit of everything', () => handleResetActiveRules(page.cache, true, async () => ({}), true)],
+  ["a rule's exit", () => placeLegs({ orders: [exitLeg(130)] })],
 ])('%s takes the stop order back without waiting for a fill', async (_, exit) => {
   await openWithStopOrder();
   client.depth = 0;
   await exit();
   await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'));
+});
+
+test('beside an exit of a part only the rest keeps its stop order', async () => {
+  await openWithStopOrder();
+  client.depth = 0;
+  await placeLegs({ orders: [exitLeg(65)] });
+  await vi.waitFor(() => expect(client.orders[0]).toMatchObject({ status: 'waiting', quantity: 65 }));
+  await sync();
+  expect(waiting()).toHaveLength(1);
+});
+
+test('no exit leaves beside a stop order that has been filled unheard', async () => {
+  await openWithStopOrder();
+  sandbox.faults.set('xtsorders', { kind: 'late', delay: 1500 });
+  moveTo(24_700);
+  sandbox.market.step({ NIFTY: 24_500 });
+  expect(client.holdings()).toEqual({});
+  await placeLegs({ orders: [exitLeg(130)] });
+  expect(client.holdings()).toEqual({});
 });
 
 test('the trader hears of a stop loss that the market has leapt over', async () => {

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import { loadOrderBook } from '../../execution/page';
+import { loadOrderBook, quantityOnItsWay } from '../../execution/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -13,6 +13,7 @@ import {
   pause,
   positionsStoryKey,
   primaryBrokerKey,
+  type TradingSymbol,
   userSettingsKey,
   utcDay,
   within,
@@ -44,6 +45,9 @@ type Placing = Extract<StopOrderStep, { place: unknown }>;
 
 const isPlacing = (step: StopOrderStep): step is Placing => 'place' in step;
 
+const isReducing = (step: StopOrderStep): boolean =>
+  'cancel' in step || ('modify' in step && step.quantity < step.modify.quantity);
+
 /** Stop orders for one instrument that the broker's order book has not shown yet. */
 interface Placement {
   day: string;
@@ -74,6 +78,16 @@ export class StopOrderSync {
     this.#isAskedAgain = this.#running !== undefined;
     this.#running ??= this.#runWhileAsked(page);
     return this.#running;
+  }
+
+  /** Before an exit leaves: a stop order that fills beside it would turn the position round. */
+  giveWay(page: StopOrderPage, tradingSymbol: TradingSymbol): void {
+    const { cache } = page;
+    const primary = cache.getQueryData(primaryBrokerKey);
+    if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
+    const plan = planAll(page, primary).find(({ row }) => row.tradingSymbol === tradingSymbol);
+    // The order book has no say in these, and is not asked first.
+    for (const step of plan?.steps.filter(isReducing) ?? []) change(step, cache, primary);
   }
 
   /** Asked on every change of the market, this runs now and then. */
@@ -158,12 +172,8 @@ export class StopOrderSync {
     answerStopFills(cache);
     const plans = planAll(page, primary);
     this.#forgetShown(cache, primary);
-    const desk = { cache, account: primary, format: xtsFormat };
     for (const { row, steps } of plans) {
-      for (const step of steps) {
-        if ('cancel' in step) withdrawOrder(desk, step.cancel);
-        else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
-      }
+      for (const step of steps) change(step, cache, primary);
       const placings = steps.filter(isPlacing);
       if (placings.length === 0 || this.#placements.has(row.instrumentId)) continue;
       if (isFresh) this.#place(row, placings, page, primary);
@@ -219,6 +229,12 @@ const ownStopOrders = (cache: QueryClient, primary: BrokerAccount): ReportedOrde
 const cancelAll = (orders: readonly ReportedOrder[], account: BrokerAccount) =>
   Promise.allSettled(orders.map(({ id }) => cancelOrder(account, id)));
 
+const change = (step: StopOrderStep, cache: QueryClient, account: BrokerAccount): void => {
+  const desk = { cache, account, format: xtsFormat };
+  if ('cancel' in step) withdrawOrder(desk, step.cancel);
+  else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
+};
+
 const changeTo = ({ quantity, stopPrice, tag }: StopOrderTerms) => ({
   modifiedOrderQuantity: quantity,
   modifiedLimitPrice: stopPrice,
@@ -252,6 +268,13 @@ const reportRejected = (order: ReportedOrder, primary: BrokerAccount): void => {
 /** For contracts that do not say how much one order may hold. */
 const USUAL_FREEZE_QUANTITY = 1800;
 
+/** A position as it will be when the exits on their way have filled. */
+const leftOf = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRow): PositionsStoryRow => {
+  const { tradingSymbol, netQuantity } = row;
+  const leaving = quantityOnItsWay(cache, id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
+  return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
+};
+
 const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount) => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const stopOrders = ordersOf(cache, primary).filter(isOpenStopOrder);
@@ -259,7 +282,7 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
   return story.map((row) => {
     const { LotSize: lotSize, FreezeQty } = getInstrumentDetails(contracts, row.instrument, row.expiry);
     const steps = planStopOrders(
-      row,
+      leftOf(cache, primary, row),
       readSlTarget(cache, 'sl', row.instrumentId),
       stopOrders.filter(({ instrumentId }) => instrumentId === row.instrumentId),
       {

@@ -7,7 +7,11 @@ import { registerFailedPriceRuleHandler, registerPrimaryFillHandler } from '../.
 import { useMtm } from '../mtm/mtmHooks';
 import { useMtmLimitWatch } from '../mtm/watchMtmLimits';
 import { useStopOrderFills } from '../stopOrders/stopOrderFills';
-import { useStopOrderWithdrawal, useSyncBrokerSlOrders } from '../stopOrders/stopOrderHooks';
+import {
+  useStopOrdersGivingWay,
+  useStopOrderWithdrawal,
+  useSyncBrokerSlOrders,
+} from '../stopOrders/stopOrderHooks';
 import { followPrices } from './followPrices';
 import { usePredefinedLevels } from './predefinedLevels';
 import { rearmPriceRule } from './rearmPriceRule';
@@ -23,6 +27,7 @@ export const TickRules = () => {
   useMtmLimitWatch(primary.id);
   useStopOrderFills();
   useStopOrderWithdrawal();
+  useStopOrdersGivingWay();
   const protectPositions = usePredefinedLevels();
   useSilenceWatch(primary);
 
