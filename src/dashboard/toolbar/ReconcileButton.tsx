@@ -25,7 +25,7 @@ export const ReconcileButton = () => {
           {reconcileTimer}
         </Typography>
       )}
-      {isBusy ? <CircularProgress size={20} color="inherit" /> : <PlayArrow />}
+      {isBusy ? <CircularProgress size={16} color="inherit" /> : <PlayArrow />}
     </ToolbarButton>
   );
 };

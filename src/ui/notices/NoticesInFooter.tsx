@@ -19,6 +19,8 @@ export const NoticesInFooter = () => (
         '& div': { minWidth: 0 },
         // Equal shares, so that a short one stays whole beside long ones.
         '& > div': { flex: '1 1 0', maxWidth: 'max-content' },
+        // One that slid in or out would cross the others.
+        '& .notistack-Snackbar > div': { transform: 'none !important' },
         '& .notistack-CollapseWrapper': { padding: 0 },
         '& .notistack-MuiContent': { flexWrap: 'nowrap', height: FOOTER_HEIGHT - 1, paddingBlock: 0 },
         '& #notistack-snackbar': { padding: 0, lineHeight: `${LINE_HEIGHT}px` },

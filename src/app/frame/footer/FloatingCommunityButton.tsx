@@ -42,6 +42,7 @@ export const FloatingCommunityButton = () => {
           position: 'fixed',
           bottom: 1,
           left: 5,
+          zIndex: 'tooltip',
           '& .MuiFab-root': { width: 30, height: 30, minHeight: 30, my: 0 },
           '& .MuiSvgIcon-root': { fontSize: 18 },
         }}
