@@ -17,6 +17,7 @@ interface Closing {
   waiting: Set<Promise<unknown>>;
   isWatched: boolean;
   isInDoubt: boolean;
+  keepsRest: boolean;
   /** When the last exit was decided, on the page's clock. What is ordered later is none of its business. */
   begunAt: number;
   /** What had been opened by then, in units, and what orders on their way were opening on the other side. */
@@ -31,6 +32,7 @@ const closingOf = (sum: OrderSum): Closing => {
     waiting: new Set(),
     isWatched: false,
     isInDoubt: false,
+    keepsRest: true,
     begunAt: 0,
     openedBefore: 0,
     turning: 0,
@@ -65,10 +67,10 @@ const openedToday = (option: Option): number =>
 const leftOpen = (
   option: Option,
   sum: OrderSum,
-  { openedBefore, begunAt, turning }: Closing,
+  { openedBefore, begunAt, turning, keepsRest }: Closing,
 ): 'open' | 'turned' | undefined => {
   const net = (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
-  if (net > Math.max(0, openedToday(option) - openedBefore)) return 'open';
+  if (!keepsRest && net > Math.max(0, openedToday(option) - openedBefore)) return 'open';
   return -net > turning + sum.enteredSince(begunAt) ? 'turned' : undefined;
 };
 
@@ -92,7 +94,7 @@ const outcomes = {
 /** After an exit that is to leave an account flat: an error notice names it, unless it is. */
 export const nameUnlessFlat = async (
   ticket: OrderTicket,
-  { account, tradingSymbol, isInDoubt }: ToBeFlat,
+  { account, tradingSymbol, isInDoubt, keepsRest = false }: ToBeFlat,
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
@@ -103,6 +105,7 @@ export const nameUnlessFlat = async (
   closing.openedBefore = openedToday(option) + entries.left();
   closing.turning = sum.opening();
   closing.isInDoubt ||= isInDoubt;
+  closing.keepsRest &&= keepsRest;
   if (closing.isWatched) return;
   closing.isWatched = true;
   let left: ReturnType<typeof leftOpen>;
@@ -117,7 +120,7 @@ export const nameUnlessFlat = async (
     left = isRead ? leftOpen(option, sum, closing) : (left ?? 'open');
     // Another exit may have come meanwhile.
   } while (begunAt !== closing.begunAt);
-  Object.assign(closing, { isWatched: false, isInDoubt: false });
+  Object.assign(closing, { isWatched: false, isInDoubt: false, keepsRest: true });
   if (!left) return;
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} ${outcomes[left]}. Please check the order book.`;

@@ -66,6 +66,8 @@ export interface ToBeFlat {
   tradingSymbol: string;
   /** The story does not tell it: the books have to be read. */
   isInDoubt: boolean;
+  /** It is to keep a rest, but may have been turned round. */
+  keepsRest?: boolean;
   /** Its exit is copied from what the primary's fills. */
   awaitsCopy?: boolean;
 }
@@ -137,7 +139,7 @@ const slicesFor = (
 };
 
 const toBeFlat = (account: BrokerAccount, tradingSymbol: string, { leaves }: ExitPlan): ToBeFlat[] =>
-  leaves ? [{ account, tradingSymbol, isInDoubt: leaves === 'doubt' }] : [];
+  leaves ? [{ account, tradingSymbol, isInDoubt: leaves !== 'flat', keepsRest: leaves === 'rest' }] : [];
 
 const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const { underlying, lotSize, cap } = sizes;

@@ -146,6 +146,13 @@ it.each<Case>([
     flat: '2',
   },
   {
+    name: "a rule's whole leg, where the trader holds more of the option",
+    ticket: { ...one, isWhole: true },
+    held: { 1: -195, 2: -390 },
+    orders: '1:65 2:130',
+    flat: '',
+  },
+  {
     name: 'on paper',
     settings: { isPaperMode: 1 },
     held: { [PAPER_ACCOUNT_ID]: -130 },

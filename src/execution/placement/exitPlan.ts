@@ -26,9 +26,10 @@ export interface ExitPlan {
   parts: ExitPart[];
   /**
    * Whether the account is meant to hold none of the option afterwards. In doubt its books have to be read to know:
-   * the exit asked for more than the story shows, or there is no story.
+   * the exit asked for more than the story shows, or there is no story. Without one, an exit that is to leave a rest
+   * may still have opened the other side.
    */
-  leaves?: 'flat' | 'doubt';
+  leaves?: 'flat' | 'doubt' | 'rest';
 }
 
 /** An option of an account as an exit sees it, in units: what it would close counts above 0. */
@@ -93,9 +94,10 @@ const isLastExit = (
   market: OrderSnapshot,
   left: number | undefined,
 ): boolean => {
-  if (left === undefined || isWhole) return isWhole;
-  if (isThirdPartyOrder) return left === 0;
-  return left <= orderQuantity && (left > 0 || !setting(market.settings, 'disable_primary'));
+  if (left === undefined) return isWhole;
+  if (isThirdPartyOrder) return isWhole || left === 0;
+  if (setting(market.settings, 'disable_primary')) return isWhole || (left > 0 && left <= orderQuantity);
+  return left <= orderQuantity;
 };
 
 /** How an exit of so many units is carried out on an account that stands so. */
@@ -171,7 +173,8 @@ export const planExit = (
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
     const share = Math.min(quantity, atPrimary.quantity * factor);
-    return { parts: [{ quantity: copyOf(share) }].filter((part) => part.quantity > 0), leaves: 'doubt' };
+    const parts = [{ quantity: copyOf(share) }].filter((part) => part.quantity > 0);
+    return { parts, leaves: atPrimary.isLast ? 'doubt' : 'rest' };
   }
   const { isLast } = atPrimary;
   const shown = Math.max(0, standing.held + standing.entering);

@@ -18,12 +18,17 @@ export const awaitEntry = async (entries: OrderSum, until: number): Promise<void
   await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
 };
 
-/** Whether an order that would open more is still on its way, or waits at the broker. */
-const isEntryOpen = async (cache: QueryClient, { account, tradingSymbol }: OrderSlice, side: Side) =>
-  sumOf(cache, account.id, tradingSymbol, side).left() > 0 ||
-  (await orderBookOf(cache, account.id)?.readOpen())?.some(
-    (order) => order.tradingSymbol === tradingSymbol && order.side === side,
-  );
+/** Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. */
+const isEntryOpen = async (
+  cache: QueryClient,
+  { account, tradingSymbol }: OrderSlice,
+  side: Side,
+): Promise<boolean> => {
+  if (sumOf(cache, account.id, tradingSymbol, side).left() > 0) return true;
+  const book = orderBookOf(cache, account.id);
+  const open = book ? await book.readOpen() : [];
+  return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+};
 
 /**
  * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
