@@ -117,7 +117,8 @@ beforeAll(() => {
   guardStorage();
   vi.stubGlobal('Worker', AnyWorker);
   vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  const ignore = () => {};
+  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
 });
 afterAll(() => vi.unstubAllGlobals());
 
@@ -147,7 +148,6 @@ test.each(seeds)(
       closeDesktop();
       await Promise.all([sandbox.stop(), pass(1000)]);
       clearAllLocalStorageData();
-      vi.mocked(console.log).mockClear();
     }
   },
 );

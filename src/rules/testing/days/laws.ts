@@ -40,7 +40,7 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
   };
   const isNamed = followErrors();
 
-  /** Positions that a trade past the program has turned round, since the page had not heard of it in time. */
+  /** Positions that an exit has turned round because the page had not heard of a trade in time. */
   const unforeseen = new Map<string, { book: Book; symbol: string; since: number }>();
   const judgeTurn = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
@@ -53,7 +53,7 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
           trades.every(({ orderId }) => orderId !== order.id),
       );
     const since = closing?.placedAt ?? 0;
-    if (trades.some(({ toldAt }) => since <= toldAt))
+    if (trades.some(({ time, toldAt }) => time <= since && since <= toldAt))
       unforeseen.set(`${book.name} ${symbol}`, { book, symbol, since });
     else breach('turned round', book, symbol, `${net}`);
   };

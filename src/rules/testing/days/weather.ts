@@ -1,4 +1,4 @@
-import type { Sandbox, TradingAccount } from '../../../../sandbox';
+import type { Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { now } from '../../../model';
 import { isTurned } from './deeds';
@@ -12,7 +12,7 @@ const longest = (weather: Day['weather']) =>
 
 const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
 
-/** Answers when all that has happened so far will have been told of. */
+/** Answers when the page can know all that has happened: some brokers tell of an order, and the books have to be read. */
 const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, { between }: Dice) => {
   const { answer, event } = longest(day.weather);
   const late = (delay: () => number, on: RegExp) =>
@@ -32,7 +32,8 @@ const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, 
     };
     faults.set(`${service}orders`, late(inTurn, /^(order|trade)$/));
   }
-  return (client: TradingAccount) => now() + Math.max(0, (dueOf.get(serviceOf(client)) ?? 0) - Date.now());
+  return (client: TradingAccount) =>
+    now() + answer + Math.max(0, (dueOf.get(serviceOf(client)) ?? 0) - Date.now());
 };
 
 const working = ({ orders }: TradingAccount) => orders.filter(({ status }) => /open|replaced/.test(status));
@@ -72,11 +73,12 @@ const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
   };
 };
 
-/** A trade that the page hears of at `toldAt` and cannot know before. */
+/** The owner's own trade or a stop order's: the page cannot know it before `toldAt`. */
 export interface OutsideTrade {
   clientCode: string;
   orderId: string;
   symbol: string;
+  time: number;
   toldAt: number;
 }
 
@@ -90,6 +92,24 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
   const toldAt = delayAnswers(sandbox, clients, day, dice);
   for (const client of clients) delayFills(sandbox, client, day, dice);
   const outside: OutsideTrade[] = [];
+  const noteOutside = (client: TradingAccount, { id, contract }: Order) => {
+    const trade: OutsideTrade = {
+      clientCode: client.clientCode,
+      orderId: id,
+      symbol: contract.symbol,
+      time: now(),
+      toldAt: Number.POSITIVE_INFINITY,
+    };
+    outside.push(trade);
+    // Without its line the account is heard of again with the next one.
+    const tell = () => {
+      if (sandbox.orderStreams.isHeard(client)) trade.toldAt = toldAt(client);
+      else setTimeout(tell, 100);
+    };
+    tell();
+  };
+  for (const client of clients)
+    client.on('trade', ({ order }) => order.triggerPrice > 0 && noteOutside(client, order));
   return {
     outside,
     /** Whoever has an order on its way for a position does not close it a second time. */
@@ -112,9 +132,8 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
       const terms = { contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
       const order = placeAtOnce[place]!(terms);
       client.depth = 0;
-      const trade = { clientCode, orderId: order.id, symbol, toldAt: toldAt(client) };
-      outside.push(trade);
-      return [clientCode, side, quantity, symbol, order.status, `told in ${trade.toldAt - now()} ms`];
+      noteOutside(client, order);
+      return [clientCode, side, quantity, symbol, order.status];
     },
   };
 };
