@@ -6,6 +6,7 @@ import type { FlowResult } from '../../../execution';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   type BrokerAccount,
+  brokerAccountsKey,
   defaultContractExpirations,
   indexContractExpirationsKey,
   positionsStoryKey,
@@ -197,15 +198,28 @@ const hold = (netQuantity: number) => {
 test.each([
   { left: -130, isEntryDone: true, refusals: 1 },
   { left: 0, isEntryDone: false, refusals: 0 },
-])('a target that finds no order to send while $left is held', async ({ left, isEntryDone, refusals }) => {
-  hold(-130);
-  add({ isEntryDone: true });
-  await passAt(60);
-  hold(left);
-  await answer(0, 'refused');
-  expect(rules()).toMatchObject([{ isEntryDone }]);
-  expect(notices()).toHaveLength(refusals);
-});
+  { left: 0, family: -130, isEntryDone: true, refusals: 1 },
+  { left: -130, family: 0, isEntryDone: false, refusals: 0 },
+])(
+  'a target that finds no order to send while the primary holds $left, or a family that trades alone $family',
+  async ({ left, family, isEntryDone, refusals }) => {
+    hold(-130);
+    if (family !== undefined) {
+      cache.setQueryData(userSettingsKey, { disable_primary: 1 });
+      const copying = { id: 2, copyTradeStatus: 1, copy_to: 1 } as BrokerAccount;
+      cache.setQueryData(brokerAccountsKey, { data: [copying] });
+      cache.setQueryData(positionsStoryKey(2), {
+        data: [positionOf('NIFTY 11AUG2026 CE 24550', family)],
+      });
+    }
+    add({ isEntryDone: true });
+    await passAt(60);
+    hold(left);
+    await answer(0, 'refused');
+    expect(rules()).toMatchObject([{ isEntryDone }]);
+    expect(notices()).toHaveLength(refusals);
+  },
+);
 
 test.each([
   { held: -260, settings: {}, warnings: 0 },

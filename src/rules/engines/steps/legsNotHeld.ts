@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { OrderLeg } from '../../../execution';
+import { type OrderLeg, shiftedSymbol } from '../../../execution';
 import { quantityOnItsWay } from '../../../execution/page';
 import {
   positionsStoryKey,
@@ -8,43 +8,59 @@ import {
   type TradingSymbol,
   userSettingsKey,
 } from '../../../model';
+import { familyAccounts, isTradingOnPaper } from '../../reconcile/family';
 import { opposite } from '../orderLegs';
 
 type Closing = Pick<OrderLeg, 'tradingSymbol' | 'action'>;
 
-/** The primary's id and positions; nothing while these are not loaded, or while it takes no orders. */
-const primaryBook = (cache: QueryClient) => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
-  const takesOrders = !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-  return story && takesOrders ? { id: primary.id, rows: story.data } : undefined;
-};
+const takesOrders = (cache: QueryClient): boolean =>
+  isTradingOnPaper(cache) || !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
 
 /** The units that an order may close, also of an entry that the positions do not show yet; nothing while unknown. */
-const heldFor = (cache: QueryClient, { tradingSymbol, action }: Closing): number | undefined => {
-  const book = primaryBook(cache);
-  if (!book) return undefined;
-  const net = book.rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-  const entering = quantityOnItsWay(cache, book.id, tradingSymbol, opposite(action));
+const heldFor = (
+  cache: QueryClient,
+  accountId: number,
+  { tradingSymbol, action }: Closing,
+): number | undefined => {
+  const story = cache.getQueryData(positionsStoryKey(accountId));
+  if (!story) return undefined;
+  const net = story.data.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  const entering = quantityOnItsWay(cache, accountId, tradingSymbol, opposite(action));
   return entering + (action === 'SELL' ? net : -net);
 };
 
-/** Whether something else has closed all that a leg was to close, or is about to. */
-export const isClosedAlready = (cache: QueryClient, leg: Closing): boolean => {
-  const held = heldFor(cache, leg);
-  const id = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  return held !== undefined && held <= quantityOnItsWay(cache, id, leg.tradingSymbol, leg.action);
+const isClosedAt = (cache: QueryClient, accountId: number, leg: Closing): boolean => {
+  const held = heldFor(cache, accountId, leg);
+  return held !== undefined && held <= quantityOnItsWay(cache, accountId, leg.tradingSymbol, leg.action);
 };
 
-/** The options of which less is held than the closing orders ask for. */
+/**
+ * Whether something else has closed all that a leg was to close, or is about to: at the primary, or at the whole family
+ * where that one takes no orders.
+ */
+export const isClosedAlready = (cache: QueryClient, leg: Closing): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary) return false;
+  if (takesOrders(cache)) return isClosedAt(cache, primary.id, leg);
+  const family = familyAccounts(cache, primary.id);
+  const copyFor = (account: (typeof family)[number]) => ({
+    ...leg,
+    tradingSymbol: shiftedSymbol(account, leg.tradingSymbol),
+  });
+  return family.length > 0 && family.every((account) => isClosedAt(cache, account.id, copyFor(account)));
+};
+
+/** The options of which the primary holds less than the closing orders ask for. */
 export const legsNotHeld = (cache: QueryClient, closing: readonly OrderLeg[]): TradingSymbol[] => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary || !takesOrders(cache)) return [];
   const sizes = new Map<TradingSymbol, number>();
   for (const { tradingSymbol, action, netQuantity } of closing) {
     const size = action === 'SELL' ? netQuantity : -netQuantity;
     sizes.set(tradingSymbol, (sizes.get(tradingSymbol) ?? 0) + size);
   }
   return [...sizes].flatMap(([tradingSymbol, size]) => {
-    const held = heldFor(cache, { tradingSymbol, action: size > 0 ? 'SELL' : 'BUY' });
+    const held = heldFor(cache, primary.id, { tradingSymbol, action: size > 0 ? 'SELL' : 'BUY' });
     return size && held !== undefined && held < Math.abs(size) ? tradingSymbol : [];
   });
 };
