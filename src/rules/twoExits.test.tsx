@@ -230,6 +230,23 @@ test('an exit that rests is withdrawn for a later one, and every account is name
   }
 });
 
+test('an exit that the broker does not withdraw gets none beside it, and the accounts are named again', async () => {
+  await open([call(0)]);
+  for (const client of clients) {
+    client.depth = 0;
+    vi.spyOn(client, 'cancel').mockImplementation(() => {
+      throw new Refusal('Too late');
+    });
+  }
+  const named = () => errors().filter((text) => text.includes(`${call(0)} may still be open`));
+  exits['row button']([call(0)]);
+  await vi.waitFor(() => expect(named()).toHaveLength(3), 15_000);
+  tick();
+  exits['row button']([call(0)]);
+  await vi.waitFor(() => expect(named()).toHaveLength(6), 15_000);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+});
+
 test.each([false, true])(
   'an exit of everything closes what orders are opening (one cancelled: %s)',
   async (isOneOff) => {

@@ -34,7 +34,8 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, orderUniqueIdentifier: tag } = ticket;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
-  const counted = sum.add({ quantity, isExit, isRetry, isResting });
+  const isWaiting = slice.after !== undefined;
+  const counted = sum.add({ quantity, isExit, isRetry, isWaiting, isResting });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (ticket.isExit) void foreseeSale(ticket, slice);
   return counted;

@@ -6,6 +6,7 @@ import { decidePart, type OrderDecision, type OrderSlice, orderLabel, type ToBeF
 import type { Occasion } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import { awaitEntry, awaitExits, awaitOpenEntry, withdrawResting } from './occasions';
+import type { CountedOrder } from './orderSum';
 import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
@@ -35,7 +36,7 @@ const placeLater = async (
   ticket: OrderTicket,
   part: OrderSlice,
   waited: Waited,
-  takeBack?: () => void,
+  counted?: CountedOrder,
 ): Promise<OrderResult | null> => {
   const { queryClient: cache, orderSide } = ticket;
   const { account, tradingSymbol, after } = part;
@@ -43,9 +44,12 @@ const placeLater = async (
   const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
   if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
   else if (after === 'exits') await awaitExits(exits);
-  else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) return null;
+  else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) {
+    counted?.drop();
+    return null;
+  }
 
-  takeBack?.();
+  counted?.takeBack();
   const { quantity, answer } = placeNow(ticket, part, waited);
   const missing = { ...part, quantity: part.quantity - quantity };
   if (after !== 'entry' || missing.quantity <= 0) return answer;
@@ -94,7 +98,7 @@ const executorOf = (
   const history = after && withOccasion(waited ?? beginToWait(), after);
   const wait = (later: Waited) => {
     const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
-    return awaitPart(exits, placeLater(ticket, slice, later, counted?.takeBack));
+    return awaitPart(exits, placeLater(ticket, slice, later, counted));
   };
   // A paper order is on its way at once; its executor only waits for it.
   const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? send() : undefined;

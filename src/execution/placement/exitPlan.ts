@@ -38,6 +38,8 @@ interface Standing {
   /** On its way: what opens more, and what closes already. */
   entering: number;
   leaving: number;
+  /** Of what is leaving: exits that wait for an entry. They take nothing of what is held. */
+  waiting: number;
   /** Exits of the program that wait at the broker for their price. */
   resting: number;
 }
@@ -55,6 +57,7 @@ const standingOf = (
   const standing = {
     held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1),
     entering: market.onItsWay(accountId, tradingSymbol, openingSide(ticket)),
+    waiting: leaving && market.waiting(accountId, tradingSymbol, ticket.orderSide),
   };
   // An exit at the trader's own price would only rest in place of the other.
   return isPricedByTrader(ticket)
@@ -102,10 +105,10 @@ const isLastExit = (
 
 /** How an exit of so many units is carried out on an account that stands so. */
 const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[] => {
-  const { held, entering, leaving, resting } = standing;
+  const { held, entering, leaving, waiting, resting } = standing;
   const upTo = (most: number) => Math.floor(Math.max(0, Math.min(wanted, most)) / lotSize) * lotSize;
-  const now = upTo(held - leaving - resting);
-  const afterEntry = upTo(held + entering - leaving - resting) - now;
+  const now = upTo(held - (leaving - waiting) - resting);
+  const afterEntry = Math.max(0, upTo(held + entering - leaving - resting) - now);
   const rest = wanted - now - afterEntry;
   const parts: ExitPart[] = [{ quantity: now }, { quantity: afterEntry, after: 'entry' }];
   // What is withdrawn is sent anew, also where this exit asks for less.
@@ -125,7 +128,7 @@ export const stillToClose = (
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
   if (!standing) return quantity;
   // It is among those that are leaving.
-  const others = Math.max(0, standing.leaving - quantity) + standing.resting;
+  const others = Math.max(0, standing.leaving - standing.waiting - quantity) + standing.resting;
   return Math.floor(Math.max(0, Math.min(quantity, standing.held - others)) / lotSize) * lotSize;
 };
 

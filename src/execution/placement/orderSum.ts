@@ -44,6 +44,8 @@ interface OrderTerms {
   isExit?: boolean;
   /** It takes the place of an order that has failed, and is as old as that one. */
   isRetry?: boolean;
+  /** An exit that waits for what it is to close. */
+  isWaiting?: boolean;
   /** It waits for the trader's own price, so it is on its way only until it is answered. */
   isResting?: boolean;
 }
@@ -120,14 +122,14 @@ export class OrderSum {
     this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
   }
 
-  add({ quantity, isExit, isRetry, isResting }: OrderTerms): CountedOrder {
+  add({ quantity, isExit, isRetry, isWaiting, isResting }: OrderTerms): CountedOrder {
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
     if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
     const foreseenAt = isExit ? undefined : this.#fulfil(quantity);
     const begunAt = isRetry ? 0 : (this.#recountedSince ?? foreseenAt ?? performance.now());
-    const entry: Entry = { quantity, isExit, isResting, open: quantity, begunAt };
+    const entry: Entry = { quantity, isExit, isWaiting, isResting, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
@@ -201,6 +203,11 @@ export class OrderSum {
   /** Whether the last exit has been refused or rejected, or still rests, and nothing else has made up for it. */
   get isExitUnfilled(): boolean {
     return (this.books.shown() ?? 0) < this.#shownAfterExit;
+  }
+
+  /** The units of exits that close nothing yet. */
+  get waiting(): number {
+    return this.#counting.reduce((sum, { isWaiting, open }) => sum + (isWaiting ? open : 0), 0);
   }
 
   /** The units on their way that are no exit's. */

@@ -17,7 +17,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
-import { quantityOnItsWay, quantityResting } from './ordersOnTheirWay';
+import { quantityOnItsWay, quantityResting, sumOf } from './ordersOnTheirWay';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {
@@ -40,6 +40,8 @@ export interface OrderSnapshot {
   hasStory: (accountId: number) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, the exits that wait for an entry. */
+  waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
   resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Last price by the feed's id; 0 when there is none. */
@@ -66,6 +68,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
     hasStory: (accountId) => cache.getQueryData(positionsStoryKey(accountId)) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
+    waiting: (accountId, tradingSymbol, side) => sumOf(cache, accountId, tradingSymbol, side).waiting,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),

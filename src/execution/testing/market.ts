@@ -80,6 +80,7 @@ export const marketOf = ({
     ),
   hasStory: (accountId) => accountId in positions,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
+  waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
