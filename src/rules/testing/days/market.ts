@@ -20,7 +20,8 @@ export const openMarket = ({ market }: Sandbox, { seed, swings, automatic }: Day
     spot: () => spot,
     price: (symbol: string) => market.price(market.contract(symbol)!),
     move: (isGap: boolean) => {
-      spot += isGap ? leap() : between(-8, 8);
+      // A stop loss is looked at when a price changes.
+      spot += isGap ? leap() : between(-8, 8) || 1;
       volatility += between(-10, 10) / (isGap ? 2000 : 8000);
       if (automatic.includes('pair')) market.setVolatility({ SENSEX: volatility });
       diary.note(`market ${spot}`);
