@@ -10,7 +10,6 @@ export {
   mtmHistoryAccountKey,
   mtmKey,
   orderBookKey,
-  orderFlowsMutationKey,
   reconcileIsResetKey,
   reconcileIsResetNowKey,
   reconcileMutationKey,

@@ -22,7 +22,7 @@ export const orderBookKey = (accountId: number) =>
 export const mtmHistoryAccountKey = cacheKey<number>()('mtmhistory-selected-broker');
 
 /** With which the keys of all order flows begin. */
-export const orderFlowsMutationKey = ['xts', 'interactive'] as const;
+const orderFlowsMutationKey = ['xts', 'interactive'] as const;
 
 /** Mutations that screens watch, to show that orders are on their way. `key` tells the callers apart. */
 export const customOrderMutationKey = (side: 'buy' | 'sell', key: unknown) =>

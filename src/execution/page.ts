@@ -28,7 +28,6 @@ export {
 export { positionFiguresOf } from './accounts/positionFigures';
 export { useRefreshPrimaryBroker } from './accounts/refreshPrimaryBroker';
 export {
-  type ExitAllInput,
   useAddAllPositions,
   useExitAddSelectedPosition,
   useExitAllPositions,
@@ -50,7 +49,7 @@ export {
   retrySocketOrder,
 } from './flows/retrySocketOrder';
 export { runExecutors } from './flows/runExecutors';
-export { loadOrderBook, refreshOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
+export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { listenForExits } from './placement/exitNews';

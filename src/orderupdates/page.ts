@@ -8,7 +8,6 @@ export { readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';
-export { hasOpenOrder } from './orderRows/hasOpenOrder';
 export { type FieldNames, normalizeRows, rowsOf } from './orderRows/normalizeRows';
 export { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
 export { transformOrderData } from './orderRows/orderFields';

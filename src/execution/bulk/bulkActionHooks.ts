@@ -21,7 +21,7 @@ interface ExitInput extends BulkInput {
   forExitPositionBroker?: BrokerAccount;
 }
 
-export interface ExitAllInput extends ExitInput {
+interface ExitAllInput extends ExitInput {
   actionFilter?: string;
   onlyBuySell?: string;
   isExitSecondary?: boolean;

@@ -187,9 +187,11 @@ test.each([
   ["a rule's exit", () => placeLegs({ orders: [exitLeg(130)] })],
 ])('%s takes the stop order back without waiting for a fill', async (_, exit) => {
   await openWithStopOrder();
+  const cancel = vi.spyOn(client, 'cancel');
   client.depth = 0;
   await exit();
   await vi.waitFor(() => expect(client.orders[0]?.status).toBe('cancelled'));
+  expect(cancel).toHaveBeenCalledOnce();
 });
 
 test('beside an exit of a part only the rest keeps its stop order', async () => {
@@ -199,6 +201,16 @@ test('beside an exit of a part only the rest keeps its stop order', async () => 
   await vi.waitFor(() => expect(client.orders[0]).toMatchObject({ status: 'waiting', quantity: 65 }));
   await sync();
   expect(waiting()).toHaveLength(1);
+});
+
+test('an exit in several orders takes each stop order back once', async () => {
+  await openPage(260, { order_slice_lot: 1 });
+  await syncUntil(() => expect(waiting()).toHaveLength(4));
+  client.depth = 0;
+  const cancel = vi.spyOn(client, 'cancel');
+  await placeLegs({ orders: [exitLeg(260)] });
+  await vi.waitFor(() => expect(waiting()).toEqual([]));
+  expect(cancel).toHaveBeenCalledTimes(4);
 });
 
 test('no exit leaves beside a stop order that has been filled unheard', async () => {

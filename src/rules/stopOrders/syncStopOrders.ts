@@ -70,6 +70,8 @@ export class StopOrderSync {
   #running: Promise<void> | undefined;
   #isAskedAgain = false;
   #restsUntil = 0;
+  /** The options of the exits that are being decided at this moment. */
+  readonly #exited = new Set<TradingSymbol>();
   /** The primary is about to change: nobody would keep a new stop order in line. */
   #isSuspended = false;
 
@@ -80,14 +82,24 @@ export class StopOrderSync {
     return this.#running;
   }
 
-  /** Before an exit leaves: a stop order that fills beside it would turn the position round. */
+  /**
+   * Before an exit leaves: a stop order that fills beside it would turn the position round. The orders of an exit are
+   * decided in one go, and it is changed once for all of them: the broker counts every request.
+   */
   giveWay(page: StopOrderPage, tradingSymbol: TradingSymbol): void {
+    if (this.#exited.size === 0) queueMicrotask(() => this.#reduceExited(page));
+    this.#exited.add(tradingSymbol);
+  }
+
+  #reduceExited(page: StopOrderPage): void {
     const { cache } = page;
+    const exited = new Set(this.#exited);
+    this.#exited.clear();
     const primary = cache.getQueryData(primaryBrokerKey);
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
-    const plan = planAll(page, primary).find(({ row }) => row.tradingSymbol === tradingSymbol);
+    const plans = planAll(page, primary).filter(({ row }) => exited.has(row.tradingSymbol));
     // The order book has no say in these, and is not asked first.
-    for (const step of plan?.steps.filter(isReducing) ?? []) change(step, cache, primary);
+    for (const step of plans.flatMap(({ steps }) => steps).filter(isReducing)) change(step, cache, primary);
   }
 
   /** Asked on every change of the market, this runs now and then. */

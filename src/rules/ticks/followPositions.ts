@@ -25,7 +25,6 @@ import {
 } from '../../orderupdates/page';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
-import { cancelStopOrdersOf } from '../stopOrders/openStopOrders';
 import { noteStopNotPassed, noteStopPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
@@ -106,7 +105,6 @@ const exitFunction = (
   for (const changed of Object.keys(records) as SlTargetKind[]) {
     writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
   }
-  if (records.sl && records.target) cancelStopOrdersOf(cache, [row.instrumentId]);
   placeOrders(orders, row, logContext, page);
   enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
 };
