@@ -1,4 +1,4 @@
-export { useAtmValues } from './atm/useAtmValues';
+export { useAtmUpdate, useAtmValues } from './atm/useAtmValues';
 export { BrokerMarketSubscription } from './BrokerMarketSubscription';
 export { AtmStraddleLabel } from './display/AtmStraddleLabel';
 export { PositionLtpRefresh } from './display/PositionLtpRefresh';

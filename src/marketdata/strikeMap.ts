@@ -8,9 +8,9 @@ import {
   type OptionType,
 } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
-import { useMultiBrokerInstrumentQuote } from './indexQuotes';
+import { feedIndexIds } from './feedIds';
 import { nearestStrike } from './nearestStrike';
-import { useContractQuote } from './priceHooks';
+import { useOfQuotes } from './priceHooks';
 
 /** The options of every broker, as the instrument files give them. */
 export type BrokerInstruments = Omit<InstrumentData, 'indexContractExpirations'>;
@@ -75,18 +75,19 @@ export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain
   const { instrumentName: underlying, instrumentExpiry: expiry } = chain;
   const { thirdPartyBroker, setAtmPrice, setInitialAtmPrice, setStrikePriceMapper } =
     useInstrumentStoreContext();
-  const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(thirdPartyBroker, underlying);
   const interval = InstrumentIntervals[underlying] ?? 0;
-  const initialAtm = (spot && nearestStrike(spot, interval)) || 0;
+  const spotId = feedIndexIds(thirdPartyBroker)[underlying] ?? '';
+  const initialAtm = useOfQuotes([spotId], (spot) => (spot && nearestStrike(spot, interval)) || 0);
 
   const list = source.list(chain);
   const options = useMemo(
     () => list.ofContract(underlying, isoToXtsTradingSymbolData(expiry)).map(source.option),
     [list, source, underlying, expiry],
   );
-  const { data: call } = useContractQuote(optionAt(options, initialAtm, 'CE') ?? '');
-  const { data: put } = useContractQuote(optionAt(options, initialAtm, 'PE') ?? '');
-  const atm = call && put ? nearestStrike(initialAtm + call - put, interval) : undefined;
+  const atmIds = (['CE', 'PE'] as const).map((type) => optionAt(options, initialAtm, type) ?? '');
+  const atm = useOfQuotes(atmIds, (call, put) =>
+    call && put ? nearestStrike(initialAtm + call - put, interval) : undefined,
+  );
 
   useEffect(() => {
     if (atm && expiry && underlying) setAtmPrice(atm);

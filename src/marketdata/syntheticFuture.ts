@@ -21,8 +21,7 @@ const syntheticFuturesPrice = (
   return call && put ? (atmPrice + call - put).toFixed(2) : 0;
 };
 
-/** The synthetic future of the selected underlying, renewed every second and whenever a feed asks for it. */
-export const useSyntheticFuturesPrice = () => {
+const useSyntheticFuture = (isFollowed: boolean) => {
   const cache = useQueryClient();
   const { atmPrice, strikePriceMapper } = useInstrumentStoreContext();
   const areLegsKnown = strikePriceMapper.has(`${atmPrice}CE`) && strikePriceMapper.has(`${atmPrice}PE`);
@@ -32,6 +31,7 @@ export const useSyntheticFuturesPrice = () => {
     queryFn: () => syntheticFuturesPrice(cache, atmPrice, strikePriceMapper),
     refetchInterval: areLegsKnown ? REFRESH_INTERVAL : false,
     refetchIntervalInBackground: true,
+    notifyOnChangeProps: isFollowed ? ['data'] : [],
   });
   const refetch = useCallback(() => {
     const price = syntheticFuturesPrice(cache, atmPrice, strikePriceMapper);
@@ -40,3 +40,9 @@ export const useSyntheticFuturesPrice = () => {
   }, [cache, atmPrice, strikePriceMapper]);
   return { data, refetch };
 };
+
+/** The synthetic future of the selected underlying, renewed every second and whenever a feed asks for it. */
+export const useSyntheticFuturesPrice = () => ({ data: useSyntheticFuture(true).data });
+
+/** What renews it at once. The caller is not drawn again with it. */
+export const useSyntheticFutureRefresh = () => useSyntheticFuture(false).refetch;

@@ -1,12 +1,12 @@
 import { notifyManager, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
-import { useAtmValues } from './atm/useAtmValues';
+import { useAtmUpdate } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
-import { beforeFedPrices } from './line/priceLine';
+import { beforeFedPrices, waitingPrices as waiting } from './line/priceLine';
 import { isPrice, writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
-import { useSyntheticFuturesPrice } from './syntheticFuture';
+import { useSyntheticFutureRefresh } from './syntheticFuture';
 import { tellRules } from './tickHandler';
 
 type Prices = Iterable<readonly [InstrumentId, number]>;
@@ -16,9 +16,6 @@ let moves = 0;
 /** How often the feed has brought a price that was new: as long as it stays the same, the feed is silent. */
 export const priceMoves = (): number => moves;
 
-/** The newest prices, while they have to wait. */
-const waiting = new Map<InstrumentId, number>();
-
 /**
  * What every feed does with its prices: each goes into the quote cache, that of an underlying into the ATM
  * picture as well, and then the rules see what is new. The screens hear of all of them together. The ATM picture
@@ -27,8 +24,8 @@ const waiting = new Map<InstrumentId, number>();
 export const useTickRoutine = () => {
   const cache = useQueryClient();
   const { thirdPartyBroker } = useInstrumentStoreContext();
-  const { updateAtmValue } = useAtmValues();
-  const { refetch: refreshSyntheticFuture } = useSyntheticFuturesPrice();
+  const updateAtmValue = useAtmUpdate();
+  const refreshSyntheticFuture = useSyntheticFutureRefresh();
   const underlyings = useMemo(
     () => new Map(Object.entries(feedIndexIds(thirdPartyBroker)).map(([underlying, id]) => [id, underlying])),
     [thirdPartyBroker],

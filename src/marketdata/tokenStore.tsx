@@ -11,16 +11,23 @@ interface SubscriptionLists {
   instrumentsToSubscribe: InstrumentToSubscribe[];
   /** Everything subscribed in this session, to be subscribed again when the feed comes back. */
   reSubscribe: XtsInstrumentRef[];
+  /** Ids that the server had no room for when it was last asked. */
+  refused: InstrumentId[];
 }
 
 /** The instruments whose prices the XTS server sends in this session. */
 export const sentInstruments = ({
   reSubscribe,
   instrumentsToSubscribe,
-}: SubscriptionLists): InstrumentId[] => [
-  ...reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID),
-  ...instrumentsToSubscribe.map(({ instrumentId }) => instrumentId),
-];
+  refused,
+}: SubscriptionLists): InstrumentId[] => {
+  const asked = [
+    ...reSubscribe.map(({ exchangeInstrumentID }) => exchangeInstrumentID),
+    ...instrumentsToSubscribe.map(({ instrumentId }) => Number(instrumentId)),
+  ];
+  const unsent = new Set(refused);
+  return asked.filter((id) => !unsent.has(id));
+};
 
 /** Takes a new list, or makes one from the list as it stands. */
 type Setter<List> = (next: List | ((current: List) => List)) => void;
@@ -30,6 +37,7 @@ export interface InstrumentTokenStore extends SubscriptionLists {
   setPositionInstruments: Setter<number[]>;
   setInstrumentsToSubscribe: Setter<InstrumentToSubscribe[]>;
   setReSubscribe: Setter<XtsInstrumentRef[]>;
+  setRefused: Setter<InstrumentId[]>;
   /** The lists as they are now, not as they were when the caller was drawn. */
   current: () => SubscriptionLists;
 }
@@ -52,10 +60,12 @@ const createStore = () => {
     positionInstruments: [],
     instrumentsToSubscribe: [],
     reSubscribe: [],
+    refused: [],
     setSubScribedInstruments: setterOf('subScribedInstruments'),
     setPositionInstruments: setterOf('positionInstruments'),
     setInstrumentsToSubscribe: setterOf('instrumentsToSubscribe'),
     setReSubscribe: setterOf('reSubscribe'),
+    setRefused: setterOf('refused'),
     current: () => store,
   };
   return {

@@ -31,6 +31,8 @@ const useUnsentQuotes = ({ chain, custom, positions }: PricedOptions): void => {
   useEffect(() => {
     const forgetting = debounce(() => forget(), LAST_PRICES_MS);
     const stopListening = onSentAnew(forgetting.ask);
+    // A line that brings orders, too, has opened before anybody asks it for prices.
+    forgetting.ask();
     return () => {
       stopListening();
       forgetting.cancel();

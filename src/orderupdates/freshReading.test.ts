@@ -35,6 +35,7 @@ it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([
   ['Kambala', [], 0],
   ['Kambala', { stat: 'Not_Ok', emsg: 'Error Occurred : 5 "no data"' }, 0],
   ['Kambala', { stat: 'Not_Ok', emsg: 'Session Expired' }, 'fails'],
+  ['Kambala', { stat: 'Not_Ok', emsg: 'No database connection' }, 'fails'],
   ['Kambala', {}, 'fails'],
   ['Kambala', '<html>no data</html>', 'fails'],
   ['AngleOne', { status: true, data: null }, 0],

@@ -18,7 +18,7 @@ import type { Holding } from './records';
 const PATIENCE_MS = 10_000;
 
 /** Some brokers refuse to list nothing. */
-const NO_DATA = /no data/i;
+const NO_DATA = /\bno data\b/i;
 
 const saysNoData = (answer: unknown): boolean => NO_DATA.test(JSON.stringify(answer) ?? '');
 

@@ -15,21 +15,23 @@ const keeperOf = (cache: QueryClient): AtmKeeper => {
   return keeper;
 };
 
-/** The ATM picture of every underlying, and the way in for the prices of the underlyings themselves. */
-export const useAtmValues = () => {
+/** The way in for the prices of the underlyings themselves. */
+export const useAtmUpdate = () => {
   const cache = useQueryClient();
-  const { data } = useQuery({
-    queryKey: atmValuesKey,
-    queryFn: (): AtmValues => ({}),
-    staleTime: Number.POSITIVE_INFINITY,
-  });
-  const updateAtmValue = useCallback(
+  return useCallback(
     (underlying: string, tick: { instrumentId: InstrumentId; spotPrice: number }) =>
       keeperOf(cache).updateAtmValue(underlying, tick),
     [cache],
   );
-  return { data, updateAtmValue };
 };
+
+/** The ATM picture of every underlying. */
+export const useAtmValues = () =>
+  useQuery({
+    queryKey: atmValuesKey,
+    queryFn: (): AtmValues => ({}),
+    staleTime: Number.POSITIVE_INFINITY,
+  });
 
 /** Keeps the ATM picture current while the caller is mounted. One caller is enough for the whole page. */
 export const useAtmKeeper = (): void => {

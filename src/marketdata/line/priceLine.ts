@@ -1,4 +1,9 @@
+import type { InstrumentId } from '../records';
+
 type Task = () => Promise<unknown>;
+
+/** The feed's newest prices, while they have to wait. */
+export const waitingPrices = new Map<InstrumentId, number>();
 
 /** After a loss the line is back, until the first new price has begun the catching up. */
 let state: 'steady' | 'lost' | 'back' = 'steady';

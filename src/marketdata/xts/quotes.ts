@@ -2,7 +2,7 @@ import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tansta
 import { remainingSubscriptionsEntry, subscriptionNoticeEntry } from '../../gateway/storedKeys';
 import { getStoredValue, useInstrumentStoreContext } from '../../model/page';
 import { fetchedQuoteKey, quotesMutationKey, subscriptionLimitKey } from '../keys';
-import { beforeAskedPrices } from '../line/priceLine';
+import { beforeAskedPrices, waitingPrices } from '../line/priceLine';
 import { useContractQuote } from '../priceHooks';
 import { readQuote, writeQuote } from '../quotes';
 import type { MarketTick, XtsInstrumentRef } from '../records';
@@ -27,20 +27,31 @@ const askForQuotes = async (
   }));
 };
 
+let asks = 0;
+/** By instrument: the last price that was asked for, and when, counted in requests. */
+const answers = new Map<number, { ask: number; price: number }>();
+
 /**
  * Asks for the prices that the feed is about to send. The rules see them here, for when the feed brings the same ones
- * they are no news. None displaces a price that has come meanwhile: that may be newer.
+ * they are no news. None displaces a price that the feed has brought meanwhile, or a later request: that may be newer.
  */
 const fetchQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,
 ): Promise<MarketTick[]> => {
+  const ask = ++asks;
   const before = new Map(instruments.map(({ exchangeInstrumentID: id }) => [id, readQuote(cache, id)]));
   const quotes = await askForQuotes(access, instruments);
   await beforeAskedPrices();
-  const isNews = ({ ExchangeInstrumentID: id, LastTradedPrice }: MarketTick) =>
-    readQuote(cache, id) === before.get(Number(id)) && writeQuote(cache, id, LastTradedPrice);
+  const isNews = ({ ExchangeInstrumentID, LastTradedPrice: price }: MarketTick) => {
+    const id = Number(ExchangeInstrumentID);
+    const [present, answer] = [readQuote(cache, id), answers.get(id)];
+    const isOfEarlierAsk = answer !== undefined && answer.ask < ask && answer.price === present;
+    if (waitingPrices.has(id) || !(present === before.get(id) || isOfEarlierAsk)) return false;
+    answers.set(id, { ask, price });
+    return writeQuote(cache, id, price);
+  };
   tellRules(quotes.filter(isNews));
   return quotes;
 };

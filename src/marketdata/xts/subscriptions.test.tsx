@@ -14,9 +14,10 @@ import {
 import { getStoredValue } from '../../model/page';
 import { atmValuesKey, quotesMutationKey, xtsMarketLoginKey } from '../keys';
 import { readQuote } from '../quotes';
+import type { XtsInstrumentRef } from '../records';
 import { openFeedPage } from '../testing/feedPage';
 import { TestWorker } from '../testing/workers';
-import { useContractQuotes } from './quotes';
+import { useContractQuotes, useSubscribedInstrumentQuotes } from './quotes';
 
 await vi.hoisted(() => import('../testing/nodeSockets'));
 
@@ -198,6 +199,27 @@ test('a late answer does not bring back a price that the feed has moved on from'
   expect([...seen]).toEqual([24_510]);
 });
 
+test('of two answers that are late the one asked for last holds', async () => {
+  const held: (() => void)[] = [];
+  const search: SearchProps['search'] = {};
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client), <Search search={search} />);
+  await vi.waitFor(() => expect(page.stores.tokens.subScribedInstruments.length).toBeGreaterThan(40));
+  await requestsRest();
+  const contract = sandbox.market.contract('NIFTY 18AUG2026 CE 25000')!;
+  const id = Number(contract.ids.xts);
+  beforeQuotes = () => new Promise((release) => held.push(release));
+  search.quote?.([{ exchangeSegment: 2, exchangeInstrumentID: id }]);
+  await vi.waitUntil(() => held.length === 1);
+  sandbox.market.step({ NIFTY: 24_700 });
+  search.quote?.([{ exchangeSegment: 2, exchangeInstrumentID: id }]);
+  await vi.waitUntil(() => held.length === 2);
+  for (const release of held) {
+    release();
+    await turns();
+  }
+  expect(readQuote(page.cache, id)).toBe(sandbox.market.price(contract));
+});
+
 test('an index that stands still has its ATM picture, too', async () => {
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   // What the feed sends is the price that the page has asked for already.
@@ -208,11 +230,12 @@ test('an index that stands still has its ATM picture, too', async () => {
 });
 
 interface SearchProps {
-  search: { ask?: (id: number) => Promise<unknown> };
+  search: { ask?: (id: number) => Promise<unknown>; quote?: (instruments: XtsInstrumentRef[]) => void };
 }
 
 const Search = ({ search }: SearchProps) => {
   search.ask = useContractQuotes().mutateAsync;
+  search.quote = useSubscribedInstrumentQuotes().mutate;
   return null;
 };
 
@@ -228,6 +251,19 @@ test('a price that was asked for once is not there for the next search', async (
   expect(readQuote(page.cache, unsent)).toBeGreaterThan(0);
   await vi.waitFor(() => expect(readQuote(page.cache, unsent)).toBeUndefined());
   expect(readQuote(page.cache, sent)).toBeGreaterThan(0);
+});
+
+test('nor is one of an option for which the session has no room', async () => {
+  sandbox.feeds.xts.subscriptionLimit = 20;
+  const search: SearchProps['search'] = {};
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client), <Search search={search} />);
+  await vi.waitFor(() => expect(page.stores.instruments.strikePriceMapper.size).toBeGreaterThan(0));
+  await requestsRest();
+  const id = Number(sandbox.market.contract('NIFTY 11AUG2026 CE 24700')!.ids.xts);
+  expect(subscribed()).not.toContain(id);
+  await search.ask?.(id);
+  expect(readQuote(page.cache, id)).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(readQuote(page.cache, id)).toBeUndefined());
 });
 
 test.each([

@@ -4,11 +4,11 @@ import { catchErrors } from '../../gateway';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey } from '../keys';
-import type { InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
+import type { InstrumentId, InstrumentToSubscribe, XtsInstrumentRef, XtsSubscriptionReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { mergeRefs, refOfSymbol, refsOfSelected } from './instrumentRefs';
 import { useSubscribedInstrumentQuotes } from './quotes';
-import { useXtsAuth, useXtsMarketAccess } from './session';
+import { isRefusal, useXtsAuth, useXtsMarketAccess } from './session';
 import { subscribeWhileWanted } from './subscribeWhileWanted';
 
 /** Whether the token is that of the present market session, and the page still has a use for one. */
@@ -23,7 +23,7 @@ const isSubscribed = (failure: unknown) => descriptionOf(failure).includes('Inst
 const useSubscribe = () => {
   const cache = useQueryClient();
   const { token, marketUrl } = useXtsMarketAccess();
-  const { setReSubscribe, current } = useInstrumentTokenStoreContext();
+  const { setReSubscribe, setRefused, current } = useInstrumentTokenStoreContext();
   const { mutate: fetchQuotes } = useSubscribedInstrumentQuotes();
 
   const subscribeOptionContracts = useCallback(
@@ -33,17 +33,23 @@ const useSubscribe = () => {
         const wanted = new Set(isInUse(cache, token) ? current().reSubscribe.map(idOf) : []);
         return asked.filter((instrument) => wanted.has(idOf(instrument)));
       };
+      const ids: InstrumentId[] = instruments.map(idOf);
+      const areSent = () => {
+        setRefused((known) => (known.length > 0 ? known.filter((id) => !ids.includes(id)) : known));
+        fetchQuotes(instruments);
+      };
       try {
         const reply = await subscribeWhileWanted({ token, marketUrl }, instruments, stillWanted);
-        fetchQuotes(instruments);
+        areSent();
         return reply;
       } catch (failure) {
         // Their prices may have moved before the connection was there to bring them.
-        if (isSubscribed(failure)) fetchQuotes(instruments);
+        if (isSubscribed(failure)) areSent();
+        else if (isRefusal(failure)) setRefused((known) => [...new Set([...known, ...ids])]);
         throw failure;
       }
     },
-    [cache, token, marketUrl, setReSubscribe, current, fetchQuotes],
+    [cache, token, marketUrl, setReSubscribe, setRefused, current, fetchQuotes],
   );
 
   /** Fails with the first piece that fails; the others are subscribed all the same. */

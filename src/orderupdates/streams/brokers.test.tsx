@@ -2,7 +2,7 @@
 import { inspect } from 'node:util';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { feedIndexIds, quoteKey } from '../../marketdata';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
 import {
@@ -272,20 +272,30 @@ test.each([
   const [account] = accountsOf(sandbox, [client]);
   const accounts = [{ ...account!, copyTradeStatus: way === 'switched off' ? 0 : 1 }];
   page = openStreamPage(sandbox, { accounts, settings: { isPaperMode: way === 'on paper' ? 1 : 0 } });
-  const sensex = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'SENSEX')!;
-  act(() => page.store().setCustomStrikePriceMapper(new Map([[sensex.symbol, sensex.ids[kind]]])));
+  const [sensex, left] = sandbox.market.contracts.filter(({ underlying }) => underlying.name === 'SENSEX');
+  const follow = (...contracts: Contract[]) =>
+    act(() =>
+      page
+        .store()
+        .setCustomStrikePriceMapper(new Map(contracts.map(({ symbol, ids }) => [symbol, ids[kind]]))),
+    );
+  follow(sensex!, left!);
   const pricesFollow = (SENSEX: number) => {
     sandbox.market.step({ SENSEX });
-    const expected = [SENSEX, sandbox.market.price(sensex)];
+    const expected = [SENSEX, sandbox.market.price(sensex!)];
     return vi.waitFor(() =>
-      expect([feedIndexIds(kind).SENSEX!, sensex.ids[kind]].map(priceOf)).toEqual(expected),
+      expect([feedIndexIds(kind).SENSEX!, sensex!.ids[kind]].map(priceOf)).toEqual(expected),
     );
   };
   await pricesFollow(80_100.35);
+  await vi.waitFor(() => expect(priceOf(left!.ids[kind])).toBeGreaterThan(0));
+  follow(sensex!);
 
   await sandbox.server.restart(200);
   await vi.waitFor(() => expect(page.notices()).toContain('no prices'));
   await pricesFollow(80_200);
+  // The new line sends it no more, and hours later its price would pass for the present one.
+  await vi.waitFor(() => expect(priceOf(left!.ids[kind])).toBeUndefined());
   await vi.waitFor(() => expect(page.notices()).not.toContain('no prices'));
 
   if (way !== 'trading') return;

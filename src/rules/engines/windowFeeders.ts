@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { mtmHistoryAccountKey } from '../../execution';
 import { getBrokerWisePositions } from '../../execution/page';
 import { atmValuesKey, feedIndexIds, readQuote } from '../../marketdata';
-import { useAtmValues } from '../../marketdata/page';
+import { useAtmUpdate } from '../../marketdata/page';
 import {
   ATM_TRACKED_SYMBOLS,
   type BrokerAccount,
@@ -62,7 +62,7 @@ const feedPositionWindow = async (cache: QueryClient, bridge: IpcBridge): Promis
 export const usePositionWindowFeeder = (): void => {
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();
-  const { updateAtmValue } = useAtmValues();
+  const updateAtmValue = useAtmUpdate();
 
   /** An underlying whose price came before its contracts did has no ATM picture until it moves again. */
   const fillAtmValues = () => {
