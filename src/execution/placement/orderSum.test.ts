@@ -171,3 +171,14 @@ it('remembers what was on its way at a moment, though the story shows it since',
   shown = 455;
   expect(sum.since(moment)).toMatchObject([{ open: 130 }]);
 });
+
+it('takes an entry that begins while an exit is counted anew for the newer one', () => {
+  const exit = sum.add({ quantity: 130, isExit: true });
+  vi.advanceTimersByTime(100);
+  const moment = performance.now();
+  vi.advanceTimersByTime(100);
+  exit.takeBack();
+  sum.add({ quantity: 130, isExit: true });
+  sum.add({ quantity: 65, isExit: false });
+  expect(sum.enteredSince(moment)).toBe(65);
+});

@@ -81,8 +81,8 @@ export class OrderSum {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
-  /** When an order began to count that is counted anew in this moment. */
-  #recountedSince: number | undefined;
+  /** Since when an order counts that is counted anew in this moment. Another one may begin beside it. */
+  #recounted: Pick<Entry, 'isExit' | 'begunAt'> | undefined;
 
   constructor(private readonly books: SumBooks) {}
 
@@ -128,7 +128,8 @@ export class OrderSum {
     const goalBefore = this.#shownAfterExit;
     if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
     const foreseenAt = isExit ? undefined : this.#fulfil(quantity);
-    const begunAt = isRetry ? 0 : (this.#recountedSince ?? foreseenAt ?? performance.now());
+    const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
+    const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
     const entry: Entry = { quantity, isExit, isWaiting, isResting, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
@@ -148,9 +149,9 @@ export class OrderSum {
       drop,
       takeBack: () => {
         if (isExit) this.#shownAfterExit = Math.max(goalBefore, this.#shownAfterExit - quantity);
-        this.#recountedSince = entry.begunAt;
+        this.#recounted = entry;
         queueMicrotask(() => {
-          this.#recountedSince = undefined;
+          this.#recounted = undefined;
         });
         drop();
       },
