@@ -1,11 +1,17 @@
-import type { BrokerAccount, BrokerServerKey, BrokersAlias, TokenData } from '../../src/model';
+import type {
+  BrokerAccount,
+  BrokerServerKey,
+  BrokersAlias,
+  LiveBrokerKind,
+  TokenData,
+} from '../../src/model';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import { angelOneFeedToken } from './angelOne';
 import type { World } from './broker';
 import { kotakSessionId } from './kotak';
 
 /** The server at which the sandbox's clients of each broker are. */
-const servers: Record<Exclude<BrokersAlias, 'PaperTrade'>, BrokerServerKey> = {
+const servers: Record<LiveBrokerKind, BrokerServerKey> = {
   xts: 'XTS-Morvel',
   multitrade: 'Multitrade-JainamC',
   Upstox: 'Upstox',

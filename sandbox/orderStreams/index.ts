@@ -1,3 +1,4 @@
+import type { LiveBrokerKind } from '../../src/model';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import { openAngelOneOrders } from './angelOne';
 import { openGreekOrders } from './greek';
@@ -18,7 +19,7 @@ export interface OrderStreams extends Hands {
 
 export const openOrderStreams = (ground: OrderGround): OrderStreams => {
   const xts = new XtsOrderStream(ground);
-  const brokers: Record<string, Hands> = {
+  const brokers: Record<LiveBrokerKind, Hands> = {
     xts,
     Zerodha: openZerodhaTicker(ground),
     multitrade: openMultiTradeOrders(ground),
@@ -28,7 +29,7 @@ export const openOrderStreams = (ground: OrderGround): OrderStreams => {
     Greek: openGreekOrders(ground),
     Kambala: openKambalaSocket(ground),
   };
-  const linesOf = ({ broker }: TradingAccount): Hands => brokers[broker]!;
+  const linesOf = ({ broker }: TradingAccount): Hands => brokers[broker as LiveBrokerKind];
   return {
     xts,
     isHeard: (client) => linesOf(client).isHeard(client),

@@ -8,14 +8,14 @@ import Stack from '@mui/material/Stack';
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { useWhenChanged } from '../model/page';
-import { handleResetActiveRules } from '../rules/page';
+import { deleteAllRules } from '../rules/page';
 import { ActiveRules, ATMStraddlePriceSLTarget, MTMPrice, RenderRulesCard } from '../rulescreens/page';
 import { useUpsertSettings } from '../shell/account/page';
 import { PositionNetValue, type PositionValueType } from '../trading/page';
 
 const ActiveRulesPanel = () => {
   const cache = useQueryClient();
-  const { mutateAsync: saveSettings, isPending } = useUpsertSettings();
+  const savingSettings = useUpsertSettings();
   return (
     <Box sx={{ position: 'relative' }}>
       <Accordion defaultExpanded>
@@ -29,7 +29,7 @@ const ActiveRulesPanel = () => {
         size="small"
         variant="outlined"
         color="error"
-        onClick={() => handleResetActiveRules(cache, isPending, saveSettings, false)}
+        onClick={() => deleteAllRules(cache, savingSettings)}
         sx={{ position: 'absolute', top: 8, right: 44 }}
       >
         Delete All Rules

@@ -1,8 +1,8 @@
 import type { ApiError } from '../gateway/records';
 import { BrokersAlias } from '../model/records';
 
-/** Where each broker's answer to a placed order holds the order's id; Greek and paper orders have none there. */
-const orderIdPaths: Partial<Record<string, string[]>> = {
+/** Where each broker's answer to a placed order holds the order's id; null where it holds none. */
+const orderIdPaths: Record<BrokersAlias, string[] | null> = {
   [BrokersAlias.XTS]: ['result', 'AppOrderID'],
   [BrokersAlias.KOTAK]: ['nOrdNo'],
   [BrokersAlias.UPSTOX]: ['data', 'order_id'],
@@ -10,6 +10,8 @@ const orderIdPaths: Partial<Record<string, string[]>> = {
   [BrokersAlias.MULTITRADE]: ['data', 'orderid'],
   [BrokersAlias.ANGLEONE]: ['data', 'orderid'],
   [BrokersAlias.KAMBALA]: ['norenordno'],
+  [BrokersAlias.GREEK]: null,
+  [BrokersAlias.PAPERTRADE]: null,
 };
 
 const fieldOf = (record: unknown, field: string): unknown =>

@@ -18,8 +18,12 @@ const bearer = (token: string | undefined) => token && `Bearer ${token}`;
 
 type BrokerHeaders = (token: string | undefined, options: ApiRequestOptions) => HttpRequest['headers'];
 
+const defaultsSuffice: BrokerHeaders = () => ({});
+
 /** What each broker wants to see besides the default headers, or in place of them. */
-const brokerHeaders: Partial<Record<BrokersAlias, BrokerHeaders>> = {
+const brokerHeaders: Record<BrokersAlias, BrokerHeaders> = {
+  [BrokersAlias.XTS]: defaultsSuffice,
+  [BrokersAlias.PAPERTRADE]: defaultsSuffice,
   [BrokersAlias.KOTAK]: (token, { sid }) => ({
     'Content-Type': FORM_TYPE,
     sid,
@@ -62,6 +66,6 @@ export const headersFor = (options: ApiRequestOptions): HttpRequest['headers'] =
   return {
     ...defaultHeaders,
     authorization: isBearer ? bearer(token) : token,
-    ...(brokerName && brokerHeaders[brokerName]?.(token, options)),
+    ...(brokerName && brokerHeaders[brokerName](token, options)),
   };
 };

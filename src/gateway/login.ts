@@ -1,3 +1,4 @@
+import type { BrokerServerKey } from '../model';
 import type { AccountToLogIn, LoginReply } from './brokers/adapter';
 import { angelOneLogin, angelOneRefreshToken } from './brokers/angelOne';
 import { greekLogin } from './brokers/greek';
@@ -50,7 +51,10 @@ const greek: LoginHandler = {
   check_error: checkGreekLoginError,
 };
 
-/** By the account's `brokerServer`. Upstox accounts get their session where the broker's login page returns. */
+/** Upstox accounts get their session where the broker's login page returns. */
+type LoginServer = Exclude<BrokerServerKey, 'Upstox'> | 'XTS-Symphony';
+
+/** By the account's `brokerServer`. */
 const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
   'XTS-Symphony': xts,
   'XTS-JainamA': xts,
@@ -88,7 +92,7 @@ const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
   Kotak: { interactive: kotakLogin, is_host_lookup: false, check_error: checkLoginError },
   Zerodha: { interactive: zerodhaSessionToken, is_host_lookup: false, check_error: checkLoginError },
   Kambala: { interactive: kambalaLogin, is_host_lookup: false, check_error: checkLoginError },
-};
+} satisfies Record<LoginServer, LoginHandler>;
 
 /** Logs an account in at its broker. It never throws: a failure comes back with a text for the user. */
 export const fetchInteractiveLogin = async (account: AccountToLogIn): Promise<LoginResult | LoginError> => {

@@ -106,6 +106,7 @@ export {
   type InstrumentList,
   type KambalaInstrument,
   type KotakInstrument,
+  type LiveBrokerKind,
   type MoveToStrike,
   type MtmPoint,
   type MultiTradeInstrument,

@@ -12,6 +12,9 @@ export const BrokersAlias = {
 } as const;
 export type BrokersAlias = (typeof BrokersAlias)[keyof typeof BrokersAlias];
 
+/** Those at which real money is traded. */
+export type LiveBrokerKind = Exclude<BrokersAlias, typeof BrokersAlias.PAPERTRADE>;
+
 /** The program's own name of an option: "NIFTY 28AUG2025 CE 24500". */
 export type TradingSymbol = string;
 
@@ -347,7 +350,7 @@ export interface BrokerAccount {
 
   isPaperTrade?: boolean;
   /** "PaperTrade" while a real account stands in for paper trading. */
-  tempName?: string;
+  tempName?: typeof BrokersAlias.PAPERTRADE;
   /** The account's own id, kept while `id` is that of paper trading. */
   masterId?: number;
 

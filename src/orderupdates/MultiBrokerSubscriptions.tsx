@@ -23,7 +23,7 @@ import { useZerodhaSubscription, useZerodhaTicker } from './streams/zerodha';
 /** Streams the orders of an account for as long as it is mounted, with whatever it returns. */
 type OrderStream = ((account: BrokerAccount) => void) | ((account: BrokerAccount) => ReactNode);
 
-const orderStreamHookMap: Partial<Record<string, OrderStream>> = {
+const orderStreamHookMap: Record<BrokersAlias, OrderStream> = {
   [BrokersAlias.XTS]: useXtsInteractiveSubscription,
   [BrokersAlias.MULTITRADE]: useMultiTradeInteractive,
   [BrokersAlias.UPSTOX]: useUpstoxinteractive,
@@ -36,13 +36,13 @@ const orderStreamHookMap: Partial<Record<string, OrderStream>> = {
 };
 
 /** These brokers send prices on the order socket, so a primary without an order stream opens it for prices alone. */
-const priceSockets: Partial<Record<string, OrderStream>> = {
+const priceSockets: Partial<Record<BrokersAlias, OrderStream>> = {
   [BrokersAlias.Zerodha]: useZerodhaTicker,
   [BrokersAlias.KAMBALA]: useKambalaSocket,
 };
 
 /** A real account that stands in for paper trading is streamed as a paper account. */
-const streamKind = ({ tempName, brokerName }: BrokerAccount): string => tempName || brokerName;
+const streamKind = ({ tempName, brokerName }: BrokerAccount): BrokersAlias => tempName || brokerName;
 
 /** Streams the orders of every account that takes part in trading; on paper, of the paper account. Shows nothing. */
 export const MultiBrokerSubscriptions = () => {

@@ -20,7 +20,7 @@ export const storedDescriptions = (): RuleDescription[] => {
 export const readDescriptions = (cache: QueryClient): RuleDescription[] =>
   cache.getQueryData(ruleDescriptionsKey) ?? storedDescriptions();
 
-/** Takes the lines that are meant away and appends others, in the cache alone: the way of the price rules. */
+/** Removes the lines for which `isMeant` is true and appends others, in the cache alone: the way of the price rules. */
 export const replaceLines = (
   cache: QueryClient,
   isMeant: (line: RuleDescription) => boolean,

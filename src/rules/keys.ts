@@ -25,29 +25,32 @@ import type {
   TimeBasedEntryRule,
 } from './records';
 
+/** The compiler asks `resetRules` for every kind: one that was forgotten there would outlive a full exit. */
+const ruleKey =
+  <Value>() =>
+  <const Key extends readonly [RuleKind, ...InstrumentId[]]>(...key: Key) =>
+    cacheKey<Value>()('Rules', ...key);
+
 export const mtmSlTargetKey = (kind: LimitKind) => cacheKey<MtmSlTargetRecord>()('MTM', kind);
 
 export const atmSlTargetKey = (kind: LimitKind) => cacheKey<AtmSlTargetRecord | null>()('ATM', kind);
 
 /** Rolling rules are kept per underlying, under the feed's instrument id of its index. */
-export const straddleRulesKey = (indexId: InstrumentId) =>
-  cacheKey<StraddleRule[]>()('Rules', 'Straddle', indexId);
+export const straddleRulesKey = (indexId: InstrumentId) => ruleKey<StraddleRule[]>()('Straddle', indexId);
 
-export const strangleRulesKey = (indexId: InstrumentId) =>
-  cacheKey<StrangleRule[]>()('Rules', 'Strangle', indexId);
+export const strangleRulesKey = (indexId: InstrumentId) => ruleKey<StrangleRule[]>()('Strangle', indexId);
 
 /** Null when there is none. */
-export const rollingRulesKey = (indexId: InstrumentId) =>
-  cacheKey<RollingRule[] | null>()('Rules', 'Rolling', indexId);
+export const rollingRulesKey = (indexId: InstrumentId) => ruleKey<RollingRule[] | null>()('Rolling', indexId);
 
 export const priceCheckRuleKey = (instrumentId: InstrumentId) =>
-  cacheKey<PriceCheckRule>()('Rules', 'PriceCheck', instrumentId);
+  ruleKey<PriceCheckRule>()('PriceCheck', instrumentId);
 
 export const priceActionRuleKey = (instrumentId: InstrumentId) =>
-  cacheKey<PriceActionRule>()('Rules', 'PriceAction', instrumentId);
+  ruleKey<PriceActionRule>()('PriceAction', instrumentId);
 
 export const rangeCheckRuleKey = (instrumentId: InstrumentId) =>
-  cacheKey<RangeCheckRule>()('Rules', 'RangeCheck', instrumentId);
+  ruleKey<RangeCheckRule>()('RangeCheck', instrumentId);
 
 /** The beginning of all entries of one kind of rule. */
 export const rulesOfKindKey = (kind: RuleKind) => ['Rules', kind] as const;
@@ -55,23 +58,23 @@ export const rulesOfKindKey = (kind: RuleKind) => ['Rules', kind] as const;
 /** The one description of a range check, for all positions, carries this key. */
 export const rangeCheckDescriptionKey = ['Rules', 'RangeCheck'] as const;
 
-export const priceDiffRulesKey = cacheKey<PriceDiffRule[]>()('Rules', 'PriceDiff');
+export const priceDiffRulesKey = ruleKey<PriceDiffRule[]>()('PriceDiff');
 
 /** An empty list while nothing has been saved. */
-export const atmEntryRulesKey = cacheKey<{ data: AtmEntryRule[] } | []>()('Rules', 'ATM');
+export const atmEntryRulesKey = ruleKey<{ data: AtmEntryRule[] } | []>()('ATM');
 
 /** Holds at most one rule; an empty list while nothing has been saved. */
-export const multilegRulesKey = cacheKey<{ data: MultilegRule[] } | []>()('Rules', 'Multileg');
+export const multilegRulesKey = ruleKey<{ data: MultilegRule[] } | []>()('Multileg');
 
 /** An empty record while nothing has been saved. */
-export const pairRulesKey = cacheKey<{ data?: PairRule[] }>()('Rules', 'Pair');
+export const pairRulesKey = ruleKey<{ data?: PairRule[] }>()('Pair');
 
-export const timeBasedEntryRulesKey = cacheKey<TimeBasedEntryRule[]>()('Rules', 'TimeBasedEntry');
-export const churningRulesKey = cacheKey<ChurningRule[]>()('Rules', 'Churning');
-export const calendarRulesKey = cacheKey<CalendarRule[]>()('Rules', 'Calendar');
-export const ratioRulesKey = cacheKey<RatioRule[]>()('Rules', 'Ratio');
-export const mtmMultiplierRulesKey = cacheKey<MtmMultiplierRule[]>()('Rules', 'MtmMultiplier');
-export const autoDeltaRuleKey = cacheKey<AutoDeltaRule | null>()('Rules', 'AutoDelta');
+export const timeBasedEntryRulesKey = ruleKey<TimeBasedEntryRule[]>()('TimeBasedEntry');
+export const churningRulesKey = ruleKey<ChurningRule[]>()('Churning');
+export const calendarRulesKey = ruleKey<CalendarRule[]>()('Calendar');
+export const ratioRulesKey = ruleKey<RatioRule[]>()('Ratio');
+export const mtmMultiplierRulesKey = ruleKey<MtmMultiplierRule[]>()('MtmMultiplier');
+export const autoDeltaRuleKey = ruleKey<AutoDeltaRule | null>()('AutoDelta');
 
 export const ruleDescriptionsKey = cacheKey<RuleDescription[]>()('Rules', 'Descriptions');
 

@@ -70,7 +70,12 @@ export {
 export { useManualReconcile } from './reconcile/useManualReconcile';
 export { useSafeExit } from './reconcile/useSafeExit';
 export { useWhatReloadCutOff } from './reconcile/useWhatReloadCutOff';
-export { clearPrimaryAccountRules, clearRulesOfTradingMode, handleResetActiveRules } from './resetRules';
+export {
+  clearPrimaryAccountRules,
+  clearRulesOfTradingMode,
+  deleteAllRules,
+  endRulesOfClosedBook,
+} from './resetRules';
 export {
   useAtmRules,
   useAutoDelta,

@@ -1,5 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type InstrumentId, isValidValue, positionsStoryKey, primaryBrokerKey } from '../model';
+import {
+  type InstrumentId,
+  isValidValue,
+  positionsStoryKey,
+  primaryBrokerKey,
+  type StoredKey,
+} from '../model';
 import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
@@ -14,7 +20,7 @@ import {
   ruleFamilies,
   slTargetFamilies,
 } from './keys';
-import { ENDED_MTM_LIMIT } from './records';
+import { ENDED_MTM_LIMIT, type RuleKind } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
 import {
   storedAtmEntryRules,
@@ -32,30 +38,52 @@ import {
   storedTimeBasedEntryRules,
 } from './storedKeys';
 
-const storedRuleLists = [
-  storedAtmEntryRules,
-  storedMtmMultiplierRules,
-  storedMultilegRules,
-  storedTimeBasedEntryRules,
-  storedRuleDescriptions,
-  storedPairRules,
-  storedChurningRules,
-  storedCalendarRules,
-  storedRatioRules,
-];
+type Deletion = () => void;
+
+const deleting =
+  (entry: StoredKey<unknown>): Deletion =>
+  () =>
+    removeLocalStorageData(entry);
 
 /** These have one entry per instrument; their names all begin alike. */
-const beginningOf = (entry: (id: string) => { name: string }) => entry('').name;
-const storedPerIndex = [storedRollingRules, storedStraddleRules, storedStrangleRules].map(beginningOf);
-const storedPerPosition = (['target', 'sl'] as const).map((kind) =>
-  beginningOf((id) => storedSlTarget(kind, id)),
+const deletingAll = (entryOf: (id: string) => StoredKey<unknown>): Deletion => {
+  const beginning = entryOf('').name;
+  return () => removeLocalStorageKeysContaining(beginning);
+};
+
+/** Price rules live as long as the page. */
+const isNotStored: Deletion = () => {};
+
+/** How the stored rules of each kind are deleted. */
+const deletions: Record<RuleKind, Deletion> = {
+  ATM: deleting(storedAtmEntryRules),
+  Multileg: deleting(storedMultilegRules),
+  TimeBasedEntry: deleting(storedTimeBasedEntryRules),
+  Pair: deleting(storedPairRules),
+  Churning: deleting(storedChurningRules),
+  Calendar: deleting(storedCalendarRules),
+  Ratio: deleting(storedRatioRules),
+  MtmMultiplier: deleting(storedMtmMultiplierRules),
+  Rolling: deletingAll(storedRollingRules),
+  Straddle: deletingAll(storedStraddleRules),
+  Strangle: deletingAll(storedStrangleRules),
+  // It outlives a change of the primary account. Who ends it does so by `writeAutoDeltaRule`.
+  AutoDelta: () => {},
+  PriceCheck: isNotStored,
+  PriceAction: isNotStored,
+  PriceDiff: isNotStored,
+  RangeCheck: isNotStored,
+};
+
+const positionDeletions = (['target', 'sl'] as const).map((kind) =>
+  deletingAll((id) => storedSlTarget(kind, id)),
 );
 
 /** Deletes the stored rules, and the stop losses and targets of the positions where asked to. */
 const removeQueryData = (withSlTarget: boolean): void => {
-  if (withSlTarget) storedPerPosition.forEach(removeLocalStorageKeysContaining);
-  storedRuleLists.forEach(removeLocalStorageData);
-  storedPerIndex.forEach(removeLocalStorageKeysContaining);
+  if (withSlTarget) for (const deleteAll of positionDeletions) deleteAll();
+  for (const deleteRules of Object.values(deletions)) deleteRules();
+  removeLocalStorageData(storedRuleDescriptions);
 };
 
 /** For a page that starts anew after this, on another account with other positions and instrument ids. */
@@ -138,3 +166,17 @@ export const handleResetActiveRules = async (
     console.error('Error resetting active rules:', error);
   }
 };
+
+/** What `useUpsertSettings` gives its caller. */
+interface SettingsSaving {
+  mutateAsync: (changes: UserSettings) => Promise<UserSettings>;
+  isPending: boolean;
+}
+
+/** Once everything is closed no rule has anything left to watch, nor have the stop losses of the positions. */
+export const endRulesOfClosedBook = (cache: QueryClient, { isPending, mutateAsync }: SettingsSaving) =>
+  handleResetActiveRules(cache, isPending, mutateAsync, true);
+
+/** The positions stay, and so do their stop losses and targets. */
+export const deleteAllRules = (cache: QueryClient, { isPending, mutateAsync }: SettingsSaving) =>
+  handleResetActiveRules(cache, isPending, mutateAsync, false);

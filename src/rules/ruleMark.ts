@@ -26,7 +26,10 @@ export class RuleMark {
     return this.#unanswered > 0;
   }
 
-  /** Whether a step is taken now. One that was refused waits until it has not been due once. */
+  /**
+   * Whether a step is taken now. One that was refused is not tried again before the price has left its level once: a
+   * market that stands still would bring the same refused order without end.
+   */
   allows(step: StepName, isDue: boolean): boolean {
     if (!isDue) this.#refused.delete(step);
     return isDue && !this.isWaiting && !this.#refused.has(step);

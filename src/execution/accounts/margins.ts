@@ -1,6 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { readQuote } from '../../marketdata';
-import { type BrokerAccount, BrokersAlias, positionsStoryKey, shownAccount } from '../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  type LiveBrokerKind,
+  positionsStoryKey,
+  shownAccount,
+} from '../../model';
 import { balanceKey, mtmKey } from '../keys';
 import type { BrokerMargins, BrokerWisePositions, PricedPosition } from '../records';
 import { positionFiguresOf } from './positionFigures';
@@ -19,7 +25,7 @@ const rupees = (record: Funds, ...fields: string[]): number =>
 type Margins = [total: number, available: number, utilized: number];
 
 /** What the cached funds of an account say, by its broker's own names. */
-const readers: Partial<Record<BrokersAlias, (funds: unknown) => Margins>> = {
+const readers: Record<LiveBrokerKind, (funds: unknown) => Margins> = {
   [BrokersAlias.XTS]: (funds) => {
     const limits = part(funds, 'RMSSubLimits');
     return [

@@ -13,7 +13,13 @@ const sideOf = (isBuy: boolean): RetryOrder['orderSide'] => (isBuy ? 'BUY' : 'SE
 
 type RowReader = (row: BrokerOrderRow) => Record<keyof RetryOrder, unknown>;
 
-const readers: Partial<Record<BrokersAlias, RowReader>> = {
+/** Their streams place no order again. */
+const asItStands = (row: BrokerOrderRow) => row as ReturnType<RowReader>;
+
+const readers: Record<BrokersAlias, RowReader> = {
+  [BrokersAlias.UPSTOX]: asItStands,
+  [BrokersAlias.ANGLEONE]: asItStands,
+  [BrokersAlias.PAPERTRADE]: asItStands,
   [BrokersAlias.XTS]: (row) => ({
     instrumentID: row.ExchangeInstrumentID,
     orderQuantity: row.LeavesQuantity,
@@ -53,7 +59,7 @@ const readers: Partial<Record<BrokersAlias, RowReader>> = {
 };
 
 export const mapBrokerOrderForRetry = (row: BrokerOrderRow, brokerName: BrokersAlias): RetryOrder => {
-  const order = readers[brokerName]?.(row) ?? row;
+  const order = readers[brokerName](row);
   const symbol = String(order.TradingSymbol ?? '');
   const orderSide = String(order.orderSide).toUpperCase();
   if (!/^\S+ \S+ (CE|PE) \d/.test(symbol)) throw new Error(`The order names no option: "${symbol}"`);

@@ -11,13 +11,18 @@ export type ListOf = (
   brokerName: BrokersAlias,
 ) => Pick<InstrumentList<unknown>, 'bySymbol' | 'byId' | 'idOf' | 'brokerSymbolOf'>;
 
-/** Brokers whose orders name the option in the broker's own words. */
-const ownSymbols: BrokersAlias[] = [
-  BrokersAlias.KAMBALA,
-  BrokersAlias.KOTAK,
-  BrokersAlias.ANGLEONE,
-  BrokersAlias.Zerodha,
-];
+/** Whether a broker's orders name the option in the broker's own words. */
+const usesOwnSymbols: Record<BrokersAlias, boolean> = {
+  [BrokersAlias.XTS]: false,
+  [BrokersAlias.MULTITRADE]: false,
+  [BrokersAlias.UPSTOX]: false,
+  [BrokersAlias.PAPERTRADE]: false,
+  [BrokersAlias.KOTAK]: true,
+  [BrokersAlias.Zerodha]: true,
+  [BrokersAlias.ANGLEONE]: true,
+  [BrokersAlias.GREEK]: false,
+  [BrokersAlias.KAMBALA]: true,
+};
 
 /**
  * The option as a broker lists it. The ticket's own id stands in only where it means the same option there.
@@ -86,7 +91,7 @@ export const buildRequest = (
       ...decision.request,
       ...price,
       exchangeInstrumentID: id,
-      tradingSymbol: (ownSymbols.includes(brokerName) && brokerSymbol) || tradingSymbol,
+      tradingSymbol: (usesOwnSymbols[brokerName] && brokerSymbol) || tradingSymbol,
       clientID: clientOf(slice, brokerName) || decision.request.clientID,
       orderQuantity: slice.quantity,
     },

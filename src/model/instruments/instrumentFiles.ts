@@ -120,15 +120,15 @@ export const readList = async <Instrument>(
 /** Gets the share of the files that have arrived, 0 to 100. */
 type OnProgress = (percentage: number) => void;
 
-const FILES = 9;
-
-/** Downloads the nine files side by side; fails when any of them does. */
+/** Downloads the files side by side; fails when any of them does. */
 export const loadInstrumentFiles = async (onProgress?: OnProgress): Promise<InstrumentData> => {
+  let begun = 0;
   let finished = 0;
   const load = async <Content>(name: string, read: (file: Blob) => Promise<Content>) => {
+    begun++;
     try {
       const content = await read(await fetchInstrumentFile(`${deployment().model.instrumentFolder}/${name}`));
-      onProgress?.(Math.round(((finished + 1) / FILES) * 100));
+      onProgress?.(Math.round(((finished + 1) / begun) * 100));
       return content;
     } catch (error) {
       throw new Error(`${name}: ${error instanceof Error ? error.message : error}`);

@@ -18,7 +18,7 @@ import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, type Placing, prepareOrder } from './placeReported';
 import { rejectionText } from './retries';
 
-/** By then the trade book has been read again. */
+/** How long after a copy the trade book is searched for missed fills: by then it has been read again. */
 const LOOK_AGAIN_MS = 5000;
 
 export const isPrimary = ({ cache, account }: OrderDesk): boolean =>
@@ -60,7 +60,7 @@ export class FamilyCopies {
   constructor(
     private readonly deskNow: () => OrderDesk,
     private readonly books: CachedBooks,
-    /** An event may repeat one that an earlier page has answered. */
+    /** Whether an event may repeat one that an earlier page has answered: the day's books are not read yet. */
     private readonly isDayUnread: () => boolean,
   ) {
     const { cache, account } = deskNow();
@@ -69,7 +69,7 @@ export class FamilyCopies {
 
   copyOrder(order: ReportedOrder, isNews: boolean): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
-    // Nobody places it again, and the family does not get it.
+    // It is not placed again, and the family gets no copy of it: the user has to know.
     if (isNews && order.state === 'rejected' && isOwn && !isStopLoss)
       enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
@@ -83,7 +83,7 @@ export class FamilyCopies {
     const { format } = this.deskNow();
     const unheard = () => (this.books.isListed(fill) ? 0 : quantity);
     this.#copy(format.readOrder(row), { quantity: this.#dueOf(copy), price: copy.price, unheard });
-    // Such a trade book did not list the order when a lost line came back, and an earlier part may have been missed.
+    // A trade book of whole orders lists this one only now: a part of it may have filled while the line was lost.
     if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
 

@@ -71,9 +71,9 @@ export class OrderStream {
   readonly #takeBackOrders: () => void;
   /** Books that were to tell what happened before the stream began, and have not been read yet. */
   readonly #missingBooks = new Set<DayBook>();
-  /** The trade book's rows of the orders that had filled in part by then. */
+  /** The trade book's rows of the orders that had filled in part when the stream began. */
   #partlyFilled: BrokerRow[] = [];
-  /** Counts joins and ends: each of them ends the search that a join began. */
+  /** Counts the connections that began or ended: each of them calls off the readings that an earlier one repeats. */
   #line = 0;
 
   constructor(

@@ -14,8 +14,15 @@ export const bookRows = (book: unknown, broker: BrokersAlias): BrokerRow[] | und
 
 export const rowsOf = (book: unknown, broker: BrokersAlias): BrokerRow[] => bookRows(book, broker) ?? [];
 
-/** Codes of a few brokers, whose other values are words already. */
-const brokerWords: Partial<Record<BrokersAlias, Record<string, Record<string, string>>>> = {
+/** By our name of a field, the codes in it that stand for words. Most brokers send the words. */
+const brokerWords: Record<BrokersAlias, Record<string, Record<string, string>>> = {
+  [BrokersAlias.XTS]: {},
+  [BrokersAlias.MULTITRADE]: {},
+  [BrokersAlias.UPSTOX]: {},
+  [BrokersAlias.PAPERTRADE]: {},
+  [BrokersAlias.KOTAK]: {},
+  [BrokersAlias.Zerodha]: {},
+  [BrokersAlias.ANGLEONE]: {},
   [BrokersAlias.GREEK]: {
     OrderSide: { 1: 'BUY', 2: 'SELL' },
     OrderType: { 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' },
@@ -45,7 +52,7 @@ export const normalizeRows = <Field extends string>(
     for (const [field, name] of names) {
       const value = fieldOf(row, name) as BrokerValue | null | undefined;
       if (value === undefined || value === null) continue;
-      values[field] = brokerWords[broker]?.[field]?.[value] ?? value;
+      values[field] = brokerWords[broker][field]?.[value] ?? value;
     }
     return { Broker: broker, ...values };
   });

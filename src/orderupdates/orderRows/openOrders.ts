@@ -68,7 +68,18 @@ const unless =
   (status: string) =>
     status !== '' && !status.includes('reject') && !ended.includes(status);
 
-const cancelRules: Partial<Record<BrokersAlias, CancelRule>> = {
+const commonRule: CancelRule = {
+  statusOf: (row) => row.status || row.ordSt,
+  isOpen: unless('execute', 'complete', 'cancelled'),
+  idOf: (row) => row.order_id ?? row.nOrdNo,
+};
+
+const cancelRules: Record<BrokersAlias, CancelRule> = {
+  // It finds nothing in an XTS book, whose orders are cancelled by segment.
+  [BrokersAlias.XTS]: commonRule,
+  [BrokersAlias.UPSTOX]: commonRule,
+  [BrokersAlias.PAPERTRADE]: commonRule,
+  [BrokersAlias.KOTAK]: commonRule,
   [BrokersAlias.ANGLEONE]: {
     statusOf: (row) => row.status || row.orderstatus,
     isOpen: among('open', 'pending'),
@@ -94,13 +105,6 @@ const cancelRules: Partial<Record<BrokersAlias, CancelRule>> = {
     isOpen: among('pendingnew', 'new', 'replaced', 'pending', 'open'),
     idOf: (row) => row.norenordno,
   },
-};
-
-/** It finds nothing in an XTS book, whose orders are cancelled by segment. */
-const commonRule: CancelRule = {
-  statusOf: (row) => row.status || row.ordSt,
-  isOpen: unless('execute', 'complete', 'cancelled'),
-  idOf: (row) => row.order_id ?? row.nOrdNo,
 };
 
 /** The ids of the orders that can be cancelled, whoever has placed them. */

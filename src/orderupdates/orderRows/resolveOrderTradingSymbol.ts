@@ -44,7 +44,8 @@ export const resolveOrderTradingSymbol = async (order: NormalizedOrder): Promise
       const [underlying, expiry = '', ...option] = symbol.split(' ');
       return [underlying, formatDate(expiry), ...option].join(' ');
     }
-    default:
+    case BrokersAlias.XTS:
+    case BrokersAlias.PAPERTRADE:
       return symbol;
   }
 };

@@ -4,7 +4,7 @@ import type { BrokerRow } from '../brokerRows';
 import type { HeldOption } from './format';
 import { positionsFormats } from './table';
 
-/** A fill changes one row of hundreds. */
+/** What each row was read as. A fill changes one of hundreds, and only that one is read again. */
 const knownRows = new WeakMap<BrokerRow, HeldOption[]>();
 
 /** What an answer with positions says of the program's options. A row that cannot be read is left out. */

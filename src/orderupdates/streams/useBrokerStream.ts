@@ -23,7 +23,7 @@ export const useBrokerStream = (account: BrokerAccount, format: StreamFormat): S
 
   useEffect(() => {
     if (!stream) return;
-    // A line that carries prices has not waited for the stream.
+    // Where the socket also carries prices it was open before the stream was ready.
     if (isJoined.current) void stream.joined();
     return handleMessagesOf(account.id, stream);
   }, [stream, account.id]);

@@ -20,13 +20,13 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const stream = useOrderStream(account, xtsFormat);
 
   const notify = useEffectEvent((text: string) => {
-    // Changing accounts ends connections.
+    // The user is changing his accounts, which ends connections without a fault.
     if (cache.getQueryData(isBrokerEnableTriggredKey)) return;
     const user = account.interactiveUserId || account.marketUserId;
     enqueueSnackbar(`${user}, ${text}`, { variant: 'error', brokerId: streamAccountLabel(account) });
   });
   const reportDisconnect = useEffectEvent(({ reason }: InteractiveDisconnect) => {
-    // An end that was asked for has no reason.
+    // Without a reason the program has closed the connection itself.
     if (reason) notify(reason === 'io server disconnect' ? LOST : `${reason}, Reconnecting Interactive...`);
   });
   const connect = useEffectEvent((listener: XtsOrderListener) => {

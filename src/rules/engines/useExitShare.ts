@@ -3,7 +3,7 @@ import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
-import { handleResetActiveRules } from '../resetRules';
+import { endRulesOfClosedBook } from '../resetRules';
 
 interface ExitShare {
   logContext: LogContext;
@@ -18,11 +18,11 @@ export const useExitShare = () => {
   const cache = useQueryClient();
   const { mutateAsync: exitAll } = useExitAllPositions();
   const raiseExitFlag = useRaiseExitFlag();
-  const { mutateAsync: saveSettings, isPending: isSaving } = useUpsertSettings();
+  const saving = useUpsertSettings();
   return (exit: ExitShare) => {
     if (exit.exitQty === 1 && !exit.onlyBuySell) {
       raiseExitFlag();
-      void handleResetActiveRules(cache, isSaving, saveSettings, true);
+      void endRulesOfClosedBook(cache, saving);
     }
     return exitAll(exit);
   };

@@ -10,7 +10,7 @@ import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
-import { handleResetActiveRules } from '../resetRules';
+import { endRulesOfClosedBook } from '../resetRules';
 import { useMtmData } from './mtmHooks';
 import { changeMtmRecord } from './mtmRecords';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
@@ -43,7 +43,7 @@ const logContextOf = (
 /** Places the orders that a reached limit asks for. */
 const useLimitOrders = () => {
   const cache = useQueryClient();
-  const { mutateAsync: upsert } = useUpsertSettings();
+  const saving = useUpsertSettings();
   const { mutate: addAll } = useAddAllPositions();
   const { mutate: exitAll } = useExitAllPositions();
   const raiseExitFlag = useRaiseExitFlag();
@@ -54,9 +54,10 @@ const useLimitOrders = () => {
     if (letter === 'A') addAll({ logContext, addQty: quantity });
     else exitAll(exit);
     if (!isFullExit) return;
-    // No other rule may act on positions that are on their way out. The caller clears the saved levels.
+    // No other rule may act on positions that are on their way out.
     raiseExitFlag();
-    void handleResetActiveRules(cache, true, upsert, true);
+    // The caller saves the cleared levels itself.
+    void endRulesOfClosedBook(cache, { ...saving, isPending: true });
   };
 };
 

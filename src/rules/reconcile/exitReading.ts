@@ -30,7 +30,10 @@ export const cancelOpenOrders = async (account: BrokerAccount, { cancellable = [
   if (result !== 'success') console.error(`Failed to cancel the orders of broker ${account.id}:`, result);
 };
 
-/** What is open once own pending orders have been cancelled. `goesOn` sees the first book, and may keep it so. */
+/**
+ * What is open once own pending orders have been cancelled. `goesOn` is shown what is open before, and answers whether
+ * anything is cancelled at all.
+ */
 export const clearOpenOrders = async (account: BrokerAccount, goesOn = (_: OpenOrders) => true) => {
   const orders = await readOpenOrders(account);
   if (!goesOn(orders) || !orders.own?.length) return orders;

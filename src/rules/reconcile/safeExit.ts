@@ -41,9 +41,9 @@ export interface ExitWishes {
  * every giving up and retry.
  */
 export class SafeExit {
-  /** A reload keeps them. */
+  /** They outlive a reload of the page. */
   readonly wishes: ExitWishes = {};
-  /** Stands for the rounds that are running; rounds that find another one here have been called off. */
+  /** Names the rounds that are running. Rounds that find another name here have been called off. */
   #run: symbol | undefined;
   #hasExited = false;
   #hasToldOfSave = false;

@@ -16,9 +16,9 @@ import { isOpenStopOrder, ordersOf } from './openStopOrders';
 const PATIENCE_MS = 3000;
 
 interface PassedStop {
-  /** Its orders count among the exits until then. */
+  /** Its orders count among the exits until this is called. */
   endCount: () => void;
-  /** Runs while the price is beyond the stop loss. */
+  /** Until the user is told that the price stays beyond the stop loss. */
   timer?: ReturnType<typeof setTimeout>;
   /** The stop loss that the user has been told of. */
   told?: unknown;

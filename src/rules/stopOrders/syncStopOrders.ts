@@ -98,7 +98,7 @@ export class StopOrderSync {
     const primary = cache.getQueryData(primaryBrokerKey);
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
     const plans = planAll(page, primary).filter(({ row }) => exited.has(row.tradingSymbol));
-    // The order book has no say in these, and is not asked first.
+    // To make stop orders smaller is right whatever the order book says, and there is no time to read it.
     for (const step of plans.flatMap(({ steps }) => steps).filter(isReducing)) change(step, cache, primary);
   }
 

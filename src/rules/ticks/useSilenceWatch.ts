@@ -35,7 +35,7 @@ const isAnythingHeld = (cache: QueryClient): boolean =>
     ({ id }) => storyOf(cache, id)?.some((row) => row.netQuantity !== 0),
   );
 
-/** Looks once a second whether prices move that should. A market that stands brings a new line the old ones again. */
+/** Looks once a second whether prices move that should. The last prices, which a new line sends again, are no move. */
 const watchSilence = (cache: QueryClient, label: string): (() => void) => {
   const notice = createStandingNotice();
   const text = `${label}: no prices for ${SILENCE_MS / 1000} seconds, stop losses cannot act. Press (Ctrl + R)`;

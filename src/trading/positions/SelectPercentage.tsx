@@ -18,7 +18,7 @@ import {
   useInstrumentStoreContext,
   useOrderStoreContext,
 } from '../../model/page';
-import { handleResetActiveRules, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
+import { endRulesOfClosedBook, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
@@ -45,7 +45,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const { instrumentFilters, expiryFilters } = useOrderStoreContext();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const raiseExitFlag = useRaiseExitFlag();
-  const { mutateAsync: updateSettings, isPending: isSavingSettings } = useUpsertSettings();
+  const savingSettings = useUpsertSettings();
   const { mutate: exitAll } = useExitAllPositions();
   const { mutate: addAll } = useAddAllPositions();
   const selected = useExitAddSelectedPosition();
@@ -101,7 +101,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
     }
     if (isExit && percentage === 100) {
       raiseExitFlag();
-      if (leavesNothing()) void handleResetActiveRules(cache, isSavingSettings, updateSettings, true);
+      if (leavesNothing()) void endRulesOfClosedBook(cache, savingSettings);
     }
     const size = isExit && { exitQty: quantity, exitPercentage: percentage };
     const logContext = { ...context, screen: 'Positions', ...size };
