@@ -177,6 +177,11 @@ export class OrderSum {
     this.#shownAfterExit = (this.books.shown() ?? 0) + quantity;
   }
 
+  /** What it has closed at the family is open again, as the trader wants it. */
+  forgetExit(): void {
+    this.#shownAfterExit = 0;
+  }
+
   /** Takes off what a rejection or a cancellation has left of an order. */
   takeOff(report: OrderReport): void {
     const entry = this.#entryOf(report);

@@ -190,6 +190,12 @@ describe('a pass', () => {
     expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
+    // From then on the exit is forgotten.
+    trade(member, CALL, 1);
+    await vi.waitFor(async () => {
+      await pass(true);
+      expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
+    });
   });
 
   it('waits for a copy that has not left', async () => {

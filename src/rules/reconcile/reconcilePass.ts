@@ -64,19 +64,21 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
   return pass.isCorrecting && [pass.primary, account].some(hasOrdered) ? 'pendingOrders' : undefined;
 };
 
+/** The primary's orders that close one of its positions. */
+const exitsOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
+  sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
+
 /**
  * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
  * failed or rests. Only the trader knows which of the two he wants.
  */
 const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
-  const unfilled = openRows(expected).filter(
-    ({ tradingSymbol, netQuantity }) =>
-      sumOf(pass.cache, pass.primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY').isExitUnfilled,
-  );
-  const openings = unfilled.map(
-    ({ tradingSymbol, netQuantity }) =>
-      `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
-  );
+  const openings = openRows(expected)
+    .filter((row) => exitsOf(pass, row).isExitUnfilled)
+    .map(
+      ({ tradingSymbol, netQuantity }) =>
+        `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
+    );
   return legs.filter(({ action, tradingSymbol }) => openings.includes(`${action} ${tradingSymbol}`));
 };
 
@@ -126,6 +128,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: rea
   const due = legs.filter((leg) => !withheld.includes(leg));
   if (due.length === 0) return;
   await place(pass, account, due, held);
+  if (!isAutoReconcile) for (const row of openRows(expected)) exitsOf(pass, row).forgetExit();
   report.placed(due.length, expected, held);
 };
 
