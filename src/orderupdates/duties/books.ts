@@ -159,12 +159,36 @@ export class CachedBooks {
 
   /**
    * What the account held for an order to close, before the last units that the order has filled. Of these units the
-   * positions lack the unheard ones.
+   * trade book and the stream lack the unheard ones.
    */
-  closableBefore({ tradingSymbol, side }: ReportedOrder, units: number, unheard: number): number {
-    const net = this.#heard.netOf(tradingSymbol);
-    if (net === undefined) return 0;
-    return Math.max((side === 'BUY' ? -net : net) + Math.max(units - unheard, 0), 0);
+  closableBefore(order: ReportedOrder, units: number, unheard: number): number {
+    const held = this.#heard.heldOf(order.tradingSymbol);
+    if (!held) return 0;
+    const isBuy = order.side === 'BUY';
+    const left = isBuy ? -held.netQuantity : held.netQuantity;
+    const known = Math.max(units - unheard, 0);
+    if (left + known <= 0) return 0;
+    // The trade book may be ahead of the positions: then these do not hold all that is known of the order.
+    const traded = isBuy ? held.closedBuyQuantity : held.closedSellQuantity;
+    return Math.max(left + Math.min(known, traded - this.#tradedBeside(order)), 0);
+  }
+
+  /** What other orders have traded on the same side of the option, by the trade book. */
+  #tradedBeside({ row: own, id, tradingSymbol, side }: ReportedOrder): number {
+    const { readOrder, fills, tradeFields } = this.format;
+    const isSameOrder = (trade: ReportedOrder) =>
+      tradeFields
+        ? textIn(trade.row[tradeFields.orderId]) === textIn(own[tradeFields.orderId])
+        : trade.id === id;
+    let units = 0;
+    for (const row of this.trades) {
+      const trade = readOrder(row);
+      if (trade.tradingSymbol !== tradingSymbol || trade.side !== side || isSameOrder(trade)) continue;
+      const fill = fills?.read?.(row);
+      if (!trade.isCarried || fill?.isCarried === false || fill?.unpatched) continue;
+      units += tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
+    }
+    return units;
   }
 
   #heldOf(row: BrokerRow): number {

@@ -69,9 +69,8 @@ export class HeardPositions {
   }
 
   /** Nothing while the positions have never been read. */
-  netOf(option: TradingSymbol): number | undefined {
-    if (this.#body === undefined) return undefined;
-    return (this.#apart.get(option) ?? this.#shown(option)).netQuantity;
+  heldOf(option: TradingSymbol): Held | undefined {
+    return this.#body === undefined ? undefined : (this.#apart.get(option) ?? this.#shown(option));
   }
 
   /** Counts a fill that is not written into the positions. */

@@ -133,6 +133,7 @@ describe('an outside fill of the primary', () => {
     const first = { ExecutionID: 'T1', LastTradedQuantity: 65 };
     const last = { ExecutionID: 'T2', LastTradedQuantity: 65 };
     const after = positions(held + 130, [Math.max(held, 0) + 130, Math.max(-held, 0)]);
+    const listed = { data: { result: [first, last].map(trade) } };
     const ways: ((stream: OrderStream) => unknown)[] = [
       (stream) => stream.updatedOrder(fill()),
       (stream) => [first, last].map((each) => stream.updatedTrade(trade(each))),
@@ -144,7 +145,12 @@ describe('an outside fill of the primary', () => {
       },
       async () => {
         await read(positionsKey(PRIMARY), after);
-        await read(tradeBookKey(PRIMARY), { data: { result: [first, last].map(trade) } });
+        await read(tradeBookKey(PRIMARY), listed);
+      },
+      () => read(tradeBookKey(PRIMARY), listed),
+      async () => {
+        await read(tradeBookKey(PRIMARY), listed);
+        await read(positionsKey(PRIMARY), after);
       },
     ];
     for (const [way, happens] of ways.entries()) {
@@ -160,6 +166,19 @@ describe('an outside fill of the primary', () => {
       expect(copies(), `way ${way}`).toEqual(expected);
     }
   });
+});
+
+it('opens again with what an outside order buys after others, though the positions lag behind the trade book', async () => {
+  const stream = streamOf(PRIMARY);
+  await read(positionsKey(PRIMARY), positions(0, [130, 130]));
+  const trades = [
+    trade({ AppOrderID: 498 }),
+    trade({ AppOrderID: 499, ExecutionID: 'T2', OrderSide: 'SELL' }),
+    trade({ ExecutionID: 'T3' }),
+  ];
+  await read(tradeBookKey(PRIMARY), { data: { result: trades } });
+  stream.updatedOrder(order({ OrderStatus: 'Filled', LeavesQuantity: 0, CumulativeQuantity: 130 }));
+  expect(vi.mocked(retrySocketOrder).mock.calls.map(([, , , , kind]) => kind?.isExit)).toEqual([false]);
 });
 
 it('does not add a fill to positions that may hold it already, but reads both books', async () => {
