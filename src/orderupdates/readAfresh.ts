@@ -1,10 +1,13 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
+import { pause } from '../model';
 
-const MOST_ATTEMPTS = 3;
+/** With a pause before each that is twice as long as the last, together some three seconds. */
+const MOST_ATTEMPTS = 7;
+const FIRST_PAUSE_MS = 50;
 
 /**
  * Refetches an entry and answers whether the broker's own answer has come into it. An event that is written meanwhile
- * cancels the request without a failure: then it is made again.
+ * cancels the request without a failure: then it is made again. While many orders fill, that happens time and again.
  */
 export const readAfresh = async (
   cache: QueryClient,
@@ -19,7 +22,11 @@ export const readAfresh = async (
     if (action.type === 'success' && !action.manual) isRead = true;
     if (action.type === 'error') isRead ??= false;
   });
-  for (let attempt = 0; attempt < MOST_ATTEMPTS && isRead === undefined; attempt++) await refetch();
+  for (let attempt = 0; attempt < MOST_ATTEMPTS && isRead === undefined; attempt++) {
+    if (attempt > 0) await pause(FIRST_PAUSE_MS * 2 ** (attempt - 1));
+    // Another reading may have told it meanwhile.
+    if (isRead === undefined) await refetch();
+  }
   stopListening();
   return isRead === true;
 };

@@ -197,6 +197,20 @@ describe.each(Object.entries(mishaps))('the first exit is %s', (_, { fields, bef
   });
 });
 
+test('an exit that has waited for another one is cut by books that are read after that', async () => {
+  await open([call(0)]);
+  clients.forEach(awayFrom);
+  sandbox.faults.set('xts', { kind: 'dropRequest', on: 'GET' });
+  exits['row button']([call(0)]);
+  await vi.waitUntil(() => clients.every((client) => Object.keys(client.holdings()).length === 0));
+  exits['row button']([call(0)]);
+  await nothingIsOnItsWay([call(0)]);
+  await pause(1000);
+  sandbox.faults.clear();
+  await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0, 10_000);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
+});
+
 test('one lot in and out is no news, also with accounts that are too small for it', async () => {
   await open([], { multiplier: 0.5 });
   for (const leave of [() => grid.exit(actionsOf(call(0)), 65), () => exits['MTM limit']()]) {

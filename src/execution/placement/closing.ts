@@ -1,8 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { pause, positionsStoryKey, within } from '../../model';
+import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
 import type { OrderTicket } from '../records';
 import { orderLabel, type ToBeFlat } from './decideOrders';
+import { nameHeldBack, withdrawResting } from './occasions';
 import type { OrderSum } from './orderSum';
 import { readAccountBooks, type Side, sumOf } from './ordersOnTheirWay';
 import { openingSide } from './ticket';
@@ -84,6 +85,15 @@ const settled = async (sum: OrderSum, closing: Closing): Promise<void> => {
   }
 };
 
+/** What rests at an account that holds nothing for it to close could only turn it round. */
+const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const opening = side === 'BUY' ? 'SELL' : 'BUY';
+  const isHeld = (rowOf(option)?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) > 0;
+  if (isHeld || sum.resting() === 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0) return;
+  if (!(await withdrawResting(cache, accountId, sum))) nameHeldBack({ account, tradingSymbol });
+};
+
 let notices = 0;
 
 const outcomes = {
@@ -115,8 +125,9 @@ export const nameUnlessFlat = async (
     await settled(sum, closing);
     left = leftOpen(option, sum, closing);
     // On a sound day the story tells it, and no book is read.
-    if (!left && !closing.isInDoubt) continue;
+    if (!left && !closing.isInDoubt && sum.resting() === 0) continue;
     const isRead = await within(BOOKS_PATIENCE_MS, readAccountBooks(cache, account.id)).catch(() => false);
+    if (isRead) await withdrawNeedless(option, account, sum);
     left = isRead ? leftOpen(option, sum, closing) : (left ?? 'open');
     // Another exit may have come meanwhile.
   } while (begunAt !== closing.begunAt);

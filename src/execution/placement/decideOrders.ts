@@ -48,7 +48,11 @@ export type Remark =
 
 /** An account's placements have notices of their own; so has each option of its order stream and of a strategy. */
 export type ThrottleKey =
-  number | 'paper' | 'no account' | `unheld ${string}` | `${'stream' | 'leg' | 'entry'} ${number} ${string}`;
+  | number
+  | 'paper'
+  | 'no account'
+  | `unheld ${string}`
+  | `${'stream' | 'leg' | 'entry' | 'exit'} ${number} ${string}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {

@@ -5,7 +5,15 @@ import { countOrder } from './countOrders';
 import { decidePart, type OrderDecision, type OrderSlice, orderLabel, type ToBeFlat } from './decideOrders';
 import type { Occasion } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
-import { awaitEntry, awaitExits, awaitOpenEntry, withdrawResting } from './occasions';
+import {
+  awaitEntry,
+  awaitExits,
+  awaitOpenEntry,
+  nameHeldBack,
+  nameOpenEntry,
+  readPositionsAtLast,
+  withdrawResting,
+} from './occasions';
 import type { CountedOrder } from './orderSum';
 import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
@@ -42,10 +50,14 @@ const placeLater = async (
   const { account, tradingSymbol, after } = part;
   const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
   const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
+  let isKnown = true;
   if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
-  else if (after === 'exits') await awaitExits(exits);
-  else if (after === 'withdrawal' && !(await withdrawResting(cache, account.id, exits))) {
+  else if (after === 'exits')
+    isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
+  else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
+  if (!isKnown) {
     counted?.drop();
+    nameHeldBack(part);
     return null;
   }
 
@@ -53,8 +65,11 @@ const placeLater = async (
   const { quantity, answer } = placeNow(ticket, part, waited);
   const missing = { ...part, quantity: part.quantity - quantity };
   if (after !== 'entry' || missing.quantity <= 0) return answer;
-  const isOver = await awaitOpenEntry(cache, missing, openingSide(ticket), entriesDue(waited));
-  return (isOver ? await placeNow(ticket, missing, waited).answer : null) ?? answer;
+  const isEntryKnown = await awaitOpenEntry(cache, missing, openingSide(ticket), entriesDue(waited));
+  // What the story shows by now is closed in any case.
+  const rest = placeNow(ticket, missing, waited);
+  if (!isEntryKnown && rest.quantity < missing.quantity) nameOpenEntry(missing);
+  return (await rest.answer) ?? answer;
 };
 
 /** Places what a part of an exit comes to at this moment, and answers how much that is. */

@@ -7,10 +7,26 @@ import { type OrderBook, orderBookOf, readPositionsAnew, type Side, sumOf } from
 
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
+const READING_PATIENCE_MS = 10_000;
 
-/** Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next. */
-export const awaitExits = async (exits: OrderSum): Promise<void> => {
-  while (exits.left() > 0) await exits.ended();
+/**
+ * Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next.
+ * Answers whether the story shows what has become of them.
+ */
+export const awaitExits = async (exits: OrderSum): Promise<boolean> => {
+  let isKnown = true;
+  while (exits.left() > 0) isKnown = await exits.ended();
+  return isKnown;
+};
+
+/** Reads the positions until the broker answers, or for a while. */
+export const readPositionsAtLast = async (cache: QueryClient, accountId: number): Promise<boolean> => {
+  for (const end = performance.now() + READING_PATIENCE_MS; performance.now() < end; ) {
+    if (await within(READING_PATIENCE_MS, readPositionsAnew(cache, accountId)).catch(() => false))
+      return true;
+    await pause(LOOK_AGAIN_MS);
+  }
+  return false;
 };
 
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
@@ -32,7 +48,7 @@ const isEntryOpen = async (
 
 /**
  * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
- * in time: one that is still open then gets no exit, and is named.
+ * in time and the story shows what it has filled.
  */
 export const awaitOpenEntry = async (
   cache: QueryClient,
@@ -41,19 +57,26 @@ export const awaitOpenEntry = async (
   until: number,
 ): Promise<boolean> => {
   while (await isEntryOpen(cache, part, side)) {
-    if (performance.now() >= until) {
-      nameOpenEntry(part);
-      return false;
-    }
+    if (performance.now() >= until) return false;
     await pause(LOOK_AGAIN_MS);
   }
   return readPositionsAnew(cache, part.account.id);
 };
 
-const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
+export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : an entry of ${tradingSymbol} is not filled and got no exit. Please check the order book.`;
   notifyThrottled(notice, `entry ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
+};
+
+/** Nobody knows what has become of the exits before it, and both together could turn the account round. */
+export const nameHeldBack = ({
+  account,
+  tradingSymbol,
+}: Pick<OrderSlice, 'account' | 'tradingSymbol'>): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : an earlier exit of ${tradingSymbol} may still be open, so no other was sent. Please check the order book.`;
+  notifyThrottled(notice, `exit ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
 };
 
 const withdrawals = new WeakMap<OrderSum, Promise<boolean>>();
@@ -75,9 +98,9 @@ const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum):
   if (book) {
     await Promise.all(ids.map((id) => book.withdraw(id)));
     // They may have filled in part, or after all.
-    if (!(await areOver(book, ids)) || !(await readPositionsAnew(cache, accountId))) return false;
+    if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, accountId))) return false;
   }
-  exits.forgetResting(ids);
+  exits.endResting(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
   return true;
 };
 

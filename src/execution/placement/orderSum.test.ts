@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type OpenOrder, OrderSum } from './orderSum';
 
 /** What the story shows of the sum's side. */
@@ -128,6 +128,31 @@ it('keeps an exit that rests apart, until it has filled or is taken off', async 
   expect([sum.left(), sum.resting()]).toEqual([0, 65]);
   sum.takeOff({ ...rejection('0', 130, 65), state: 'cancelled' });
   expect(sum.resting()).toBe(0);
+});
+
+describe('an exit of 130 that rests is withdrawn while a newer one of 65 is on its way', () => {
+  it.each([
+    { what: 'it had filled unheard, the newer one has not', filled: 130, unfilled: 0, left: 65 },
+    { what: 'it had filled in part, the newer one has not', filled: 65, unfilled: 65, left: 65 },
+    { what: 'the newer one has filled', filled: 65, unfilled: 130, left: 0 },
+    { what: 'both have filled', filled: 195, unfilled: 0, left: 0 },
+    { what: 'neither has filled', filled: 0, unfilled: 130, left: 65 },
+    { what: 'the newer one has filled, and the cancellation is heard', filled: 65, heard: 130, left: 0 },
+    { what: 'nobody tells what it has filled', filled: 65, left: 0 },
+  ])('$what: $left are left', async ({ filled, unfilled, heard, left }) => {
+    sum.add({ quantity: 130, isExit: true }).answered('0');
+    readOpenOrders.mockResolvedValue([{ id: '0', quantity: 130, unfilled: 130 }]);
+    await vi.advanceTimersByTimeAsync(4000);
+    sum.add({ quantity: 65, isExit: true }).answered('1');
+    shown = 260 + filled;
+    sum.settle();
+    expect(sum.left() + sum.resting()).toBe(195 - filled);
+    if (heard) sum.takeOff({ ...rejection('0', 130, heard), state: 'cancelled' });
+    sum.endResting([{ id: '0', unfilled: heard ?? unfilled }]);
+    expect([sum.left(), sum.resting()]).toEqual([left, 0]);
+    shown = 260 + filled + left;
+    expect(sum.left()).toBe(0);
+  });
 });
 
 it('finds each of several exits that rest, also where their answers named no order', async () => {

@@ -58,6 +58,8 @@ interface Entry extends OrderTerms {
   /** When it began to count, and when it ceased to, on the page's clock. */
   begunAt: number;
   endedAt?: number;
+  /** It has rested, and what it has left unfilled is taken off. */
+  isOver?: boolean;
 }
 
 /**
@@ -117,9 +119,28 @@ export class OrderSum {
     return this.#resting.flatMap(({ id }) => id ?? []);
   }
 
-  /** They have been filled or withdrawn, and the story shows what has become of them. */
   forgetResting(ids: readonly string[]): void {
     this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
+  }
+
+  /**
+   * They are over, and the story shows what they have filled. Until now that may have passed for the fills of newer
+   * orders: those count again then. `unfilled` is absent where the broker does not tell.
+   */
+  endResting(orders: readonly { id: string; unfilled?: number }[]): void {
+    const ended: Entry[] = [];
+    for (const { id, unfilled } of orders) {
+      const entry = this.#resting.find((resting) => resting.id === id);
+      if (entry && unfilled !== undefined) this.#takeOffResting(entry, unfilled);
+      if (entry?.isOver) ended.push(entry);
+    }
+    this.forgetResting(orders.map(({ id }) => id));
+    if (this.#shownBefore === undefined) return;
+    this.#shownBefore += ended.reduce((sum, { open }) => sum + open, 0);
+    const mistaken = -this.#growth;
+    if (mistaken <= 0) return;
+    this.#shownBefore -= mistaken;
+    this.#countAgain(mistaken, ended);
   }
 
   add({ quantity, isExit, isRetry, isWaiting, isResting }: OrderTerms): CountedOrder {
@@ -185,7 +206,8 @@ export class OrderSum {
   /** Takes off what a rejection or a cancellation has left of an order. */
   takeOff(report: OrderReport): void {
     const entry = this.#entryOf(report);
-    if (entry) this.#reduce(entry, Math.min(entry.open, report.unfilled));
+    if (entry && this.#resting.includes(entry)) this.#takeOffResting(entry, report.unfilled);
+    else if (entry) this.#reduce(entry, Math.min(entry.open, report.unfilled));
     this.settle();
   }
 
@@ -294,6 +316,36 @@ export class OrderSum {
     }
     this.#foreseen = this.#foreseen.filter(({ open }) => open > 0);
     return begunAt;
+  }
+
+  /** Where less is left of it, fills of the others have been taken for its own. */
+  #takeOffResting(ended: Entry, unfilled: number): void {
+    if (ended.isOver) return;
+    ended.isOver = true;
+    let left = unfilled;
+    for (const entry of [ended, ...this.#resting.filter((other) => other !== ended)]) {
+      const units = Math.min(entry.open, left);
+      entry.open -= units;
+      left -= units;
+    }
+  }
+
+  /** The last orders that were taken for filled, up to so many units. */
+  #countAgain(units: number, except: readonly Entry[]): void {
+    const moment = performance.now() - END_AFTER;
+    let left = units;
+    for (const entry of this.#day.toReversed()) {
+      const { endedAt = 0, open, id } = entry;
+      if (left === 0 || open === 0 || endedAt < moment || except.includes(entry)) continue;
+      if (this.#resting.includes(entry)) continue;
+      entry.open = Math.min(open, left);
+      entry.endedAt = undefined;
+      left -= entry.open;
+      this.#ordered += entry.open;
+      if (id === undefined) this.#unanswered += 1;
+      this.#counting.push(entry);
+    }
+    this.#awaitBooks();
   }
 
   #reduce(entry: Entry, units: number): void {

@@ -27,6 +27,8 @@ export interface OrderBook {
   readOpen(): Promise<ListedOrder[] | undefined>;
   /** The same as the page knows them. */
   open(): ListedOrder[];
+  /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */
+  unfilledOf(id: string): number | undefined;
   /** Asks the broker to cancel an order; the book tells whether he has. */
   withdraw(id: string): Promise<void>;
 }

@@ -34,6 +34,7 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
   const open = () => books.orders.filter((order) => mayFill(cache, order)).map(asListed);
   return registerOrderBook(cache, account.id, {
     open,
+    unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {
       // Brokers' rows are read with the instrument lists.
       await getInstrumentData();
