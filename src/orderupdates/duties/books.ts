@@ -14,6 +14,9 @@ import { HeardPositions } from './heardPositions';
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
+type Side = ReportedOrder['side'];
+/** Whether a listed trade is to be copied yet. */
+type IsOwed = (trade: ReportedOrder) => boolean;
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
 /** One account's books in the cache: what a message does to them, and when they are read again. */
@@ -159,36 +162,43 @@ export class CachedBooks {
 
   /**
    * What the account held for an order to close, before the last units that the order has filled. Of these units the
-   * trade book and the stream lack the unheard ones.
+   * trade book and the stream lack the unheard ones. A trade whose copy is still owed counts as a later one. In doubt
+   * it is less: an entry closes as well, but an exit that finds nothing to close is lost.
    */
-  closableBefore(order: ReportedOrder, units: number, unheard: number): number {
+  closableBefore(order: ReportedOrder, units: number, unheard: number, isOwed: IsOwed): number {
     const held = this.#heard.heldOf(order.tradingSymbol);
     if (!held) return 0;
-    const isBuy = order.side === 'BUY';
-    const left = isBuy ? -held.netQuantity : held.netQuantity;
-    const known = Math.max(units - unheard, 0);
-    if (left + known <= 0) return 0;
-    // The trade book may be ahead of the positions: then these do not hold all that is known of the order.
-    const traded = isBuy ? held.closedBuyQuantity : held.closedSellQuantity;
-    return Math.max(left + Math.min(known, traded - this.#tradedBeside(order)), 0);
+    const traded = { BUY: held.closedBuyQuantity, SELL: held.closedSellQuantity };
+    const others = this.#tradedBeside(order, isOwed);
+    // The trade book may be ahead of the positions: then these do not hold all that it lists.
+    const holdsOf = (later: number, side: Side) => Math.min(later, traded[side] - others[side].copied);
+    const [side, opposite, left]: [Side, Side, number] =
+      order.side === 'BUY' ? ['BUY', 'SELL', -held.netQuantity] : ['SELL', 'BUY', held.netQuantity];
+    const closed = holdsOf(Math.max(units - unheard, 0) + others[side].owed, side);
+    const opened = Math.max(holdsOf(others[opposite].owed, opposite), 0);
+    return Math.max(left + closed - opened, 0);
   }
 
-  /** What other orders have traded on the same side of the option, by the trade book. */
-  #tradedBeside({ row: own, id, tradingSymbol, side }: ReportedOrder): number {
+  /** What other orders have traded in the option, by the trade book. */
+  #tradedBeside(order: ReportedOrder, isOwed: IsOwed): Record<Side, { owed: number; copied: number }> {
     const { readOrder, fills, tradeFields } = this.format;
-    const isSameOrder = (trade: ReportedOrder) =>
-      tradeFields
-        ? textIn(trade.row[tradeFields.orderId]) === textIn(own[tradeFields.orderId])
-        : trade.id === id;
-    let units = 0;
+    const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
+    const listed = new Map<string, { trade: ReportedOrder; units: number }>();
     for (const row of this.trades) {
       const trade = readOrder(row);
-      if (trade.tradingSymbol !== tradingSymbol || trade.side !== side || isSameOrder(trade)) continue;
+      const id = idOf(trade);
+      if (trade.tradingSymbol !== order.tradingSymbol || id === idOf(order)) continue;
       const fill = fills?.read?.(row);
       if (!trade.isCarried || fill?.isCarried === false || fill?.unpatched) continue;
-      units += tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
+      // Fills are copied one by one, orders as a whole.
+      const key = tradeFields ? id : String(listed.size);
+      const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
+      listed.set(key, { trade, units: units + (listed.get(key)?.units ?? 0) });
     }
-    return units;
+    const sums = { BUY: { owed: 0, copied: 0 }, SELL: { owed: 0, copied: 0 } };
+    for (const [key, { trade, units }] of listed)
+      sums[trade.side][isOwed(trade) ? 'owed' : 'copied'] += Math.max(units, this.#filled.get(key) ?? 0);
+    return sums;
   }
 
   #heldOf(row: BrokerRow): number {

@@ -223,7 +223,7 @@ export class FamilyCopies {
       return;
     }
     const { cache, format } = this.deskNow();
-    const closable = quantity > 0 ? this.books.closableBefore(order, quantity, unheard()) : 0;
+    const closable = quantity > 0 ? this.books.closableBefore(order, quantity, unheard(), this.#isOwed) : 0;
     const closing = this.#closingPart(order, quantity, closable);
     const exit = this.#prepare(order, {
       quantity: closing,
@@ -244,6 +244,20 @@ export class FamilyCopies {
       this.books.readLaterAfter('copy');
     });
   }
+
+  /** Whether a listed trade of another order is to be copied yet: its event is late. */
+  readonly #isOwed = (trade: ReportedOrder): boolean => {
+    const desk = this.deskNow();
+    const { copies } = desk.format.duties;
+    if (copies === 'fills')
+      return isForFamily(desk, copies, trade.tag) && this.#unheardOf(desk, trade.row, 1) > 0;
+    const { filledOrders, endedOrders } = this.#memory;
+    if (filledOrders.has(trade.id) || endedOrders.has(trade.id)) return false;
+    // Not every trade book tells the tags and how far an order is.
+    const order = this.books.orders.find(({ id }) => id === trade.id) ?? trade;
+    const state = trade.state ?? order.state ?? 'filled';
+    return state === 'filled' && !order.isDoubtful && isForFamily(desk, 'orders', order.tag);
+  };
 
   /** An order from outside the program closes what was held, and opens with what goes beyond. */
   #closingPart(order: ReportedOrder, quantity: number, closable: number): number {

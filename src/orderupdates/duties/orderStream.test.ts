@@ -181,6 +181,31 @@ it('opens again with what an outside order buys after others, though the positio
   expect(vi.mocked(retrySocketOrder).mock.calls.map(([, , , , kind]) => kind?.isExit)).toEqual([false]);
 });
 
+describe('two outside orders of the primary, of which the second closes a part of the first', () => {
+  const bought = { AppOrderID: 501, OrderStatus: 'Filled', LeavesQuantity: 0, CumulativeQuantity: 130 };
+  const sold = { ...bought, AppOrderID: 502, OrderSide: 'SELL', OrderQuantity: 65, CumulativeQuantity: 65 };
+  const trades = [trade(bought), trade({ ...sold, ExecutionID: 'T2', LastTradedQuantity: 65 })];
+
+  it.each([
+    ['in their order', [bought, sold], ['BUY entry 130', 'SELL exit 65']],
+    ['the other way round', [sold, bought], ['SELL entry 65', 'BUY exit 65', 'BUY entry 65']],
+  ])(
+    'leave the family what they leave the primary when they are told of late and %s',
+    (_, orders, expected) => {
+      const stream = streamOf(PRIMARY);
+      cache.setQueryData(positionsKey(PRIMARY), positions(0));
+      for (const each of trades) stream.updatedTrade(each);
+      for (const each of orders) stream.updatedOrder(order(each));
+      const copies = vi
+        .mocked(retrySocketOrder)
+        .mock.calls.map(
+          ([, row, , , kind]) => `${row.OrderSide} ${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`,
+        );
+      expect(copies).toEqual(expected);
+    },
+  );
+});
+
 it('does not add a fill to positions that may hold it already, but reads both books', async () => {
   const stream = streamOf(FAMILY);
   const quantity = () => cache.getQueryData(positionsKey(FAMILY))?.data;
