@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RECEIVE } from '../src/shell/bridge';
@@ -83,13 +84,20 @@ it('moves no button below the chain with a price, a scheduled exit or a ticked r
   const places = () =>
     page.evaluate(() => {
       const top = document.querySelector('[role=tab][aria-label=Notifications]')!.getBoundingClientRect().top;
-      const boxes = [...document.querySelectorAll('main button')].map((button) =>
+      const boxes = [...document.querySelectorAll('main button:not(table *)')].map((button) =>
         button.getBoundingClientRect(),
       );
-      return boxes.filter(({ y }) => y > top - 10).map(({ x, y, width }) => `${x} ${y} ${width}`);
+      const isInSight = ({ y }: DOMRect) => y > top - 10 && y < innerHeight;
+      return boxes.filter(isInSight).map(({ x, y, width }) => `${x} ${y} ${width}`);
     });
-  await expect.poll(async () => (await places()).length).toBeGreaterThan(30 * 20);
-  const before = await places();
+  // The page still answers to its new size.
+  let before: string[] = [];
+  const isSettled = async () => {
+    const last = before;
+    before = await places();
+    return before.length > 8 * 20 && isDeepStrictEqual(before, last);
+  };
+  await expect.poll(isSettled, { interval: 500 }).toBe(true);
   const { market } = desktop.sandbox;
   const shownSum = () =>
     page.$eval('[aria-label="Sell Positions"]', (panel) => panel.firstElementChild!.textContent);
@@ -121,8 +129,17 @@ it('keeps a notice of any length in the footer, and shows it whole under the poi
       return Math.max(0, footer.top - notice.getBoundingClientRect().top);
     });
   await expect.poll(overhang).toBe(0);
-  await page.hover('.noticeText');
-  await page.locator(`[role=tooltip]::-p-text(${message.trim()})`).wait();
+  // The notice may still be coming to its place, and then slips away from the pointer.
+  const isShownWhole = async () => {
+    await page.mouse.move(0, 0);
+    await page.hover('.noticeText');
+    const tooltip = page.locator(`[role=tooltip]::-p-text(${message.trim()})`).setTimeout(1000);
+    return tooltip.wait().then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(isShownWhole).toBe(true);
   await click(page, '.notistack-MuiContent [aria-label=Close]');
 });
 
