@@ -268,3 +268,24 @@ test.each<[primary: Kind, other: Kind, orders: number]>([
   },
   600_000,
 );
+
+test('an outside order that turns the primary round turns the others round too, though it comes at once', async () => {
+  clients = (['xts', 'xts', 'Zerodha'] as const).map((kind) => sandbox.exchange.open(kind));
+  const accounts = accountsOf(sandbox, clients);
+  page = openStreamPage(sandbox, { accounts });
+  await allAreLive(sandbox, clients, page);
+  const options = sandbox.market.contracts
+    .filter(({ underlying }) => underlying.name === 'NIFTY')
+    .slice(0, 5);
+  const atMarket = { limitPrice: 0, triggerPrice: 0, tag: '' };
+  for (const client of clients) client.funds = Number.POSITIVE_INFINITY;
+  for (const contract of options) {
+    clients[0]!.place({ contract, side: 'SELL', quantity: 65, ...atMarket });
+    clients[0]!.place({ contract, side: 'BUY', quantity: 130, ...atMarket });
+  }
+  const bought = Object.fromEntries(options.map(({ symbol }) => [symbol, 65]));
+  await vi.waitFor(
+    () => expect(clients.map((client) => client.holdings())).toEqual([bought, bought, bought]),
+    { timeout: 10_000 },
+  );
+}, 30_000);

@@ -15,7 +15,7 @@ import {
   withdrawResting,
 } from './occasions';
 import type { CountedOrder } from './orderSum';
-import { quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
+import { openedBeside, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
@@ -80,7 +80,8 @@ const placeNow = (
 ): { quantity: number; answer: Promise<OrderResult | null> } => {
   const market = takeSnapshot(ticket.queryClient);
   const entries = sumOf(ticket.queryClient, part.account.id, part.tradingSymbol, openingSide(ticket));
-  const decision = decidePart(ticket, part, market, entries.enteredSince(waited.since));
+  const beside = openedBeside(ticket, part.account.id, part.tradingSymbol, waited.since);
+  const decision = decidePart(ticket, part, market, entries.enteredSince(waited.since) - beside);
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
@@ -105,7 +106,8 @@ const executorOf = (
   const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
   const decidedAt = performance.now();
   const send = async () => {
-    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt };
+    const since = waited?.since ?? decidedAt;
+    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since };
     const { answer, isUnclear } = await carryOut(order);
     executor.isUnclear = isUnclear;
     return answer;

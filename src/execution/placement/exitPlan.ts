@@ -121,7 +121,7 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
 /** What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed it. */
 export const stillToClose = (
   ticket: OrderTicket,
-  { accountId, tradingSymbol, quantity }: Omit<WaitingPart, 'newer'>,
+  { accountId, tradingSymbol, quantity, newer }: WaitingPart,
   market: OrderSnapshot,
   lotSize: number,
 ): number => {
@@ -129,14 +129,14 @@ export const stillToClose = (
   if (!standing) return quantity;
   // It is among those that are leaving.
   const others = Math.max(0, standing.leaving - standing.waiting - quantity) + standing.resting;
-  return Math.floor(Math.max(0, Math.min(quantity, standing.held - others)) / lotSize) * lotSize;
+  return Math.floor(Math.max(0, Math.min(quantity, standing.held - newer - others)) / lotSize) * lotSize;
 };
 
 interface WaitingPart {
   accountId: number;
   tradingSymbol: string;
   quantity: number;
-  /** What has been ordered since the exit was decided, in units: that stays. */
+  /** What has been ordered since the exit was decided, in units: that stays. Below 0 where it opens the other side. */
   newer: number;
 }
 

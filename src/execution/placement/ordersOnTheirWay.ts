@@ -6,6 +6,7 @@ import {
   positionsStoryKey,
   type TradingSymbol,
 } from '../../model';
+import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
 import { type OpenOrder, OrderSum } from './orderSum';
 import { beingClosedText } from './ticket';
@@ -164,6 +165,18 @@ export const quantityOrderedSince = (
   const orders = knownSum(cache, accountId, tradingSymbol, side)?.since(moment) ?? [];
   return orders.reduce((sum, { open }) => sum + open, 0);
 };
+
+/**
+ * What a copied exit must leave alone on its own side, in units: entries that have been ordered since it was decided. A
+ * copy follows the primary, which has closed and opened anew.
+ */
+export const openedBeside = (
+  { queryClient, orderSide, isThirdPartyOrder }: OrderTicket,
+  accountId: number,
+  tradingSymbol: string,
+  since: number,
+): number =>
+  isThirdPartyOrder ? sumOf(queryClient, accountId, tradingSymbol, orderSide).enteredSince(since) : 0;
 
 /** Whether an account has had any order on its way since a moment of `performance.now()`. */
 export const hasOrderedSince = (cache: QueryClient, accountId: number, moment: number): boolean =>

@@ -13,6 +13,7 @@ import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
 import type { CountedOrder } from './orderSum';
+import { openedBeside } from './ordersOnTheirWay';
 import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
@@ -32,6 +33,8 @@ export interface Order {
   isCalledOff?: () => boolean;
   /** On the page's clock. */
   decidedAt: number;
+  /** The same for the whole order of which this part has waited. */
+  since: number;
 }
 
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
@@ -66,7 +69,9 @@ const presentQuantity = (order: Order): number => {
   if (!ticket.isExit || !counted) return quantity;
   const market = takeSnapshot(ticket.queryClient);
   const { lotSize } = sizesOf(ticket, market);
-  const left = stillToClose(ticket, { accountId: account.id, tradingSymbol, quantity }, market, lotSize);
+  const newer = -openedBeside(ticket, account.id, tradingSymbol, order.since);
+  const part = { accountId: account.id, tradingSymbol, quantity, newer };
+  const left = stillToClose(ticket, part, market, lotSize);
   if (left === 0) throw NOTHING_LEFT;
   if (left < quantity) counted.cutTo(left);
   return left;
