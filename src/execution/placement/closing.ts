@@ -78,7 +78,8 @@ const leftOpen = (
 /** Until all exits of the option have ended and had the time to show. */
 const settled = async (sum: OrderSum, closing: Closing): Promise<void> => {
   for (;;) {
-    while (sum.left() > 0 || closing.waiting.size > 0) await Promise.all([sum.ended(), ...closing.waiting]);
+    while (sum.left() > 0 || closing.waiting.size > 0)
+      await Promise.allSettled([sum.ended(), ...closing.waiting]);
     const wait = Math.max(closing.begunAt, sum.answeredAt) + BOOKS_DUE_MS - performance.now();
     if (wait <= 0) return;
     await pause(wait);
@@ -101,23 +102,8 @@ const outcomes = {
   turned: 'has been turned round by an exit',
 } as const;
 
-/** After an exit that is to leave an account flat: an error notice names it, unless it is. */
-export const nameUnlessFlat = async (
-  ticket: OrderTicket,
-  { account, tradingSymbol, isInDoubt, keepsRest = false }: ToBeFlat,
-): Promise<void> => {
-  const { queryClient: cache } = ticket;
-  const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
-  const sum = sumOf(cache, account.id, tradingSymbol, option.side);
-  const closing = closingOf(sum);
-  const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
-  closing.begunAt = performance.now();
-  closing.openedBefore = openedToday(option) + entries.left();
-  closing.turning = sum.opening();
-  closing.isInDoubt ||= isInDoubt;
-  closing.keepsRest &&= keepsRest;
-  if (closing.isWatched) return;
-  closing.isWatched = true;
+/** What the exits of an option have left open or turned round, once all have ended. */
+const outcomeOf = async (option: Option, account: BrokerAccount, sum: OrderSum, closing: Closing) => {
   let left: ReturnType<typeof leftOpen>;
   let begunAt: number;
   do {
@@ -126,12 +112,35 @@ export const nameUnlessFlat = async (
     left = leftOpen(option, sum, closing);
     // On a sound day the story tells it, and no book is read.
     if (!left && !closing.isInDoubt && sum.resting() === 0) continue;
-    const isRead = await within(BOOKS_PATIENCE_MS, readAccountBooks(cache, account.id)).catch(() => false);
+    const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(option.cache, account.id));
+    const isRead = await reading.catch(() => false);
     if (isRead) await withdrawNeedless(option, account, sum);
     left = isRead ? leftOpen(option, sum, closing) : (left ?? 'open');
     // Another exit may have come meanwhile.
   } while (begunAt !== closing.begunAt);
-  Object.assign(closing, { isWatched: false, isInDoubt: false, keepsRest: true });
+  return left;
+};
+
+/** After an exit that is to leave an account flat: an error notice names it, unless it is. */
+export const nameUnlessFlat = async (
+  ticket: OrderTicket,
+  { account, tradingSymbol, isInDoubt, keepsRest = false, toCopy = 0 }: ToBeFlat,
+): Promise<void> => {
+  const { queryClient: cache } = ticket;
+  const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
+  const sum = sumOf(cache, account.id, tradingSymbol, option.side);
+  const closing = closingOf(sum);
+  const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
+  closing.begunAt = performance.now();
+  closing.openedBefore = openedToday(option) + entries.left() + toCopy;
+  closing.turning = sum.opening();
+  closing.isInDoubt ||= isInDoubt;
+  closing.keepsRest &&= keepsRest;
+  if (closing.isWatched) return;
+  closing.isWatched = true;
+  const left = await outcomeOf(option, account, sum, closing)
+    .catch(() => 'open' as const)
+    .finally(() => Object.assign(closing, { isWatched: false, isInDoubt: false, keepsRest: true }));
   if (!left) return;
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} ${outcomes[left]}. Please check the order book.`;

@@ -18,6 +18,7 @@ import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
+import { settleSums } from './ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -111,6 +112,25 @@ describe('live orders', () => {
     setStory(0, 1820);
     expect(await placed).toEqual([expect.objectContaining({ result: taken }), null]);
     expect([sent(), notices()]).toEqual([['1:1755'], []]);
+  });
+
+  it('what an exit loses in its lane to another one follows when that has filled and a rest is open', async () => {
+    const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);
+    const setStory = (netQuantity: number, closedBuyQuantity: number) => {
+      cache.setQueryData(positionsStoryKey(1), {
+        data: [{ tradingSymbol: CALL, netQuantity, closedBuyQuantity } as PositionsStoryRow],
+      });
+      settleSums(cache, 1);
+    };
+    setStory(-1820, 0);
+    const placed = place(cache, { orderQuantity: 1820, isExit: true });
+    await vi.waitUntil(() => sent().length === 1);
+    // One reading lacks a lot that the next one shows again.
+    setStory(-1755, 0);
+    await placed;
+    expect(sent()).toEqual(['1:1755']);
+    setStory(-65, 1755);
+    await vi.waitFor(() => expect(sent()).toEqual(['1:1755', '1:65']), 3000);
   });
 
   it('every refused leg of a strategy is named, once for all its slices', async () => {

@@ -30,6 +30,7 @@ import {
   failureText,
   isBelowMinimum,
   isStopLoss,
+  openingSide,
   tagOf,
   wishedType,
 } from './ticket';
@@ -74,6 +75,8 @@ export interface ToBeFlat {
   keepsRest?: boolean;
   /** Its exit is copied from what the primary's fills. */
   awaitsCopy?: boolean;
+  /** What it will have opened, in units, once it has copied the primary's entries that are on their way. */
+  toCopy?: number;
 }
 
 export interface OrderDecision {
@@ -331,11 +334,14 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
     if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
   }
-  const toBeFlat = decisions.flatMap((decision) =>
-    carriedOut.includes(decision)
-      ? decision.toBeFlat
-      : decision.toBeFlat.map((flat) => ({ ...flat, awaitsCopy: true })),
-  );
+  const entering = market.primary
+    ? market.onItsWay(market.primary.id, ticket.tradingSymbol, openingSide(ticket))
+    : 0;
+  const toBeFlat = decisions.flatMap((decision) => {
+    if (carriedOut.includes(decision)) return decision.toBeFlat;
+    const toCopy = entering * factorOf(ticket, decision.account, market, sizes.underlying);
+    return decision.toBeFlat.map((flat) => ({ ...flat, awaitsCopy: true, toCopy }));
+  });
   const isAnswered = slices.length > 0 || remarks.length > 0 || toBeFlat.length > 0;
   return { slices, toBeFlat, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };

@@ -30,7 +30,7 @@ interface Waited {
   since: number;
 }
 
-const beginToWait = (): Waited => ({ for: ['reading'], since: performance.now() });
+const beginToWait = (since = performance.now()): Waited => ({ for: ['reading'], since });
 
 const withOccasion = (waited: Waited, occasion: Occasion): Waited => ({
   ...waited,
@@ -105,9 +105,14 @@ const executorOf = (
   const counted = after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice);
   const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
   const decidedAt = performance.now();
+  const standIn = (units: number) => {
+    const since = waited ?? beginToWait(decidedAt);
+    const rest = { ...slice, quantity: units, after: 'exits' as const };
+    if (!since.for.includes('exits')) void executorOf(ticket, decision, rest, market, since).execute();
+  };
   const send = async () => {
     const since = waited?.since ?? decidedAt;
-    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since };
+    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since, standIn };
     const { answer, isUnclear } = await carryOut(order);
     executor.isUnclear = isUnclear;
     return answer;

@@ -118,18 +118,23 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
   return parts.filter(({ quantity }) => quantity > 0);
 };
 
-/** What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed it. */
+/**
+ * What an exit that has waited to be sent still finds to close: meanwhile somebody else may have closed it. Where other
+ * exits are closing it, the rest stands in for them.
+ */
 export const stillToClose = (
   ticket: OrderTicket,
   { accountId, tradingSymbol, quantity, newer }: WaitingPart,
   market: OrderSnapshot,
   lotSize: number,
-): number => {
+): { now: number; afterExits: number } => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
-  if (!standing) return quantity;
+  if (!standing) return { now: quantity, afterExits: 0 };
   // It is among those that are leaving.
   const others = Math.max(0, standing.leaving - standing.waiting - quantity) + standing.resting;
-  return Math.floor(Math.max(0, Math.min(quantity, standing.held - newer - others)) / lotSize) * lotSize;
+  const closable = Math.min(quantity, standing.held - newer - others);
+  const now = Math.floor(Math.max(0, closable) / lotSize) * lotSize;
+  return { now, afterExits: standing.held > 0 ? Math.min(quantity - now, others) : 0 };
 };
 
 interface WaitingPart {

@@ -35,6 +35,8 @@ export interface Order {
   decidedAt: number;
   /** The same for the whole order of which this part has waited. */
   since: number;
+  /** Has so many units wait for the other exits that are closing them now. */
+  standIn: (quantity: number) => void;
 }
 
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
@@ -71,10 +73,15 @@ const presentQuantity = (order: Order): number => {
   const { lotSize } = sizesOf(ticket, market);
   const newer = -openedBeside(ticket, account.id, tradingSymbol, order.since);
   const part = { accountId: account.id, tradingSymbol, quantity, newer };
-  const left = stillToClose(ticket, part, market, lotSize);
-  if (left === 0) throw NOTHING_LEFT;
-  if (left < quantity) counted.cutTo(left);
-  return left;
+  const { now, afterExits } = stillToClose(ticket, part, market, lotSize);
+  if (afterExits > 0) order.standIn(afterExits);
+  if (now === 0) throw NOTHING_LEFT;
+  if (now < quantity) {
+    counted.cutTo(now);
+    // Refused, it is sent again for no more than that.
+    order.slice = { ...slice, quantity: now };
+  }
+  return now;
 };
 
 /** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
