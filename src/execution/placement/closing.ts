@@ -24,6 +24,8 @@ interface Closing {
   /** What had been opened by then, in units, and what orders on their way were opening on the other side. */
   openedBefore: number;
   turning: number;
+  /** What stood on the other side when the watch began. */
+  opposite: number;
 }
 
 const closings = new WeakMap<OrderSum, Closing>();
@@ -37,6 +39,7 @@ const closingOf = (sum: OrderSum): Closing => {
     begunAt: 0,
     openedBefore: 0,
     turning: 0,
+    opposite: 0,
   };
   closings.set(sum, closing);
   return closing;
@@ -64,15 +67,19 @@ const rowOf = ({ cache, accountId, tradingSymbol }: Option) =>
 const openedToday = (option: Option): number =>
   rowOf(option)?.[option.side === 'BUY' ? 'closedSellQuantity' : 'closedBuyQuantity'] ?? 0;
 
+/** In units, above 0 for what the exit is to close. */
+const netOf = (option: Option): number =>
+  (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
+
 /** What an exit has left open, or turned round. */
 const leftOpen = (
   option: Option,
   sum: OrderSum,
-  { openedBefore, begunAt, turning, keepsRest }: Closing,
+  { openedBefore, begunAt, turning, opposite, keepsRest }: Closing,
 ): 'open' | 'turned' | undefined => {
-  const net = (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
+  const net = netOf(option);
   if (!keepsRest && net > Math.max(0, openedToday(option) - openedBefore)) return 'open';
-  return -net > turning + sum.enteredSince(begunAt) ? 'turned' : undefined;
+  return -net > opposite + turning + sum.enteredSince(begunAt) ? 'turned' : undefined;
 };
 
 /** Until all exits of the option have ended and had the time to show. */
@@ -90,8 +97,8 @@ const settled = async (sum: OrderSum, closing: Closing): Promise<void> => {
 const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
   const { cache, accountId, tradingSymbol, side } = option;
   const opening = side === 'BUY' ? 'SELL' : 'BUY';
-  const isHeld = (rowOf(option)?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) > 0;
-  if (isHeld || sum.resting() === 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0) return;
+  if (netOf(option) > 0 || sum.resting() === 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0)
+    return;
   if (!(await withdrawResting(cache, accountId, sum))) nameHeldBack({ account, tradingSymbol });
 };
 
@@ -138,6 +145,7 @@ export const nameUnlessFlat = async (
   closing.keepsRest &&= keepsRest;
   if (closing.isWatched) return;
   closing.isWatched = true;
+  closing.opposite = Math.max(0, -netOf(option));
   const left = await outcomeOf(option, account, sum, closing)
     .catch(() => 'open' as const)
     .finally(() => Object.assign(closing, { isWatched: false, isInDoubt: false, keepsRest: true }));
