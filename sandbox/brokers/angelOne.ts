@@ -88,7 +88,7 @@ const tradeRow = ({ order, ...trade }: Trade) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const figures = positionFigures(world, position);
     const average = (value: number, quantity: number) => (quantity ? value / quantity : 0).toFixed(2);
     return {

@@ -66,7 +66,7 @@ export const greekOrder = (account: TradingAccount, order: Order) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const { contract } = position;
     const figures = positionFigures(world, position);
     return {

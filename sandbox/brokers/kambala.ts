@@ -96,7 +96,7 @@ export const kambalaFill = (trade: Trade) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const { contract, netQuantity } = position;
     const figures = positionFigures(world, position);
     const average = (value: number, quantity: number) => (quantity ? value / quantity : 0).toFixed(2);

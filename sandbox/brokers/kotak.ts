@@ -252,7 +252,7 @@ export const kotak = (world: World): Service => {
     'GET /user/positions': (request) => {
       const client = account(request);
       return success({
-        data: [...client.positions.values()].map((each) => kotakPosition(world, client, each)),
+        data: client.readPositions().map((each) => kotakPosition(world, client, each)),
       });
     },
     'POST /user/limits': (request) => {

@@ -84,7 +84,7 @@ export const multiTradeTrade = ({ order, ...trade }: Trade) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const { contract } = position;
     const figures = positionFigures(world, position);
     return {

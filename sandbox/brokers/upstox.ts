@@ -81,7 +81,7 @@ const tradeRow = ({ order, ...trade }: Trade) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const figures = positionFigures(world, position);
     return {
       exchange: optionExchange(position.contract),

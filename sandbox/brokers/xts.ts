@@ -186,9 +186,9 @@ const tradingCalls = (world: World, proofs: Record<string, Rule>): Record<string
 
   const positions = (world: World, account: TradingAccount, dayOrNet: string | null) => {
     refuseUnless(dayOrNet === 'DayWise' || dayOrNet === 'NetWise', 'dayOrNet has an invalid value');
-    const rows = [...account.positions.values()].map((position) =>
-      positionRow(world, account, position, dayOrNet === 'NetWise'),
-    );
+    const rows = account
+      .readPositions()
+      .map((position) => positionRow(world, account, position, dayOrNet === 'NetWise'));
     return success('Success position', { positionList: rows });
   };
   const orders = (account: TradingAccount) =>

@@ -89,7 +89,7 @@ const tradeRow = ({ order, ...trade }: Trade) => ({
 });
 
 const positionRows = (world: World, account: TradingAccount) =>
-  [...account.positions.values()].map((position) => {
+  account.readPositions().map((position) => {
     const figures = positionFigures(world, position);
     const { contract, netQuantity } = position;
     const dayAverage = (value: number, quantity: number) => (quantity ? value / quantity : 0);

@@ -84,7 +84,11 @@ export interface Credentials {
  * and fills them at the market's last prices. The orders in its events go on changing: who tells of them
  * later puts them into words at once.
  */
-export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; trade: [Trade] }> {
+export class TradingAccount extends EventEmitter<{
+  order: [Order, OrderChange];
+  trade: [Trade];
+  reading: [];
+}> {
   readonly orders: Order[] = [];
   readonly trades: Trade[] = [];
   readonly positions = new Map<string, Position>();
@@ -221,6 +225,12 @@ export class TradingAccount extends EventEmitter<{ order: [Order, OrderChange]; 
       const { contract, netQuantity } = position;
       if (netQuantity !== 0 && !hasExpired(contract)) this.carry(contract, netQuantity, openPrice(position));
     }
+  }
+
+  /** For its broker's answer. Whoever follows the account hears that its client has been told. */
+  readPositions(): Position[] {
+    this.emit('reading');
+    return [...this.positions.values()];
   }
 
   /** Signed quantities held now, by symbol: what a test compares with the program's own. */

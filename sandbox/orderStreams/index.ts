@@ -10,7 +10,7 @@ import { openUpstoxOrders } from './upstox';
 import { XtsOrderStream } from './xts';
 import { openZerodhaTicker } from './zerodha';
 
-type Hands = Pick<OrderLines, 'isHeard' | 'drop' | 'replay'>;
+type Hands = Pick<OrderLines, 'isHeard' | 'drop' | 'lose' | 'replay'>;
 
 /** Everything that reports orders and trades. The three functions take a client of any broker. */
 export interface OrderStreams extends Hands {
@@ -34,6 +34,7 @@ export const openOrderStreams = (ground: OrderGround): OrderStreams => {
     xts,
     isHeard: (client) => linesOf(client).isHeard(client),
     drop: (client) => linesOf(client).drop(client),
+    lose: (client) => linesOf(client).lose(client),
     replay: (client) => linesOf(client).replay(client),
   };
 };

@@ -48,6 +48,11 @@ export class OrderLines<Client extends Listener = Listener> {
     this.end(account, (client) => client.drop());
   }
 
+  /** Its lines have fallen silent: nobody hears of the account until a new one is opened. */
+  lose(account: TradingAccount): void {
+    this.#lineTo(account).clients.clear();
+  }
+
   /** Sends all that an account has been told once more, as some servers do after a new connection. */
   replay(account: TradingAccount): void {
     const line = this.#lineTo(account);

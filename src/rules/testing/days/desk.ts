@@ -64,9 +64,13 @@ export const openDesk = async (sandbox: Sandbox, { accounts, settings }: Day) =>
       await pass(500);
       const next = createQueryCache();
       let outcome = '';
-      void loadAccount(next).then((answer) => {
-        outcome = answer;
-      });
+      // While the account service is away, the page offers nothing but to try again.
+      const load = async () => {
+        const answer = await loadAccount(next);
+        if (answer === 'unreachable') setTimeout(load, 1000);
+        else outcome = answer;
+      };
+      void load();
       await pass(60_000, () => outcome !== '');
       page = openPage(next);
       await awaitPage();

@@ -10,6 +10,15 @@ import type { OutsideTrade } from './weather';
 /** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */
 const QUIET = 13_000;
 
+/** A position that an exit has turned round. */
+interface Turn {
+  book: Book;
+  symbol: string;
+  /** When the exit was placed, and when the turn was seen. */
+  since: number;
+  seenAt: number;
+}
+
 /** The errors that the trader has seen. */
 const followErrors = () => {
   const errors: { time: number; text: string }[] = [];
@@ -41,7 +50,16 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
   const isNamed = followErrors();
 
   /** Positions that an exit has turned round because the page had not heard of a trade in time. */
-  const unforeseen = new Map<string, { book: Book; symbol: string; since: number }>();
+  const unforeseen = new Map<string, Turn>();
+  /** The family is brought in line with its primary, also where that one has been turned round. */
+  const followsPrimary = (book: Book, symbol: string, since: number) =>
+    [...unforeseen.values()].some(
+      (turn) =>
+        turn.book === books[0] &&
+        turn.seenAt < since &&
+        book.copyOf(turn.symbol) === symbol &&
+        isTurned(turn.symbol, turn.book.holdings()[turn.symbol] ?? 0),
+    );
   const judgeTurn = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
     const closing = book
@@ -54,8 +72,8 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
       );
     const since = closing?.placedAt ?? 0;
     if (trades.some(({ time, toldAt }) => time <= since && since <= toldAt))
-      unforeseen.set(`${book.name} ${symbol}`, { book, symbol, since });
-    else breach('turned round', book, symbol, `${net}`);
+      unforeseen.set(`${book.name} ${symbol}`, { book, symbol, since, seenAt: now() });
+    else if (!followsPrimary(book, symbol, since)) breach('turned round', book, symbol, `${net}`);
   };
 
   // Two orders may overtake each other: a turn counts when it has lasted for three looks.

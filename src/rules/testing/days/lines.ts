@@ -29,7 +29,10 @@ export const cutLine: Record<
       for (const end of ends) end();
     }, 1500);
   },
-  silence: ({ server }) => server.silence(),
+  silence: ({ server, orderStreams }, clients) => {
+    server.silence();
+    for (const client of clients) orderStreams.lose(client);
+  },
   network: ({ server }, _, { between }) => {
     const absence = between(300, 8000);
     void server.restart(absence);

@@ -101,12 +101,16 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
       toldAt: Number.POSITIVE_INFINITY,
     };
     outside.push(trade);
-    // Without its line the account is heard of again with the next one.
+    const isTold = (time: number) => {
+      trade.toldAt = Math.min(trade.toldAt, time);
+    };
+    // Without its line the account is heard of again with the next one, or when its positions are read.
     const tell = () => {
-      if (sandbox.orderStreams.isHeard(client)) trade.toldAt = toldAt(client);
+      if (sandbox.orderStreams.isHeard(client)) isTold(toldAt(client));
       else setTimeout(tell, 100);
     };
     tell();
+    client.once('reading', () => isTold(now() + 2 * longest(day.weather).answer));
   };
   for (const client of clients)
     client.on('trade', ({ order }) => order.triggerPrice > 0 && noteOutside(client, order));
