@@ -298,6 +298,19 @@ test('an exit passes an account by that never held the option, and reaches one w
   expect(errors()).toEqual([]);
 });
 
+test('after an exit of everything a family account is named that stands on the other side', async () => {
+  const [, turned] = clients as [TradingAccount, TradingAccount];
+  turned.carry(sandbox.market.contract(call(0))!, 195, 1);
+  await open([call(0)]);
+  await exits['MTM limit']();
+  const user = turned.credentials.interactiveUserId;
+  const named = `${user}: ${user} : holds 65 ${call(0)}, which the primary account does not. It got no exit.`;
+  await vi.waitFor(() => expect(errors()).toContain(named));
+  await nothingIsOnItsWay([call(0)]);
+  expect(clients.map((client) => client.holdings())).toEqual([{}, { [call(0)]: 65 }, {}]);
+  expect(errors().filter((text) => text.includes('NIFTY'))).toEqual([named]);
+});
+
 test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {
   await open([call(0)], { isDirectCopy: 1 }, { copyDelay: 3000 });
   exits['row button']([call(0)]);

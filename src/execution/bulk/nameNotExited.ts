@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isOn } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
+import { netQuantity } from '../placement/orderLimits';
 import {
   type ListedOrder,
   orderBookOf,
@@ -54,16 +55,19 @@ const nameRestingEntries = async (
   return hasEnded && readPositionsAnew(cache, account.id);
 };
 
-/** The primary has nothing there that an exit could be copied from. */
+/** The primary has nothing there that an exit could be copied from, or stands on the other side. */
 const nameFamilyPositions = (
   cache: QueryClient,
   account: BrokerAccount,
   choose: Choose,
-  exited: readonly string[],
+  exited: readonly Pick<Position, 'tradingSymbol' | 'netQuantity'>[],
 ): void => {
-  const own = choose(rowsToCome(cache, account.id, 'all')).filter(
-    ({ tradingSymbol }) => !exited.includes(tradingSymbol),
-  );
+  const market = takeSnapshot(cache);
+  const isExited = ({ tradingSymbol }: Position) => {
+    const held = netQuantity(market, account.id, tradingSymbol);
+    return exited.some((option) => option.tradingSymbol === tradingSymbol && option.netQuantity * held >= 0);
+  };
+  const own = choose(rowsToCome(cache, account.id, 'all')).filter((row) => !isExited(row));
   const list = own.map(({ tradingSymbol, netQuantity }) => `${netQuantity} ${tradingSymbol}`).join(', ');
   if (list) name(account, `holds ${list}, which the primary account does not. It got no exit.`);
 };
@@ -88,7 +92,10 @@ export const nameNotExited = async (
   if ((await Promise.all(haveEnded)).some(Boolean)) void exitAgain();
   const options = [...exited, ...rowsToCome(cache, primary.id, 'entries')];
   for (const account of accounts) {
-    const copied = options.map((option) => copiedSymbol(option, account, market));
+    const copied = options.map((option) => ({
+      tradingSymbol: copiedSymbol(option, account, market),
+      netQuantity: option.netQuantity,
+    }));
     nameFamilyPositions(cache, account, choose, copied);
   }
 };

@@ -1,6 +1,6 @@
 import type { Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
-import { now } from '../../../model';
+import { BrokersAlias, now } from '../../../model';
 import { isTurned } from './deeds';
 import { diary } from './diary';
 import { type Dice, diceFor } from './dice';
@@ -9,6 +9,9 @@ import type { Day } from './plan';
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
 const longest = (weather: Day['weather']) =>
   weather === 'slow' ? { answer: 600, fill: 1500, event: 1000 } : { answer: 80, fill: 150, event: 60 };
+
+/** Upstox does not tell what an order has filled, and its positions are read so much later. */
+const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 200 : 0);
 
 const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
 
@@ -33,7 +36,7 @@ const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, 
     faults.set(`${service}orders`, late(inTurn, /^(order|trade)$/));
   }
   return (client: TradingAccount) =>
-    now() + answer + Math.max(0, (dueOf.get(serviceOf(client)) ?? 0) - Date.now());
+    now() + answer + readingDue(client) + Math.max(0, (dueOf.get(serviceOf(client)) ?? 0) - Date.now());
 };
 
 const working = ({ orders }: TradingAccount) => orders.filter(({ status }) => /open|replaced/.test(status));
