@@ -2,6 +2,7 @@ export { useXtsBalance, useXtsTradeBook } from './accountBooks';
 export { changeOrder, readOrders, withdrawOrder } from './duties/changes';
 export { useExecutionCooldowns } from './duties/cooldowns';
 export type { ReportedOrder } from './duties/format';
+export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { readOrderBook, readPositions } from './freshReading';

@@ -13,6 +13,7 @@ import { decisionsMade } from '../flows/decisions';
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { tellOfExit } from '../placement/exitNews';
 import type { FlowResult } from '../records';
 import { exitWhatComes } from './exitWhatComes';
 import { nameNotExited } from './nameNotExited';
@@ -25,6 +26,7 @@ import {
   type Position,
   type PositionFilters,
   type PositionOrder,
+  passesFilters,
   restrictedPositions,
   selectedPositions,
 } from './positionActions';
@@ -108,6 +110,14 @@ const report = (text: string, failure: unknown): void => {
   enqueueSnackbar(text, { variant: 'error' });
 };
 
+/** A stop order that has closed a position unheard is to begin nothing anew after an exit of everything. */
+const tellOfClosed = (action: BulkAction): void => {
+  const { cache, account, filters } = action;
+  const closed = storyOf(action).filter((row) => row.netQuantity === 0);
+  for (const row of closed)
+    if (!filters || passesFilters(row, filters)) tellOfExit(cache, account.id, row.tradingSymbol);
+};
+
 interface ExitAll extends SizedAction {
   /** "CE" or "PE": only the sold positions of that type. */
   actionFilter?: string;
@@ -134,10 +144,12 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
     const whole = { ...action, lots, choose };
     const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
     const isOfAll = !action.isSingleOrder && !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
-    if (isOfAll && action.isPercentage && action.quantity === 1)
+    if (isOfAll && action.isPercentage && action.quantity === 1) {
+      tellOfClosed(action);
       void decisionsMade(cache).then(() =>
         nameNotExited(cache, account, choose, positions, () => exitWhatComes({ ...whole, served: [] })),
       );
+    }
     const result = (await exit) ?? (await later);
     if (!result) enqueueSnackbar('No positions to exit', { variant: 'warning' });
     return result;

@@ -24,6 +24,8 @@ export interface StreamMemory {
   heardQuantities: Map<string, number>;
   /** Filled orders that are dealt with as a whole, for the trade book does not tell their trades apart. */
   settledOrders: Set<string>;
+  /** By stop order: the units that an exit has left of it. */
+  leftOfStops: Map<string, number>;
 }
 
 const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
@@ -42,6 +44,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     releasedOrders: new Set(),
     heardQuantities: new Map(),
     settledOrders: new Set(),
+    leftOfStops: new Map(),
   };
   ofPage.set(accountId, memory);
   return memory;
@@ -71,3 +74,17 @@ export const isOutdated = ({ filledOrders, endedOrders }: StreamMemory, order: R
   order.state !== 'filled' &&
   !wasTakenBack(order) &&
   (filledOrders.has(order.id) || endedOrders.has(order.id));
+
+/** An exit has made a stop order smaller, or another order larger again: from now on it has so many units left. */
+export const leaveOfStop = (cache: QueryClient, accountId: number, orderId: string, units: number): void =>
+  void memoryOf(cache, accountId).leftOfStops.set(orderId, units);
+
+/**
+ * How much of a fill may begin anew at another strike. What an exit has taken back of a stop order may have filled
+ * unheard, and stays closed.
+ */
+export const takeMove = ({ leftOfStops }: StreamMemory, orderId: string, quantity: number): number => {
+  const left = leftOfStops.get(orderId) ?? quantity;
+  if (leftOfStops.has(orderId)) leftOfStops.set(orderId, Math.max(0, left - quantity));
+  return Math.min(left, quantity);
+};

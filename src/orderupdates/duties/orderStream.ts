@@ -30,7 +30,7 @@ import { decideFollowUp } from './followUp';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
 import { lendOrders } from './lentOrders';
-import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory } from './memory';
+import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
 import { after, isExitOrder, NOT_LISTED, prepareOrder, reportOmitted, takeOffEnded } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
 import { decideAftermath, rejectionText } from './retries';
@@ -305,7 +305,9 @@ export class OrderStream {
   }
 
   #placeFollowUp(fill: Fill, desk: OrderDesk): void {
-    const order = this.#followsUp(fill, desk) && decideFollowUp(fill, desk.account);
+    const quantity = takeMove(this.#memory, desk.format.readOrder(fill.row).id, fill.quantity);
+    if (quantity === 0 || !this.#followsUp(fill, desk)) return;
+    const order = decideFollowUp({ ...fill, quantity }, desk.account);
     if (!order) return;
     if (this.#missingBooks.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');

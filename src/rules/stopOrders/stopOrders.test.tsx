@@ -4,10 +4,11 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
-import { useExitMultiplePositions } from '../../execution/page';
+import { useExitAllPositions, useExitMultiplePositions } from '../../execution/page';
 import { pause, positionsStoryKey, type UserSettings, userSettingsKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import { slTargetKey } from '../../orderupdates';
+import { positionsKey } from '../../orderupdates/keys';
 import { readSlTarget } from '../../orderupdates/page';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
@@ -25,10 +26,12 @@ let client: TradingAccount;
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let sync: () => Promise<void>;
 let placeLegs: ReturnType<typeof useExitMultiplePositions>['mutateAsync'];
+let exitAll: ReturnType<typeof useExitAllPositions>['mutateAsync'];
 
 const Cell = () => {
   sync = useSyncBrokerSlOrders();
   placeLegs = useExitMultiplePositions().mutateAsync;
+  exitAll = useExitAllPositions().mutateAsync;
   return null;
 };
 
@@ -50,9 +53,10 @@ const contract = () => sandbox.market.contract(OPTION)!;
 const id = () => Number(contract().ids.xts);
 
 /** A trader who has sold the option, with a stop loss twenty rupees away. */
-const openPage = async (quantity: number, settings: UserSettings = {}) => {
-  client.carry(contract(), -quantity, 100);
+const openPage = async (quantity: number, settings: UserSettings = {}, family: TradingAccount[] = []) => {
+  for (const each of [client, ...family]) each.carry(contract(), -quantity, 100);
   page = await openRulesPage(sandbox, client, {
+    family,
     settings: { isNetWise: 1, sl_broker: 1, ...settings },
     children: <Cell />,
   });
@@ -142,12 +146,14 @@ test('the trader hears of a stop order that the broker rejects, and it is placed
   await syncUntil(() => expect(waiting()).toHaveLength(1));
 });
 
+const isListed = (tag: string) =>
+  JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').includes(tag);
+
 /** The stop order stands at the broker, and in the page's order book. */
 const openWithStopOrder = async () => {
   const stopLoss = await openPage(130);
   await sync();
-  const isListed = () => JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').includes('PV SL');
-  await vi.waitUntil(isListed);
+  await vi.waitUntil(() => isListed('PV SL'));
   return stopLoss;
 };
 
@@ -238,3 +244,32 @@ test('a position that changes its side loses its stop loss and its stop order', 
   expect(readSlTarget(page.cache, 'sl', id())).toBeUndefined();
   expect(client.holdings()).toEqual({ [OPTION]: 130 });
 });
+
+test.each([
+  ['the page knows nothing', () => {}],
+  [
+    'the positions show it',
+    async () => {
+      await page.cache.refetchQueries({ queryKey: positionsKey(1) });
+      await vi.waitUntil(() => !page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity);
+    },
+  ],
+])(
+  'a stop order that has filled unheard begins nothing anew after an exit of everything: %s',
+  async (_, know) => {
+    const other = sandbox.exchange.open('xts');
+    const stopLoss = await openPage(130, {}, [other]);
+    act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1 Away1' }));
+    await sync();
+    await vi.waitUntil(() => isListed('PV SLA1'));
+    sandbox.faults.set('xtsorders', { kind: 'late', delay: 1000 });
+    sandbox.market.step({ NIFTY: 24_700 });
+    // It is limited to its price, and fills when the market comes back.
+    sandbox.market.step({ NIFTY: 24_510 });
+    await know();
+    await exitAll({ exitQty: 1 });
+    await pause(2000);
+    const sides = [client, other].flatMap(({ orders }) => orders.map(({ side }) => side));
+    expect(sides).not.toContain('SELL');
+  },
+);

@@ -21,6 +21,7 @@ import {
 import {
   cancelOrder,
   changeOrder,
+  leaveOfStop,
   placeStopLossOrder,
   type ReportedOrder,
   readSlTarget,
@@ -47,6 +48,8 @@ const isPlacing = (step: StopOrderStep): step is Placing => 'place' in step;
 
 const isReducing = (step: StopOrderStep): boolean =>
   'cancel' in step || ('modify' in step && step.quantity < step.modify.quantity);
+
+const isGrowing = (step: StopOrderStep): boolean => 'modify' in step && step.quantity > step.modify.quantity;
 
 /** Stop orders for one instrument that the broker's order book has not shown yet. */
 interface Placement {
@@ -99,7 +102,11 @@ export class StopOrderSync {
     if (!primary || !areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) return;
     const plans = planAll(page, primary).filter(({ row }) => exited.has(row.tradingSymbol));
     // To make stop orders smaller is right whatever the order book says, and there is no time to read it.
-    for (const step of plans.flatMap(({ steps }) => steps).filter(isReducing)) change(step, cache, primary);
+    for (const step of plans.flatMap(({ steps }) => steps).filter(isReducing)) {
+      change(step, cache, primary);
+      // It may have filled already, and what the exit has closed is not to begin anew at another strike.
+      noteLeft(step, cache, primary);
+    }
   }
 
   /** Asked on every change of the market, this runs now and then. */
@@ -245,6 +252,15 @@ const change = (step: StopOrderStep, cache: QueryClient, account: BrokerAccount)
   const desk = { cache, account, format: xtsFormat };
   if ('cancel' in step) withdrawOrder(desk, step.cancel);
   else if ('modify' in step) changeOrder(desk, step.modify, changeTo(step));
+  if (isGrowing(step)) noteLeft(step, cache, account);
+};
+
+const noteLeft = (step: StopOrderStep, cache: QueryClient, { id }: BrokerAccount): void => {
+  if ('cancel' in step) leaveOfStop(cache, id, step.cancel.id, 0);
+  else if ('modify' in step) {
+    const { id: orderId, quantity, unfilled } = step.modify;
+    leaveOfStop(cache, id, orderId, step.quantity - (quantity - unfilled));
+  }
 };
 
 const changeTo = ({ quantity, stopPrice, tag }: StopOrderTerms) => ({
