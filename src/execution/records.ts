@@ -47,6 +47,8 @@ export interface OrderTicket {
   isExit?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
+  /** The sale that a price rule's exit has announced by its tag. */
+  isForeseen?: boolean;
 }
 
 /**

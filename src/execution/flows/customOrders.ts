@@ -45,7 +45,7 @@ interface CustomOrder extends Pick<OrderTicket, 'smallestLegLots'> {
   isExit?: boolean;
 }
 
-export interface CustomSell extends CustomOrder {
+export interface CustomSell extends CustomOrder, Pick<OrderTicket, 'isForeseen'> {
   /** Buy the same option further out of the money as well. */
   isHedge?: boolean;
   /** In index points. */
@@ -146,7 +146,7 @@ export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Pro
     return runLegs({
       ...page,
       buys: hedge ? [createOrderPromises(hedge)] : [],
-      sells: [createOrderPromises({ ...sell, isExit: order.isExit })],
+      sells: [createOrderPromises({ ...sell, isExit: order.isExit, isForeseen: order.isForeseen })],
       sellFirst: isSellFirst && order.isSellFirstCheck === true,
     });
   });

@@ -28,7 +28,7 @@ export interface CustomBuyInput extends CustomOrderInput {
   exitQty: number;
 }
 
-export interface CustomSellInput extends CustomOrderInput {
+export interface CustomSellInput extends CustomOrderInput, Pick<OrderTicket, 'isForeseen'> {
   orderQuantity: number;
   isHedge?: boolean;
   /** Place on `interactiveBroker` alone. */

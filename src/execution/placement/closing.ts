@@ -2,45 +2,48 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
 import type { OrderTicket } from '../records';
-import { orderLabel, type ToBeFlat } from './decideOrders';
+import { type ExitToWatch, orderLabel } from './decideOrders';
 import { nameHeldBack, withdrawResting } from './occasions';
 import type { OrderSum } from './orderSum';
-import { readAccountBooks, type Side, sumOf } from './ordersOnTheirWay';
+import {
+  type ListedOrder,
+  openOrdersOf,
+  readAccountBooks,
+  readOpenOrders,
+  type Side,
+  sumOf,
+} from './ordersOnTheirWay';
 import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
+const LOOK_AGAIN_MS = 500;
 
-/** What is known of the exits of an option that are to leave an account flat. */
+/** What is known of the exits of an option. */
 interface Closing {
   /** Parts that wait for their occasion. */
   waiting: Set<Promise<unknown>>;
-  isWatched: boolean;
+  watch?: Watch;
+}
+
+interface Watch {
   isInDoubt: boolean;
-  keepsRest: boolean;
-  /** When the last exit was decided, on the page's clock. What is ordered later is none of its business. */
+  /** When the last exit was decided, on the page's clock. */
   begunAt: number;
-  /** What had been opened by then, in units, and what orders on their way were opening on the other side. */
-  openedBefore: number;
-  turning: number;
-  /** What stood on the other side when the watch began. */
+  /**
+   * Of an exit that is to leave nothing: all that had been opened by then, or was about to be, in units. What is ordered
+   * later is none of its business.
+   */
+  openedBefore?: number;
+  /** What may stand on the other side, less all that is ordered there today: to this, later orders are added. */
   opposite: number;
 }
 
 const closings = new WeakMap<OrderSum, Closing>();
 
 const closingOf = (sum: OrderSum): Closing => {
-  const closing = closings.get(sum) ?? {
-    waiting: new Set(),
-    isWatched: false,
-    isInDoubt: false,
-    keepsRest: true,
-    begunAt: 0,
-    openedBefore: 0,
-    turning: 0,
-    opposite: 0,
-  };
+  const closing = closings.get(sum) ?? { waiting: new Set() };
   closings.set(sum, closing);
   return closing;
 };
@@ -71,26 +74,39 @@ const openedToday = (option: Option): number =>
 const netOf = (option: Option): number =>
   (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
 
-/** What an exit has left open, or turned round. */
-const leftOpen = (
-  option: Option,
-  sum: OrderSum,
-  { openedBefore, begunAt, turning, opposite, keepsRest }: Closing,
-): 'open' | 'turned' | undefined => {
-  const net = netOf(option);
-  if (!keepsRest && net > Math.max(0, openedToday(option) - openedBefore)) return 'open';
-  return -net > opposite + turning + sum.enteredSince(begunAt) ? 'turned' : undefined;
+/** What stands on the other side by now, and what orders are opening there that are no exits. */
+const oppositeOf = (option: Option, sum: OrderSum): number =>
+  Math.max(0, -netOf(option)) + sum.opening() - sum.entered;
+
+const isTurned = (option: Option, sum: OrderSum, { opposite }: Watch): boolean =>
+  -netOf(option) > Math.max(0, opposite + sum.entered);
+
+const isOpen = (option: Option, { openedBefore }: Watch): boolean =>
+  openedBefore !== undefined && netOf(option) > Math.max(0, openedToday(option) - openedBefore);
+
+const outcomes = {
+  open: 'may still be open',
+  turned: 'has been turned round by an exit',
+} as const;
+type Outcome = keyof typeof outcomes;
+
+const outcomeOf = (option: Option, sum: OrderSum, watch: Watch): Outcome | undefined => {
+  if (isTurned(option, sum, watch)) return 'turned';
+  return isOpen(option, watch) ? 'open' : undefined;
 };
 
-/** Until all exits of the option have ended and had the time to show. */
-const settled = async (sum: OrderSum, closing: Closing): Promise<void> => {
-  for (;;) {
-    while (sum.left() > 0 || closing.waiting.size > 0)
-      await Promise.allSettled([sum.ended(), ...closing.waiting]);
-    const wait = Math.max(closing.begunAt, sum.answeredAt) + BOOKS_DUE_MS - performance.now();
-    if (wait <= 0) return;
-    await pause(wait);
-  }
+/** Whether all exits of the option have ended and had the time to show. */
+const haveEnded = (sum: OrderSum, { waiting }: Closing, { begunAt }: Watch): boolean =>
+  sum.left() === 0 &&
+  waiting.size === 0 &&
+  performance.now() >= Math.max(begunAt, sum.answeredAt) + BOOKS_DUE_MS;
+
+/** Exits that the broker still has open, though a trade of somebody else's has closed what they were to close. */
+const findResting = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
+  const isMistaken = (order: ListedOrder) => sum.isMistaken(order);
+  if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
+  const open = (await readOpenOrders(cache, accountId)) ?? [];
+  for (const { id, unfilled } of open.filter(isMistaken)) sum.rest({ id, quantity: unfilled });
 };
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
@@ -102,55 +118,75 @@ const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: Ord
   if (!(await withdrawResting(cache, accountId, sum))) nameHeldBack({ account, tradingSymbol });
 };
 
-let notices = 0;
-
-const outcomes = {
-  open: 'may still be open',
-  turned: 'has been turned round by an exit',
-} as const;
-
-/** What the exits of an option have left open or turned round, once all have ended. */
-const outcomeOf = async (option: Option, account: BrokerAccount, sum: OrderSum, closing: Closing) => {
-  let left: ReturnType<typeof leftOpen>;
-  let begunAt: number;
-  do {
-    ({ begunAt } = closing);
-    await settled(sum, closing);
-    left = leftOpen(option, sum, closing);
-    // On a sound day the story tells it, and no book is read.
-    if (!left && !closing.isInDoubt && sum.resting() === 0) continue;
-    const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(option.cache, account.id));
-    const isRead = await reading.catch(() => false);
-    if (isRead) await withdrawNeedless(option, account, sum);
-    left = isRead ? leftOpen(option, sum, closing) : (left ?? 'open');
-    // Another exit may have come meanwhile.
-  } while (begunAt !== closing.begunAt);
-  return left;
+/** On a sound day the story tells the outcome, and no book is read. */
+const confirmedOutcome = async (option: Option, account: BrokerAccount, sum: OrderSum, watch: Watch) => {
+  await within(BOOKS_PATIENCE_MS, findResting(option, sum)).catch(() => {});
+  const outcome = outcomeOf(option, sum, watch);
+  if (!outcome && !watch.isInDoubt && sum.resting() === 0) return undefined;
+  const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(option.cache, account.id));
+  if (!(await reading.catch(() => false))) return outcome ?? 'open';
+  await withdrawNeedless(option, account, sum);
+  return outcomeOf(option, sum, watch);
 };
 
-/** After an exit that is to leave an account flat: an error notice names it, unless it is. */
-export const nameUnlessFlat = async (
+let notices = 0;
+
+export const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : ${tradingSymbol} ${outcomes[outcome]}. Please check the order book.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `still-open-${++notices}` });
+};
+
+/** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
+const watchExits = async (
+  option: Option,
+  account: BrokerAccount,
+  sum: OrderSum,
+  closing: Closing,
+  watch: Watch,
+): Promise<Outcome | undefined> => {
+  for (;;) {
+    const { begunAt } = watch;
+    const isOver = haveEnded(sum, closing, watch);
+    if (!isOver && !isTurned(option, sum, watch)) {
+      await pause(LOOK_AGAIN_MS);
+      continue;
+    }
+    const outcome = await confirmedOutcome(option, account, sum, watch);
+    if (outcome === 'turned') {
+      nameOutcome(account, option.tradingSymbol, outcome);
+      watch.opposite = oppositeOf(option, sum);
+    }
+    // Another exit may have come meanwhile.
+    else if (isOver && begunAt === watch.begunAt) return outcome;
+  }
+};
+
+/**
+ * After an exit: an error notice names its account if exits turn it round or if, where it is to hold none of the option,
+ * it is not flat.
+ */
+export const watchExit = async (
   ticket: OrderTicket,
-  { account, tradingSymbol, isInDoubt, keepsRest = false, toCopy = 0 }: ToBeFlat,
+  { account, tradingSymbol, leaves, isInDoubt, toCopy = 0 }: ExitToWatch,
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
   const sum = sumOf(cache, account.id, tradingSymbol, option.side);
   const closing = closingOf(sum);
-  const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
-  closing.begunAt = performance.now();
-  closing.openedBefore = openedToday(option) + entries.left() + toCopy;
-  closing.turning = sum.opening();
-  closing.isInDoubt ||= isInDoubt;
-  closing.keepsRest &&= keepsRest;
-  if (closing.isWatched) return;
-  closing.isWatched = true;
-  closing.opposite = Math.max(0, -netOf(option));
-  const left = await outcomeOf(option, account, sum, closing)
+  const { watch = { isInDoubt, begunAt: 0, opposite: oppositeOf(option, sum) } } = closing;
+  watch.begunAt = performance.now();
+  watch.isInDoubt ||= isInDoubt;
+  if (leaves === 'flat') {
+    const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
+    watch.openedBefore = openedToday(option) + entries.left() + toCopy;
+  }
+  if (closing.watch) return;
+  closing.watch = watch;
+  const outcome = await watchExits(option, account, sum, closing, watch)
     .catch(() => 'open' as const)
-    .finally(() => Object.assign(closing, { isWatched: false, isInDoubt: false, keepsRest: true }));
-  if (!left) return;
-  const brokerId = orderLabel(account);
-  const notice = `${brokerId} : ${tradingSymbol} ${outcomes[left]}. Please check the order book.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `still-open-${++notices}` });
+    .finally(() => {
+      closing.watch = undefined;
+    });
+  if (outcome) nameOutcome(account, tradingSymbol, outcome);
 };

@@ -12,18 +12,27 @@ import { isPricedByTrader, isStopLoss, tagOf } from './ticket';
 /** A price rule's sale comes with the event of the fill, on paper with the next prices. */
 const SALE_PATIENCE_MS = 3000;
 
-/** The option that a price rule sells when its exit has filled. The tag names the primary's strike. */
-const foreseeSale = async (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice) => {
+/**
+ * Counts what a price rule sells when its exit has filled. The tag names the primary's strike. Answers what calls that
+ * off.
+ */
+const foreseeSale = (
+  ticket: OrderTicket,
+  { account, tradingSymbol, quantity }: OrderSlice,
+): (() => void) | undefined => {
   const { priceRule } = readOrderTag(tagOf(ticket));
-  if (!priceRule) return;
+  if (!priceRule) return undefined;
   const [underlying, expiry, type] = tradingSymbol.split(' ');
   const { queryClient: cache, orderSide } = ticket;
   const ofPrimary = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
   const callOff = sumOf(cache, account.id, sold, 'SELL').foresee(quantity);
-  await sumOf(cache, account.id, tradingSymbol, orderSide).ended();
-  await pause(SALE_PATIENCE_MS);
-  callOff();
+  const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
+  void exits
+    .ended()
+    .then(() => pause(SALE_PATIENCE_MS))
+    .then(callOff);
+  return callOff;
 };
 
 /** Counts an order as on its way. A stop order is not: it may wait all day. */
@@ -32,13 +41,18 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isResting = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
   const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
-  const { isExit, orderUniqueIdentifier: tag } = ticket;
+  const { isExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const isWaiting = slice.after !== undefined;
-  const counted = sum.add({ quantity, isExit, isRetry, isWaiting, isResting });
+  const counted = sum.add({ quantity, isExit, isForeseen, isRetry, isWaiting, isResting });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
-  if (ticket.isExit) void foreseeSale(ticket, slice);
-  return counted;
+  const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
+  if (!callOffSale) return counted;
+  const ended = (end: () => void) => () => {
+    callOffSale();
+    end();
+  };
+  return { ...counted, drop: ended(counted.drop), takeBack: ended(counted.takeBack) };
 };
 
 /** Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come. */

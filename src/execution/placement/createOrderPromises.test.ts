@@ -18,7 +18,7 @@ import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
-import { settleSums } from './ordersOnTheirWay';
+import { registerBookReader, settleSums } from './ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -131,6 +131,20 @@ describe('live orders', () => {
     expect(sent()).toEqual(['1:1755']);
     setStory(-65, 1755);
     await vi.waitFor(() => expect(sent()).toEqual(['1:1755', '1:65']), 3000);
+  });
+
+  it.each([
+    { held: -65, told: [`user2 : ${CALL} may still be open. Please check the order book.`] },
+    { held: -130, told: [] },
+  ])('an account on the other side than the primary is named after the last exit ($held)', async (wanted) => {
+    const cache = cacheWith([primaryAccount(), accountOf(2)]);
+    for (const [id, netQuantity] of [wanted.held, 130].entries()) {
+      const row = { tradingSymbol: CALL, netQuantity } as PositionsStoryRow;
+      cache.setQueryData(positionsStoryKey(id + 1), { data: [row] });
+      registerBookReader(cache, id + 1, async () => true);
+    }
+    await place(cache, { isExit: true });
+    expect([sent(), notices()]).toEqual([['1:65'], wanted.told]);
   });
 
   it('every refused leg of a strategy is named, once for all its slices', async () => {

@@ -63,19 +63,19 @@ export interface OrderSlice {
   quantity: number;
   /** Of an exit: what it waits for. */
   after?: Occasion;
+  isAstray?: boolean;
 }
 
-/** An account that is to hold none of an option once an exit has gone through. */
-export interface ToBeFlat {
+/** An exit whose outcome at an account is watched. */
+export interface ExitToWatch {
   account: BrokerAccount;
   tradingSymbol: string;
-  /** The story does not tell it: the books have to be read. */
+  leaves: 'flat' | 'rest';
+  /** The story does not tell the outcome: the books have to be read. */
   isInDoubt: boolean;
-  /** It is to keep a rest, but may have been turned round. */
-  keepsRest?: boolean;
-  /** Its exit is copied from what the primary's fills. */
+  /** It is copied from what the primary's fills. */
   awaitsCopy?: boolean;
-  /** What it will have opened, in units, once it has copied the primary's entries that are on their way. */
+  /** What the account will have opened, in units, once it has copied the primary's entries that are on their way. */
   toCopy?: number;
 }
 
@@ -87,10 +87,10 @@ export interface OrderDecision {
   /** By account and, within an account, in the order in which they go out. */
   slices: OrderSlice[];
   remarks: Remark[];
-  toBeFlat: ToBeFlat[];
+  toWatch: ExitToWatch[];
 }
 
-type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toBeFlat'>;
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch'>;
 
 /** Stands for the paper account until an order goes out. */
 const paperAccount: BrokerAccount = {
@@ -137,28 +137,34 @@ const slicesFor = (
   sliceSize: number,
 ): OrderSlice[] => {
   const slices: OrderSlice[] = [];
-  for (const { quantity, after } of parts) {
-    const most = after || !(sliceSize > 0) ? quantity : sliceSize;
+  for (const { quantity, ...part } of parts) {
+    const most = part.after || !(sliceSize > 0) ? quantity : sliceSize;
     for (let rest = quantity; rest > 0; rest -= most)
-      slices.push({ account, tradingSymbol, quantity: Math.min(rest, most), after });
+      slices.push({ account, tradingSymbol, quantity: Math.min(rest, most), ...part });
   }
   return slices;
 };
 
-const toBeFlat = (account: BrokerAccount, tradingSymbol: string, { leaves }: ExitPlan): ToBeFlat[] =>
-  leaves ? [{ account, tradingSymbol, isInDoubt: leaves !== 'flat', keepsRest: leaves === 'rest' }] : [];
+const toWatch = (
+  account: BrokerAccount,
+  tradingSymbol: string,
+  { parts, leaves, isInDoubt = false }: ExitPlan,
+): ExitToWatch[] => {
+  const isIdle = leaves === 'rest' && parts.length === 0;
+  return leaves && !isIdle ? [{ account, tradingSymbol, leaves, isInDoubt }] : [];
+};
 
 const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const { underlying, lotSize, cap } = sizes;
   const { tradingSymbol } = ticket;
-  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toBeFlat: [] };
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toWatch: [] };
   const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
   const net = netQuantity(market, PAPER_ACCOUNT_ID, tradingSymbol);
   const quantity = underCap(ticket, wanted, cap, net, lotSize);
   const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
   if (quantity === 0) {
     const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
-    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], toBeFlat: [] };
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], toWatch: [] };
   }
   const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
   const single = { ...ticket, isSingleOrder: true };
@@ -171,7 +177,7 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
   return {
     slices: slicesFor(paperAccount, tradingSymbol, parts, 0),
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
-    toBeFlat: toBeFlat(paperAccount, tradingSymbol, plan),
+    toWatch: toWatch(paperAccount, tradingSymbol, plan),
   };
 };
 
@@ -261,7 +267,7 @@ const decideAccount = (
   sizes: Sizes,
   atPrimary: ExitOfPrimary | undefined,
 ): AccountShare => {
-  if (!takesOrder(ticket, account, market)) return { slices: [], remarks: [], toBeFlat: [] };
+  if (!takesOrder(ticket, account, market)) return { slices: [], remarks: [], toWatch: [] };
   const { lotSize } = sizes;
   const tradingSymbol = copiedSymbol(ticket, account, market);
   const factor = factorOf(ticket, account, market, sizes.underlying);
@@ -271,7 +277,7 @@ const decideAccount = (
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
-  const nothing = { slices: [], remarks, toBeFlat: toBeFlat(account, tradingSymbol, plan) };
+  const nothing = { slices: [], remarks, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
     return nothing;
@@ -327,7 +333,7 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
   const carriedOut =
-    isCopied && (ofPrimary?.slices.length || ofPrimary?.toBeFlat.length) ? [ofPrimary] : decisions;
+    isCopied && (ofPrimary?.slices.length || ofPrimary?.toWatch.length) ? [ofPrimary] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
   for (const decision of decisions) {
@@ -337,13 +343,15 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   const entering = market.primary
     ? market.onItsWay(market.primary.id, ticket.tradingSymbol, openingSide(ticket))
     : 0;
-  const toBeFlat = decisions.flatMap((decision) => {
-    if (carriedOut.includes(decision)) return decision.toBeFlat;
+  const toWatch = decisions.flatMap((decision) => {
+    if (carriedOut.includes(decision)) return decision.toWatch;
+    // What is to keep a rest is watched once it is copied.
+    const flat = decision.toWatch.filter(({ leaves }) => leaves === 'flat');
     const toCopy = entering * factorOf(ticket, decision.account, market, sizes.underlying);
-    return decision.toBeFlat.map((flat) => ({ ...flat, awaitsCopy: true, toCopy }));
+    return flat.map((exit) => ({ ...exit, awaitsCopy: true, toCopy }));
   });
-  const isAnswered = slices.length > 0 || remarks.length > 0 || toBeFlat.length > 0;
-  return { slices, toBeFlat, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
+  const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
+  return { slices, toWatch, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
 const requestOf = (
@@ -372,7 +380,7 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
   const sizes = sizesOf(ticket, market);
   const refused = refusal(ticket, market, sizes);
   if (refused)
-    return { ...request, slices: [], toBeFlat: [], remarks: [{ notice: refused, variant: 'error' }] };
+    return { ...request, slices: [], toWatch: [], remarks: [{ notice: refused, variant: 'error' }] };
   const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
   if (!share.slices.some(isOrder) && share.slices.some((slice) => isBeingClosed(slice, market)))
     share.remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
@@ -394,5 +402,5 @@ export const decidePart = (
   const part = { accountId: account.id, tradingSymbol, quantity, newer };
   const parts = planPart(ticket, part, market, lotSize);
   const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
-  return { ...requestOf(ticket, market), slices, toBeFlat: [], remarks: [] };
+  return { ...requestOf(ticket, market), slices, toWatch: [], remarks: [] };
 };

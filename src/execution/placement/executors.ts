@@ -1,8 +1,14 @@
 import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
-import { awaitPart, nameUnlessFlat } from './closing';
+import { awaitPart, nameOutcome, watchExit } from './closing';
 import { countOrder } from './countOrders';
-import { decidePart, type OrderDecision, type OrderSlice, orderLabel, type ToBeFlat } from './decideOrders';
+import {
+  decidePart,
+  type ExitToWatch,
+  type OrderDecision,
+  type OrderSlice,
+  orderLabel,
+} from './decideOrders';
 import type { Occasion } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import {
@@ -145,7 +151,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const { account, tradingSymbol } = part;
   const begunAt = performance.now();
   if (!(await readAccountBooks(cache, account.id))) {
-    void nameUnlessFlat(ticket, { account, tradingSymbol, isInDoubt: true });
+    void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
     return false;
   }
   // A position that has been ordered meanwhile is not this exit's.
@@ -153,10 +159,15 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
   if (!row?.netQuantity) return !row;
+  const isOnOtherSide = row.netQuantity > 0 === (ticket.orderSide === 'BUY');
+  if (isOnOtherSide) {
+    if (part.isAstray) nameOutcome(account, tradingSymbol, 'open');
+    return false;
+  }
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');
   for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();
-  void nameUnlessFlat(ticket, { account, tradingSymbol, isInDoubt: false });
+  void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: false });
   return false;
 };
 
@@ -172,7 +183,7 @@ const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<vo
   notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
 };
 
-const sumFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ToBeFlat) =>
+const sumFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ExitToWatch) =>
   sumOf(queryClient, account.id, tradingSymbol, orderSide);
 
 /** Settles when the primary's stream has copied its exit, if that has filled. */
@@ -204,9 +215,9 @@ export const executorsOf = (
     else executors.push(executorOf(ticket, decision, slice, market));
   }
   if (unheld.length > 0) void askWhoHolds(ticket, unheld);
-  for (const flat of decision.toBeFlat) {
-    if (flat.awaitsCopy) void awaitPart(sumFor(ticket, flat), copyMade(ticket, market));
-    void nameUnlessFlat(ticket, flat);
+  for (const exit of decision.toWatch) {
+    if (exit.awaitsCopy) void awaitPart(sumFor(ticket, exit), copyMade(ticket, market));
+    void watchExit(ticket, exit);
   }
   noteMissedExit(ticket, decision, market);
   return executors;

@@ -11,8 +11,8 @@ interface Case extends MarketState {
   held: Record<number, number>;
   /** Account, quantity and occasion of each order. */
   orders: string;
-  /** The accounts that are to hold none afterwards; with "?" where only their books tell it. */
-  flat: string;
+  /** The accounts that are watched: with "+" they are to keep a rest, with "?" only their books tell. */
+  watched: string;
 }
 
 const both = { 1: -130, 2: -260 };
@@ -22,21 +22,21 @@ const one = { orderQuantity: 65 };
 
 /** A buy of 130 that is marked as an exit, on a primary and on an account that copies it twice. */
 it.each<Case>([
-  { name: 'all of it goes where nothing is on its way', held: both, orders: '1:130 2:260', flat: '1 2' },
-  { name: 'a part of it leaves the rest', held: both, ticket: one, orders: '1:65 2:130', flat: '' },
+  { name: 'all of it goes where nothing is on its way', held: both, orders: '1:130 2:260', watched: '1 2' },
+  { name: 'a part of it leaves the rest', held: both, ticket: one, orders: '1:65 2:130', watched: '1+ 2+' },
   {
     name: 'what another order is closing is closed only if that one fails',
     held: both,
     onTheirWay: { 1: 65, 2: 260 },
     orders: '1:65 1:65exits 2:260exits',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'a sale on its way is closed after it',
     held: { 1: -65, 2: -260 },
     onTheirWay: { 1: -65 },
     orders: '1:65 1:65entry 2:260',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'what an exit that rests leaves uncovered goes at once',
@@ -44,56 +44,61 @@ it.each<Case>([
     resting: { 1: 65 },
     ticket: one,
     orders: '1:65 2:130',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'an exit that rests is withdrawn for one that asks for more',
     held: both,
     resting: { 1: 130, 2: 65 },
     orders: '1:130withdrawal 2:195 2:65withdrawal',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'whole lots, before slicing',
     held: { 1: -130, 2: -230 },
     freezeQuantity: 140,
     orders: '1:130 2:130 2:65',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'an account that has closed it, or turned it, is asked',
     held: { 1: 0, 2: 65 },
     orders: '1:130reading 2:260reading',
-    flat: '',
+    watched: '',
   },
   {
     name: 'more than the story shows leaves doubt',
     ticket: { orderSide: 'SELL' },
     held: { 1: 130, 2: 130 },
     orders: '1:130 2:130',
-    flat: '1 2?',
+    watched: '1 2?',
   },
   {
     name: 'no story: as much as the primary has left',
     held: { 1: -130 },
     onTheirWay: { 1: 65 },
     orders: '1:65 1:65exits 2:130',
-    flat: '1 2?',
+    watched: '1 2?',
   },
-  { name: 'no story, and the primary has nothing left', held: { 1: 0 }, orders: '1:130reading', flat: '2?' },
+  {
+    name: 'no story, and the primary has nothing left',
+    held: { 1: 0 },
+    orders: '1:130reading',
+    watched: '2?',
+  },
   {
     name: 'no story, for the copy of a filled stop order',
     ticket: { isThirdPartyOrder: true },
     held: { 1: 0 },
     orders: '2:260',
-    flat: '2?',
+    watched: '2?',
   },
   {
     name: 'direct copy passes nothing on',
     accounts: direct,
     held: { 1: 0, 2: -260 },
     orders: '1:130reading',
-    flat: '2',
+    watched: '2',
   },
   {
     name: 'the last exit has no lower bound',
@@ -101,7 +106,7 @@ it.each<Case>([
     ticket: one,
     held: { 1: -65, 2: -65 },
     orders: '1:65 2:65',
-    flat: '1 2',
+    watched: '1 2',
   },
   {
     name: 'an earlier one has',
@@ -109,7 +114,7 @@ it.each<Case>([
     ticket: one,
     held: { 1: -130, 2: -65 },
     orders: '1:65',
-    flat: '',
+    watched: '1+',
   },
   {
     name: 'the last exit goes up to whole lots, and whoever stays open is watched',
@@ -117,7 +122,7 @@ it.each<Case>([
     ticket: one,
     held: { 1: -65, 2: -195, 3: -65 },
     orders: '1:65 2:130',
-    flat: '1 2 3',
+    watched: '1 2 3',
   },
   {
     name: 'a copy below one lot asks nobody',
@@ -125,7 +130,7 @@ it.each<Case>([
     ticket: one,
     held: { 1: -65, 2: 0 },
     orders: '1:65',
-    flat: '1',
+    watched: '1',
   },
   {
     name: 'without the primary only an exit that is whole is the last one',
@@ -134,7 +139,7 @@ it.each<Case>([
     ticket: one,
     held: { 1: 0, 2: -65 },
     orders: '',
-    flat: '',
+    watched: '',
   },
   {
     name: 'such a one',
@@ -143,30 +148,30 @@ it.each<Case>([
     ticket: { ...one, isWhole: true },
     held: { 1: 0, 2: -65 },
     orders: '2:65',
-    flat: '2',
+    watched: '2',
   },
   {
     name: "a rule's whole leg, where the trader holds more of the option",
     ticket: { ...one, isWhole: true },
     held: { 1: -195, 2: -390 },
     orders: '1:65 2:130',
-    flat: '',
+    watched: '1+ 2+',
   },
   {
     name: 'on paper',
     settings: { isPaperMode: 1 },
     held: { [PAPER_ACCOUNT_ID]: -130 },
     orders: '-1:130',
-    flat: '-1',
+    watched: '-1',
   },
   {
     name: 'without the mark nothing is cut',
     ticket: { isExit: false },
     held: { 1: 0, 2: 0 },
     orders: '1:130 2:260',
-    flat: '',
+    watched: '',
   },
-])('$name', ({ ticket, held, orders, flat, ...state }) => {
+])('$name', ({ ticket, held, orders, watched, ...state }) => {
   const positions = Object.fromEntries(Object.entries(held).map(([id, net]) => [id, { [CALL]: net }]));
   const market = marketOf({
     accounts: [primaryAccount(), accountOf(2, { multiplier: 2 })],
@@ -177,8 +182,10 @@ it.each<Case>([
   const listed = decision.slices.map(
     ({ account, quantity, after = '' }) => `${account.id}:${quantity}${after}`,
   );
-  const watched = decision.toBeFlat.map(({ account, isInDoubt }) => `${account.id}${isInDoubt ? '?' : ''}`);
-  expect([listed.join(' '), watched.join(' ')]).toEqual([orders, flat]);
+  const exits = decision.toWatch.map(
+    ({ account, leaves, isInDoubt }) => `${account.id}${leaves === 'rest' ? '+' : ''}${isInDoubt ? '?' : ''}`,
+  );
+  expect([listed.join(' '), exits.join(' ')]).toEqual([orders, watched]);
 });
 
 it('an account that trades another strike is cut by the row of that one', () => {

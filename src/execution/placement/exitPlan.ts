@@ -19,17 +19,17 @@ export interface ExitPart {
   quantity: number;
   /** Without it the part leaves at once. */
   after?: Occasion;
+  /** Of one that is to leave nothing: the account stands on the other side, where no exit of this side closes it. */
+  isAstray?: boolean;
 }
 
 /** What one account gets of an exit, and when. */
 export interface ExitPlan {
   parts: ExitPart[];
-  /**
-   * Whether the account is meant to hold none of the option afterwards. In doubt its books have to be read to know:
-   * the exit asked for more than the story shows, or there is no story. Without one, an exit that is to leave a rest
-   * may still have opened the other side.
-   */
-  leaves?: 'flat' | 'doubt' | 'rest';
+  /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
+  leaves?: 'flat' | 'rest';
+  /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
+  isInDoubt?: boolean;
 }
 
 /** An option of an account as an exit sees it, in units: what it would close counts above 0. */
@@ -182,7 +182,7 @@ export const planExit = (
   if (!standing) {
     const share = Math.min(quantity, atPrimary.quantity * factor);
     const parts = [{ quantity: copyOf(share) }].filter((part) => part.quantity > 0);
-    return { parts, leaves: atPrimary.isLast ? 'doubt' : 'rest' };
+    return { parts, leaves: atPrimary.isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const { isLast } = atPrimary;
   const shown = Math.max(0, standing.held + standing.entering);
@@ -190,7 +190,11 @@ export const planExit = (
   const upwards = isLast && shown > 0 ? Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize : 0;
   const wanted = Math.max(copyOf(quantity), upwards);
   const parts = partsOf(standing, wanted, lotSize);
-  if (shown === 0 || isPricedByTrader(ticket)) return { parts };
-  if (quantity - lotSize >= shown) return { parts, leaves: 'doubt' };
-  return { parts, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : undefined };
+  if (shown === 0) {
+    const isAstray = isLast && atPrimary.quantity > 0 && standing.held < 0;
+    return { parts: parts.map((part) => ({ ...part, isAstray })) };
+  }
+  if (isPricedByTrader(ticket)) return { parts };
+  if (quantity - lotSize >= shown) return { parts, leaves: 'flat', isInDoubt: true };
+  return { parts, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : 'rest' };
 };

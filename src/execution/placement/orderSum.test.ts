@@ -180,10 +180,13 @@ it('tells whoever waits for some of the fills, and for the end', async () => {
 it('foresees an order until it is placed or called off', () => {
   const callOff = sum.foresee(130);
   expect(sum.left()).toBe(130);
-  sum.add({ quantity: 65 });
+  sum.add({ quantity: 65, isForeseen: true });
   expect(sum.left()).toBe(130);
+  // Another feature sells the same option.
+  sum.add({ quantity: 130 });
+  expect(sum.left()).toBe(260);
   callOff();
-  expect(sum.left()).toBe(65);
+  expect(sum.left()).toBe(195);
 });
 
 it('remembers what was on its way at a moment, though the story shows it since', () => {

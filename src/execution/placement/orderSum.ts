@@ -44,6 +44,8 @@ interface OrderTerms {
   isExit?: boolean;
   /** It takes the place of an order that has failed, and is as old as that one. */
   isRetry?: boolean;
+  /** It has been counted already, by `foresee`. */
+  isForeseen?: boolean;
   /** An exit that waits for what it is to close. */
   isWaiting?: boolean;
   /** It waits for the trader's own price, so it is on its way only until it is answered. */
@@ -143,12 +145,12 @@ export class OrderSum {
     this.#countAgain(mistaken, ended);
   }
 
-  add({ quantity, isExit, isRetry, isWaiting, isResting }: OrderTerms): CountedOrder {
+  add({ quantity, isExit, isForeseen, isRetry, isWaiting, isResting }: OrderTerms): CountedOrder {
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
     if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
-    const foreseenAt = isExit ? undefined : this.#fulfil(quantity);
+    const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
     const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
     const entry: Entry = { quantity, isExit, isWaiting, isResting, open: quantity, begunAt };
@@ -228,6 +230,13 @@ export class OrderSum {
     return entry?.isExit === true;
   }
 
+  /** Whether an order that the broker shows as open passes for filled: somebody else's trade has made up for it. */
+  isMistaken({ id }: Pick<OrderReport, 'id'>): boolean {
+    const entry = this.#day.find((each) => each.id === id);
+    const isExit = entry?.isExit && !entry.isResting && entry.endedAt !== undefined;
+    return isExit === true && !this.restingIds.includes(id);
+  }
+
   /** Whether the last exit has been refused or rejected, or still rests, and nothing else has made up for it. */
   get isExitUnfilled(): boolean {
     return (this.books.shown() ?? 0) < this.#shownAfterExit;
@@ -243,6 +252,11 @@ export class OrderSum {
     const left = this.left();
     const units = this.#counting.reduce((sum, { isExit, open }) => sum + (isExit ? 0 : open), 0);
     return Math.min(left, units);
+  }
+
+  /** The units of all orders of the day that are no exits, with those that are foreseen. */
+  get entered(): number {
+    return [...this.#day, ...this.#foreseen].reduce((sum, { isExit, open }) => sum + (isExit ? 0 : open), 0);
   }
 
   /** The units of exits that have not left, or are not answered yet. */

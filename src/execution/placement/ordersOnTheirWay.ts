@@ -39,6 +39,7 @@ interface AccountOrders {
   sums: Record<Side, Map<string, OrderSum>>;
   reader?: BookReader;
   book?: OrderBook;
+  openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readOpenOrders: () => Promise<ListedOrder[] | undefined>;
 }
@@ -46,8 +47,8 @@ interface AccountOrders {
 /** An exit of all positions has a sum for each of them: those that ask within this time share one reading. */
 const SHARED_READING_MS = 1000;
 
-const shared = <Reading>(read: () => Promise<Reading>): (() => Promise<Reading>) => {
-  let last: { begunAt: number; reading: Promise<Reading> } | undefined;
+const shared = <Reading>(read: () => Reading): (() => Reading) => {
+  let last: { begunAt: number; reading: Reading } | undefined;
   return () => {
     const begunAt = performance.now();
     if (!last || begunAt - last.begunAt > SHARED_READING_MS) last = { begunAt, reading: read() };
@@ -60,6 +61,7 @@ const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sums: { BUY: new Map(), SELL: new Map() },
+    openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readOpenOrders: shared(async () => orders.book?.readOpen()),
   };
@@ -124,6 +126,14 @@ export const registerOrderBook = (cache: QueryClient, accountId: number, book: O
 
 export const orderBookOf = (cache: QueryClient, accountId: number): OrderBook | undefined =>
   ordersOf(cache, accountId).book;
+
+/** As the page knows them: those that may still fill. */
+export const openOrdersOf = (cache: QueryClient, accountId: number): ListedOrder[] =>
+  ordersOf(cache, accountId).openOrders();
+
+/** The same by a reading; nothing when the broker does not answer. */
+export const readOpenOrders = (cache: QueryClient, accountId: number): Promise<ListedOrder[] | undefined> =>
+  ordersOf(cache, accountId).readOpenOrders();
 
 /** Answers whether the account's story is that of a new reading now. */
 export const readAccountBooks = (cache: QueryClient, accountId: number): Promise<boolean> =>

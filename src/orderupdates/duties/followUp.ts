@@ -31,7 +31,7 @@ export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | u
     };
     const own = ownStrike(account, optionAt(priceRule.strike).tradingSymbol);
     const order = { ...optionAt(own), orderQuantity: fill.quantity, isHedge: false, logContext };
-    return { sell: { ...order, isSingleOrder: true, interactiveBroker: account } };
+    return { sell: { ...order, isSingleOrder: true, isForeseen: true, interactiveBroker: account } };
   }
   if (shift === undefined) return undefined;
 

@@ -43,8 +43,10 @@ const sellAgain = (
     enqueueSnackbar(`No strike was found to sell in place of ${row.tradingSymbol}`, { variant: 'error' });
     return;
   }
-  const leg = { ...openingLeg(row, targetStrike, Math.abs(netQuantity)), action: 'SELL' as const };
-  void placeAlone(page, leg, { ...logContext, executedAt: now(), qty: netQuantity });
+  const { strikePrice, derivativeType: type, tradingSymbol } = openingLeg(row, targetStrike);
+  const order = { strikePrice, type, tradingSymbol, orderQuantity: Math.abs(netQuantity), isForeseen: true };
+  const context = { ...logContext, executedAt: now(), qty: netQuantity };
+  void page.sell({ ...order, isHedge: false, logContext: context });
 };
 
 /** Ends the applied rules of a position that is flat: their exit has filled. */

@@ -1,0 +1,90 @@
+import { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type PositionsStoryRow, positionsStoryKey } from '../../model';
+import { accountOf, CALL, ticketOf } from '../testing/market';
+import { watchExit } from './closing';
+import { registerBookReader, registerOrderBook, settleSums, sumOf } from './ordersOnTheirWay';
+
+vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+
+const account = accountOf(1);
+const read = vi.fn(async () => true);
+let cache: QueryClient;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.mocked(enqueueSnackbar).mockClear();
+  read.mockClear();
+  cache = new QueryClient();
+  registerBookReader(cache, account.id, read);
+});
+afterEach(() => vi.useRealTimers());
+
+/** What the account has sold and bought of the option today. */
+const show = (sold: number, bought: number) => {
+  const row = {
+    tradingSymbol: CALL,
+    netQuantity: bought - sold,
+    closedBuyQuantity: bought,
+    closedSellQuantity: sold,
+  } as PositionsStoryRow;
+  cache.setQueryData(positionsStoryKey(account.id), { data: [row] });
+  settleSums(cache, account.id);
+};
+
+const order = (quantity: number, isExit: boolean) =>
+  sumOf(cache, account.id, CALL, 'BUY').add({ quantity, isExit }).answered('1');
+
+/** A buy of 65 that is to leave 65 of 130. */
+const exitHalf = () => {
+  show(130, 0);
+  order(65, true);
+  const exit = { account, tradingSymbol: CALL, leaves: 'rest' as const, isInDoubt: false };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+};
+
+const told = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
+const TURNED = `user1 : ${CALL} has been turned round by an exit. Please check the order book.`;
+
+it('names an exit that turns round what was to keep a rest, also if that is soon made up for', async () => {
+  exitHalf();
+  show(130, 130);
+  await vi.advanceTimersByTimeAsync(300);
+  show(130, 195);
+  await vi.advanceTimersByTimeAsync(1000);
+  show(260, 195);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([TURNED]);
+});
+
+it.each([
+  { what: 'nothing else happens', buys: 0, bought: 65 },
+  { what: 'more is bought on purpose', buys: 195, bought: 260 },
+])('says and reads nothing after a sound exit when $what', async ({ buys, bought }) => {
+  exitHalf();
+  await vi.advanceTimersByTimeAsync(300);
+  if (buys > 0) order(buys, false);
+  show(130, bought);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([]);
+  expect(read).not.toHaveBeenCalled();
+});
+
+it('withdraws an exit that is still open when somebody else has closed all', async () => {
+  let open = [{ id: '1', tradingSymbol: CALL, side: 'BUY' as const, quantity: 65, unfilled: 65 }];
+  const withdraw = vi.fn(async () => {
+    open = [];
+  });
+  registerOrderBook(cache, account.id, {
+    open: () => open,
+    readOpen: async () => open,
+    unfilledOf: () => 65,
+    withdraw,
+  });
+  exitHalf();
+  show(130, 130);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(withdraw).toHaveBeenCalledExactlyOnceWith('1');
+  expect(told()).toEqual([]);
+});
