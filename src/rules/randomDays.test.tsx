@@ -108,7 +108,8 @@ const liveDay = async (stage: Stage) => {
   await closeOption(play);
   await trade(play, 12, troubles.toReversed());
   await closeBook(play);
-  expect(desk.books[0]!.orders(), 'the day has traded').not.toEqual([]);
+  // On a day of refusals the broker may have taken none.
+  if (day.weather !== 'refusals') expect(desk.books[0]!.orders(), 'the day has traded').not.toEqual([]);
   return laws.end();
 };
 

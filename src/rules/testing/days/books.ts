@@ -19,6 +19,8 @@ export interface Book {
   /** Without those that were refused. */
   orders(): BookedOrder[];
   lastOrderAt(): number;
+  /** How long an order may have waited its turn before the broker saw it, in milliseconds. */
+  longestWait: number;
   holdings(): Record<string, number>;
 }
 
@@ -28,7 +30,10 @@ const shifted = (symbol: string, strikes: number) => {
   return [underlying, expiry, type, Number(strike) + points].join(' ');
 };
 
-export const bookOf = (client: TradingAccount, { role, copy_to }: Partial<BrokerAccount>): Book => ({
+export const bookOf = (
+  client: TradingAccount,
+  { role, copy_to, rate_limit }: Partial<BrokerAccount>,
+): Book => ({
   name: client.clientCode,
   names: [client.clientCode, client.credentials.interactiveUserId],
   copyOf: (symbol) => shifted(symbol, role === 'primary' ? 0 : Number(copy_to ?? 0)),
@@ -37,6 +42,7 @@ export const bookOf = (client: TradingAccount, { role, copy_to }: Partial<Broker
       .filter(({ status }) => status !== 'rejected')
       .map(({ id, contract, side, placedAt }) => ({ id, symbol: contract.symbol, side, placedAt })),
   lastOrderAt: () => client.orders.at(-1)?.placedAt ?? 0,
+  longestWait: rate_limit ? 5000 : 0,
   holdings: () => client.holdings(),
 });
 
@@ -56,6 +62,7 @@ export const paperBookOf = (user: User): Book => {
         placedAt: timeOf(order),
       })),
     lastOrderAt: () => timeOf(user.paperOrders.at(-1)),
+    longestWait: 0,
     holdings: () => {
       const held: Record<string, number> = {};
       for (const { tradingsymbol, transaction_type, quantity } of orders())

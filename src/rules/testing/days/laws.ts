@@ -97,7 +97,8 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
       const lastOrder = () => Math.max(since, ...books.map((book) => book.lastOrderAt()));
       await pass(6 * QUIET, () => now() - lastOrder() > QUIET);
       for (const book of books) {
-        const orders = book.orders().filter(({ placedAt }) => placedAt > since);
+        // What leaves later than that was ordered in the standing market.
+        const orders = book.orders().filter(({ placedAt }) => placedAt > since + book.longestWait);
         for (const { symbol, placedAt } of orders) {
           const sides = orders.filter((order) => order.symbol === symbol).map(({ side }) => side[0]);
           if (/(B+S+){3}|(S+B+){3}/.test(sides.join('')) || placedAt > since + 5 * QUIET)
