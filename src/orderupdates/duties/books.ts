@@ -15,8 +15,15 @@ export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
 type Side = ReportedOrder['side'];
-/** Whether a listed trade is to be copied yet. */
-type IsOwed = (trade: ReportedOrder) => boolean;
+
+/** What has been copied of the other orders in an option. */
+interface OtherCopies {
+  /** How many of the units that an order has filled are to be copied yet. */
+  owedOf(order: ReportedOrder, filled: number): number;
+  /** Orders that have been copied before all of their fills were known. */
+  early: readonly ReportedOrder[];
+}
+
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
 /** One account's books in the cache: what a message does to them, and when they are read again. */
@@ -25,7 +32,7 @@ export class CachedBooks {
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
   readonly #heard: HeardPositions;
   /** By order: the units that the account is known to hold by it. */
-  readonly #filled = new Map<string, number>();
+  readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
     void this.read('positions');
     void this.read('tradeBook');
@@ -165,40 +172,52 @@ export class CachedBooks {
    * trade book and the stream lack the unheard ones. A trade whose copy is still owed counts as a later one. In doubt
    * it is less: an entry closes as well, but an exit that finds nothing to close is lost.
    */
-  closableBefore(order: ReportedOrder, units: number, unheard: number, isOwed: IsOwed): number {
+  closableBefore(order: ReportedOrder, units: number, unheard: number, copies: OtherCopies): number {
     const held = this.#heard.heldOf(order.tradingSymbol);
     if (!held) return 0;
     const traded = { BUY: held.closedBuyQuantity, SELL: held.closedSellQuantity };
-    const others = this.#tradedBeside(order, isOwed);
+    const others = this.#tradedBeside(order, copies);
     // The trade book may be ahead of the positions: then these do not hold all that it lists.
     const holdsOf = (later: number, side: Side) => Math.min(later, traded[side] - others[side].copied);
     const [side, opposite, left]: [Side, Side, number] =
       order.side === 'BUY' ? ['BUY', 'SELL', -held.netQuantity] : ['SELL', 'BUY', held.netQuantity];
     const closed = holdsOf(Math.max(units - unheard, 0) + others[side].owed, side);
     const opened = Math.max(holdsOf(others[opposite].owed, opposite), 0);
-    return Math.max(left + closed - opened, 0);
+    return Math.max(left + closed - opened + others[opposite].early - others[side].early, 0);
   }
 
-  /** What other orders have traded in the option, by the trade book. */
-  #tradedBeside(order: ReportedOrder, isOwed: IsOwed): Record<Side, { owed: number; copied: number }> {
+  /** What the other orders of the option have filled, as far as it is known, and the early copies beyond that. */
+  #tradedBeside(order: ReportedOrder, { owedOf, early }: OtherCopies) {
+    const sums = { BUY: { owed: 0, copied: 0, early: 0 }, SELL: { owed: 0, copied: 0, early: 0 } };
+    for (const { order: other, units } of this.#filledBeside(order)) {
+      const owed = owedOf(other, units);
+      sums[other.side].owed += owed;
+      sums[other.side].copied += units - owed;
+    }
+    for (const other of early) sums[other.side].early += this.unheardOf(other);
+    return sums;
+  }
+
+  #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {
     const { readOrder, fills, tradeFields } = this.format;
     const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
-    const listed = new Map<string, { trade: ReportedOrder; units: number }>();
+    const isBeside = (other: ReportedOrder) =>
+      other.isCarried && other.tradingSymbol === order.tradingSymbol && idOf(other) !== idOf(order);
+    const filled = new Map<string, { order: ReportedOrder; units: number }>();
     for (const row of this.trades) {
       const trade = readOrder(row);
-      const id = idOf(trade);
-      if (trade.tradingSymbol !== order.tradingSymbol || id === idOf(order)) continue;
+      if (!isBeside(trade)) continue;
       const fill = fills?.read?.(row);
-      if (!trade.isCarried || fill?.isCarried === false || fill?.unpatched) continue;
+      if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
-      const key = tradeFields ? id : String(listed.size);
+      const key = tradeFields ? idOf(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
-      listed.set(key, { trade, units: units + (listed.get(key)?.units ?? 0) });
+      filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
     }
-    const sums = { BUY: { owed: 0, copied: 0 }, SELL: { owed: 0, copied: 0 } };
-    for (const [key, { trade, units }] of listed)
-      sums[trade.side][isOwed(trade) ? 'owed' : 'copied'] += Math.max(units, this.#filled.get(key) ?? 0);
-    return sums;
+    // The trade book may lack fills that the stream has told of.
+    for (const [id, heard] of this.#filled)
+      if (isBeside(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
+    return filled.values();
   }
 
   #heldOf(row: BrokerRow): number {
@@ -207,12 +226,13 @@ export class CachedBooks {
     const id = textIn(row[orderId]);
     let listed = 0;
     for (const trade of this.trades) if (textIn(trade[orderId]) === id) listed += numberIn(trade[quantity]);
-    return Math.max(listed, this.#filled.get(id) ?? 0);
+    return Math.max(listed, this.#filled.get(id)?.units ?? 0);
   }
 
   #count(row: BrokerRow, quantity: number): void {
     const { orderId } = this.format.tradeFields ?? {};
-    if (orderId) this.#filled.set(textIn(row[orderId]), this.#heldOf(row) + quantity);
+    const order = this.format.readOrder(row);
+    if (orderId) this.#filled.set(textIn(row[orderId]), { order, units: this.#heldOf(row) + quantity });
   }
 
   #body(book: ListedBook): unknown {

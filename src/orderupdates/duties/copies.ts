@@ -8,6 +8,7 @@ import {
   primaryBrokerKey,
   readOrderTag,
   setting,
+  type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
@@ -55,6 +56,8 @@ interface Copy {
 /** Gives the family accounts what the primary has traded, each quantity once. */
 export class FamilyCopies {
   readonly #memory: StreamMemory;
+  /** By option: orders that have been copied before all of their fills were known. */
+  readonly #early = new Map<TradingSymbol, ReportedOrder[]>();
   readonly #lookAgain = debounce(() => this.reportMissed(), LOOK_AGAIN_MS);
 
   constructor(
@@ -223,7 +226,7 @@ export class FamilyCopies {
       return;
     }
     const { cache, format } = this.deskNow();
-    const closable = quantity > 0 ? this.books.closableBefore(order, quantity, unheard(), this.#isOwed) : 0;
+    const closable = quantity > 0 ? this.#closableBefore(order, quantity, unheard()) : 0;
     const closing = this.#closingPart(order, quantity, closable);
     const exit = this.#prepare(order, {
       quantity: closing,
@@ -245,18 +248,30 @@ export class FamilyCopies {
     });
   }
 
-  /** Whether a listed trade of another order is to be copied yet: its event is late. */
-  readonly #isOwed = (trade: ReportedOrder): boolean => {
+  /** What an order has found to close, by the orders that have been copied before it. */
+  #closableBefore(order: ReportedOrder, units: number, unheard: number): number {
+    const copied = this.#early.get(order.tradingSymbol) ?? [];
+    const early = copied.filter((other) => this.books.unheardOf(other) > 0);
+    if (this.deskNow().format.duties.copies === 'orders')
+      this.#early.set(order.tradingSymbol, [...early, order]);
+    return this.books.closableBefore(order, units, unheard, { owedOf: this.#owedOf, early });
+  }
+
+  /** Its event is late, or there is more to come of it. */
+  readonly #owedOf = (listed: ReportedOrder, filled: number): number => {
     const desk = this.deskNow();
     const { copies } = desk.format.duties;
-    if (copies === 'fills')
-      return isForFamily(desk, copies, trade.tag) && this.#unheardOf(desk, trade.row, 1) > 0;
-    const { filledOrders, endedOrders } = this.#memory;
-    if (filledOrders.has(trade.id) || endedOrders.has(trade.id)) return false;
-    // Not every trade book tells the tags and how far an order is.
-    const order = this.books.orders.find(({ id }) => id === trade.id) ?? trade;
-    const state = trade.state ?? order.state ?? 'filled';
-    return state === 'filled' && !order.isDoubtful && isForFamily(desk, 'orders', order.tag);
+    const { filledOrders, endedOrders, waitingCopies } = this.#memory;
+    if (copies === 'fills') {
+      const { copy } = desk.format.fills?.read?.(listed.row) ?? {};
+      const isOwed = waitingCopies.has(copy?.orderId ?? '') || this.#unheardOf(desk, listed.row, 1) > 0;
+      return isOwed && isForFamily(desk, copies, listed.tag) ? filled : 0;
+    }
+    if (filledOrders.has(listed.id) || endedOrders.has(listed.id)) return 0;
+    // Not every trade book tells the tags.
+    const order = this.books.orders.find(({ id }) => id === listed.id) ?? listed;
+    const isOwed = !order.isDoubtful && !wasTakenBack(order) && isForFamily(desk, 'orders', order.tag);
+    return isOwed ? Math.max(0, filled - this.#namedPartOf(order)) : 0;
   };
 
   /** An order from outside the program closes what was held, and opens with what goes beyond. */

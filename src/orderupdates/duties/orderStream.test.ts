@@ -181,6 +181,14 @@ it('opens again with what an outside order buys after others, though the positio
   expect(vi.mocked(retrySocketOrder).mock.calls.map(([, , , , kind]) => kind?.isExit)).toEqual([false]);
 });
 
+/** What has been copied, as "side kind quantity". */
+const copiedParts = () =>
+  vi
+    .mocked(retrySocketOrder)
+    .mock.calls.map(
+      ([, row, , , kind]) => `${row.OrderSide} ${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`,
+    );
+
 describe('two outside orders of the primary, of which the second closes a part of the first', () => {
   const bought = { AppOrderID: 501, OrderStatus: 'Filled', LeavesQuantity: 0, CumulativeQuantity: 130 };
   const sold = { ...bought, AppOrderID: 502, OrderSide: 'SELL', OrderQuantity: 65, CumulativeQuantity: 65 };
@@ -196,14 +204,35 @@ describe('two outside orders of the primary, of which the second closes a part o
       cache.setQueryData(positionsKey(PRIMARY), positions(0));
       for (const each of trades) stream.updatedTrade(each);
       for (const each of orders) stream.updatedOrder(order(each));
-      const copies = vi
-        .mocked(retrySocketOrder)
-        .mock.calls.map(
-          ([, row, , , kind]) => `${row.OrderSide} ${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`,
-        );
-      expect(copies).toEqual(expected);
+      expect(copiedParts()).toEqual(expected);
     },
   );
+});
+
+describe('an outside order of the primary closes at the family what has been copied before it', () => {
+  const filled = (AppOrderID: number, OrderSide: 'BUY' | 'SELL', OrderQuantity: number) =>
+    order({ AppOrderID, OrderSide, OrderQuantity, OrderStatus: 'Filled', CumulativeQuantity: OrderQuantity });
+  const part = { AppOrderID: 501, OrderSide: 'SELL', LastTradedQuantity: 65, OrderStatus: 'PartiallyFilled' };
+
+  it('and not what another one has filled in part', () => {
+    const stream = streamOf(PRIMARY);
+    cache.setQueryData(positionsKey(PRIMARY), positions(0));
+    stream.updatedTrade(trade(part));
+    stream.updatedOrder(filled(502, 'BUY', 65));
+    stream.updatedTrade(trade({ AppOrderID: 502, ExecutionID: 'T2', LastTradedQuantity: 65 }));
+    stream.updatedTrade(trade({ ...part, ExecutionID: 'T3' }));
+    stream.updatedOrder(filled(501, 'SELL', 130));
+    expect(copiedParts()).toEqual(['BUY entry 65', 'SELL exit 65', 'SELL entry 65']);
+  });
+
+  it('though their trades are told of later', () => {
+    const stream = streamOf(PRIMARY);
+    cache.setQueryData(positionsKey(PRIMARY), positions(0));
+    stream.updatedOrder(filled(501, 'BUY', 130));
+    stream.updatedOrder(filled(502, 'SELL', 195));
+    stream.updatedOrder(filled(503, 'SELL', 65));
+    expect(copiedParts()).toEqual(['BUY entry 130', 'SELL exit 130', 'SELL entry 65', 'SELL entry 65']);
+  });
 });
 
 it('does not add a fill to positions that may hold it already, but reads both books', async () => {
