@@ -68,5 +68,6 @@ export {
   registerOrderBook,
   settleSums,
   sumOf,
+  takeOverOrders,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isOn } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
+import { nameApart } from '../placement/nameApart';
 import { netQuantity } from '../placement/orderLimits';
 import {
   type ListedOrder,
@@ -68,8 +69,7 @@ const nameFamilyPositions = (
     return exited.some((option) => option.tradingSymbol === tradingSymbol && option.netQuantity * held >= 0);
   };
   const own = choose(rowsToCome(cache, account.id, 'all')).filter((row) => !isExited(row));
-  const list = own.map(({ tradingSymbol, netQuantity }) => `${netQuantity} ${tradingSymbol}`).join(', ');
-  if (list) name(account, `holds ${list}, which the primary account does not. It got no exit.`);
+  nameApart(account, own);
 };
 
 /**

@@ -131,7 +131,7 @@ const confirmedOutcome = async (option: Option, account: BrokerAccount, sum: Ord
 
 let notices = 0;
 
-export const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): void => {
+const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} ${outcomes[outcome]}. Please check the order book.`;
   enqueueSnackbar(notice, { variant: 'error', brokerId, key: `still-open-${++notices}` });

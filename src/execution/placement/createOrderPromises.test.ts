@@ -18,7 +18,9 @@ import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
-import { registerBookReader, settleSums } from './ordersOnTheirWay';
+import { decideOrders } from './decideOrders';
+import { registerBookReader, settleSums, takeOverOrders } from './ordersOnTheirWay';
+import { takeSnapshot } from './snapshot';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -134,7 +136,7 @@ describe('live orders', () => {
   });
 
   it.each([
-    { held: -65, told: [`user2 : ${CALL} may still be open. Please check the order book.`] },
+    { held: -65, told: [`user2 : holds 130 ${CALL}, which the primary account does not. It got no exit.`] },
     { held: -130, told: [] },
   ])('an account on the other side than the primary is named after the last exit ($held)', async (wanted) => {
     const cache = cacheWith([primaryAccount(), accountOf(2)]);
@@ -146,6 +148,26 @@ describe('live orders', () => {
     await place(cache, { isExit: true });
     expect([sent(), notices()]).toEqual([['1:65'], wanted.told]);
   });
+
+  it.each(['before', 'after'])(
+    'an exit that an earlier page has left at the broker counts, found %s the positions',
+    async (when) => {
+      const cache = cacheWith([primaryAccount()]);
+      const left = { tradingSymbol: CALL, quantity: 65, unfilled: 65 };
+      const findOrders = () =>
+        takeOverOrders(cache, 1, [
+          { ...left, id: '7', side: 'BUY' },
+          { ...left, id: '8', side: 'SELL' },
+        ]);
+      if (when === 'before') findOrders();
+      const row = { tradingSymbol: CALL, netQuantity: -130 } as PositionsStoryRow;
+      cache.setQueryData(positionsStoryKey(1), { data: [row] });
+      settleSums(cache, 1);
+      if (when === 'after') findOrders();
+      const { slices } = decideOrders(ticketOf({ orderQuantity: 130, isExit: true }), takeSnapshot(cache));
+      expect(slices).toMatchObject([{ quantity: 65 }, { quantity: 65, after: 'withdrawal' }]);
+    },
+  );
 
   it('every refused leg of a strategy is named, once for all its slices', async () => {
     const cache = cacheWith([primaryAccount({ id: 5, interactiveUserId: 'me' })]);

@@ -1,6 +1,6 @@
-import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
+import { PAPER_ACCOUNT_ID, pause, setting, within } from '../../model';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
-import { awaitPart, nameOutcome, watchExit } from './closing';
+import { awaitPart, watchExit } from './closing';
 import { countOrder } from './countOrders';
 import {
   decidePart,
@@ -10,6 +10,7 @@ import {
   orderLabel,
 } from './decideOrders';
 import type { Occasion } from './exitPlan';
+import { nameApart } from './nameApart';
 import { notifyThrottled } from './notifyThrottled';
 import {
   awaitEntry,
@@ -28,6 +29,7 @@ import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
 
 const ENTRY_PATIENCE_MS = 10_000;
+const STORY_PATIENCE_MS = 2000;
 
 /** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
 interface Waited {
@@ -60,6 +62,8 @@ const placeLater = async (
   if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
   else if (after === 'exits')
     isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
+  else if (after === 'story')
+    await within(STORY_PATIENCE_MS, readAccountBooks(cache, account.id)).catch(() => {});
   else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
   if (!isKnown) {
     counted?.drop();
@@ -161,7 +165,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   if (!row?.netQuantity) return !row;
   const isOnOtherSide = row.netQuantity > 0 === (ticket.orderSide === 'BUY');
   if (isOnOtherSide) {
-    if (part.isAstray) nameOutcome(account, tradingSymbol, 'open');
+    if (part.isAstray) nameApart(account, [row]);
     return false;
   }
   const decision = decidePart(ticket, part, market);

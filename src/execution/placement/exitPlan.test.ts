@@ -77,7 +77,7 @@ it.each<Case>([
     name: 'no story: as much as the primary has left',
     held: { 1: -130 },
     onTheirWay: { 1: 65 },
-    orders: '1:65 1:65exits 2:130',
+    orders: '1:65 1:65exits 2:130story',
     watched: '1 2?',
   },
   {
@@ -90,7 +90,7 @@ it.each<Case>([
     name: 'no story, for the copy of a filled stop order',
     ticket: { isThirdPartyOrder: true },
     held: { 1: 0 },
-    orders: '2:260',
+    orders: '2:260story',
     watched: '2?',
   },
   {

@@ -13,7 +13,9 @@ export type Occasion =
   /** The broker withdraws the exits that rest there. */
   | 'withdrawal'
   /** The broker says what the account holds: its story, which has none of the option, may be stale. */
-  | 'reading';
+  | 'reading'
+  /** The account's first story. Should it not come in time, the part leaves as it was asked for. */
+  | 'story';
 
 export interface ExitPart {
   quantity: number;
@@ -153,7 +155,7 @@ export const planPart = (
   lotSize: number,
 ): ExitPart[] => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
-  return standing ? partsOf({ ...standing, held: standing.held - newer }, quantity, lotSize) : [];
+  return standing ? partsOf({ ...standing, held: standing.held - newer }, quantity, lotSize) : [{ quantity }];
 };
 
 /** An account's share of a ticket. */
@@ -181,7 +183,7 @@ export const planExit = (
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
     const share = Math.min(quantity, atPrimary.quantity * factor);
-    const parts = [{ quantity: copyOf(share) }].filter((part) => part.quantity > 0);
+    const parts = [{ quantity: copyOf(share), after: 'story' as const }].filter((part) => part.quantity > 0);
     return { parts, leaves: atPrimary.isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const { isLast } = atPrimary;

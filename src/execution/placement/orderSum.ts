@@ -109,9 +109,9 @@ export class OrderSum {
     return Math.max(0, units);
   }
 
-  /** Takes a stop order in whose price has been passed: it may fill at any moment. */
+  /** Takes an order in that may fill at any moment, such as a stop order whose price has been passed. */
   rest({ id, quantity }: { id: string; quantity: number }): void {
-    if (this.#resting.some((entry) => entry.id === id)) return;
+    if ([...this.#resting, ...this.#counting].some((entry) => entry.id === id)) return;
     if (this.left() === 0) this.#startAnew();
     const now = performance.now();
     this.#resting.push({ id, quantity, open: quantity, isExit: true, begunAt: now, endedAt: now });

@@ -39,6 +39,8 @@ interface AccountOrders {
   sums: Record<Side, Map<string, OrderSum>>;
   reader?: BookReader;
   book?: OrderBook;
+  /** Orders of an earlier page that are still open. The first story tells which of them are exits. */
+  left: readonly ListedOrder[];
   openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readOpenOrders: () => Promise<ListedOrder[] | undefined>;
@@ -61,6 +63,7 @@ const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sums: { BUY: new Map(), SELL: new Map() },
+    left: [],
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readOpenOrders: shared(async () => orders.book?.readOpen()),
@@ -143,8 +146,30 @@ export const readAccountBooks = (cache: QueryClient, accountId: number): Promise
 export const readPositionsAnew = async (cache: QueryClient, accountId: number): Promise<boolean> =>
   ordersOf(cache, accountId).reader?.() ?? false;
 
+/** Has the exits that an earlier page has left at the broker count, so that no other leaves beside them. */
+export const takeOverOrders = (
+  cache: QueryClient,
+  accountId: number,
+  orders: readonly ListedOrder[],
+): void => {
+  ordersOf(cache, accountId).left = orders;
+  if (cache.getQueryData(positionsStoryKey(accountId))) findExitsLeft(cache, accountId);
+};
+
+const findExitsLeft = (cache: QueryClient, accountId: number): void => {
+  const orders = ordersOf(cache, accountId);
+  const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+  for (const { id, tradingSymbol, side, unfilled } of orders.left) {
+    const row = held.find((position) => position.tradingSymbol === tradingSymbol);
+    if (row?.netQuantity && closingSide(row) === side)
+      sumOf(cache, accountId, tradingSymbol, side).rest({ id, quantity: unfilled });
+  }
+  orders.left = [];
+};
+
 /** Ends the sums that an account's new story shows in full. */
 export const settleSums = (cache: QueryClient, accountId: number): void => {
+  if (ordersOf(cache, accountId).left.length > 0) findExitsLeft(cache, accountId);
   for (const sum of allSumsOf(cache, accountId)) sum.settle();
 };
 

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type ListedOrder, registerOrderBook } from '../../execution/page';
+import { type ListedOrder, registerOrderBook, takeOverOrders } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
+import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import type { CachedBooks } from './books';
 import { type OrderDesk, withdrawOrder } from './changes';
@@ -27,6 +28,21 @@ const asListed = ({ id, tradingSymbol, side, quantity, unfilled }: ReportedOrder
   quantity,
   unfilled,
 });
+
+/** Tells the placement core of the program's orders that an earlier page has left at the broker. */
+export const handOverOrders = async ({ cache, account }: OrderDesk, books: CachedBooks): Promise<void> => {
+  await getInstrumentData();
+  // With this setting only an order that the trader has priced himself is limited, and that one is meant to wait.
+  const areLimitsOwn = setting(cache.getQueryData(userSettingsKey), 'open_order_type') !== 'Market';
+  const left = books.orders.filter(
+    (order) =>
+      readOrderTag(order.tag).isOwn &&
+      !order.stopPrice &&
+      (areLimitsOwn || !order.limitPrice) &&
+      mayFill(cache, order),
+  );
+  takeOverOrders(cache, account.id, left.map(asListed));
+};
 
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
 export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {

@@ -29,7 +29,7 @@ import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp } from './followUp';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
-import { lendOrders } from './lentOrders';
+import { handOverOrders, lendOrders } from './lentOrders';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
 import { after, isExitOrder, NOT_LISTED, prepareOrder, reportOmitted, takeOffEnded } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
@@ -69,6 +69,11 @@ export class OrderStream {
   readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
   readonly #takeBackOrders: () => void;
+  #knowDay = () => {};
+  /** Settles when the placement core knows what an earlier page has left at the broker. */
+  readonly dayKnown = new Promise<void>((resolve) => {
+    this.#knowDay = resolve;
+  });
   /** Books that were to tell what happened before the stream began, and have not been read yet. */
   readonly #missingBooks = new Set<DayBook>();
   /** The trade book's rows of the orders that had filled in part when the stream began. */
@@ -130,6 +135,7 @@ export class OrderStream {
    */
   rememberDay(): void {
     for (const book of this.#dayBooks) this.#remember(book);
+    void handOverOrders(this.#desk, this.#books).finally(this.#knowDay);
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */

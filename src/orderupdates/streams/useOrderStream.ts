@@ -63,7 +63,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
       }),
   );
-  usePositionsStory(account, positionsKey(account.id), () => stream.refresh());
+  usePositionsStory(account, positionsKey(account.id), () => stream.refresh(), stream.dayKnown);
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
