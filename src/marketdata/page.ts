@@ -9,7 +9,7 @@ export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export type { Line, LinePlan } from './line/openLine';
 export { registerCatchUp } from './line/priceLine';
-export { renewLines, useRenewals } from './line/renewal';
+export { onRenewal, renewLines, useRenewals } from './line/renewal';
 export type { Frame } from './line/socket';
 export { createStandingNotice } from './line/standingNotice';
 export { useLine } from './line/useLine';

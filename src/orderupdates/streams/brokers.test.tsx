@@ -4,6 +4,7 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { feedIndexIds, quoteKey } from '../../marketdata';
+import { renewLines } from '../../marketdata/page';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
 import {
   accountsOf,
@@ -233,6 +234,21 @@ test('a senseless frame costs that frame, a restart nothing, and an ended stream
   expect(clients.filter(sandbox.orderStreams.isHeard)).toEqual([]);
   for (const { token } of accounts)
     expect(consoleLines.join()).not.toContain(token?.interactive_token?.slice(-20));
+});
+
+test('a line that stays down is told of once, however often the lines are opened anew', async () => {
+  clients = LIVE_KINDS.filter((kind) => kind !== 'xts').map((kind) => sandbox.exchange.open(kind));
+  await open();
+  const restarted = sandbox.server.restart(2000);
+  await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
+  for (let renewal = 0; renewal < 3; renewal++) {
+    await pause(400);
+    act(renewLines);
+  }
+  await restarted;
+  await allAreLive(sandbox, clients, page);
+  for (const { broker, clientCode } of clients)
+    expect(page.notices()?.split(`${clientCode}: no `), broker).toHaveLength(2);
 });
 
 test('a plain browser leaves the page for an AngelOne account', async () => {

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { type LineWatch, reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
+import { type LineWatch, onRenewal, reportNoSession, watchLine } from '../../marketdata/page';
 import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import type { PushChannels } from '../../shell';
@@ -39,17 +39,29 @@ export const useMainProcessLine = (
   const cache = useQueryClient();
   const watched = useEffectEvent(() => ({ account, carries: 'order updates' as const }));
   const session = account.token?.interactive_token;
-  useWhenChanged([isReady, session, useRenewals()], () => {
+  const open = useEffectEvent((line: Omit<MainProcessLine, 'on'>) => {
+    const { on, end } = listenTo(line.bridge);
+    const disconnect = connect({ ...line, on });
+    return () => {
+      end();
+      disconnect().catch((error) => console.error(error));
+    };
+  });
+  useWhenChanged([isReady, session], () => {
     const bridge = ipcBridge();
     if (!bridge || !isReady) return;
     if (!session) return reportNoSession(cache, () => watched());
-    const watch = watchLine(cache, () => watched());
-    const { on, end } = listenTo(bridge);
-    const disconnect = connect({ bridge, on, watch, session });
+    // The watch outlasts renewals, and so tells of an outage once.
+    const line = { bridge, session, watch: watchLine(cache, () => watched()) };
+    let close = open(line);
+    const stopRenewing = onRenewal(() => {
+      close();
+      close = open(line);
+    });
     return () => {
-      end();
-      watch.end();
-      disconnect().catch((error) => console.error(error));
+      stopRenewing();
+      close();
+      line.watch.end();
     };
   });
 };

@@ -37,8 +37,9 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   });
 
   const session = account.token?.interactive_token;
-  // Another session needs another connection.
-  useWhenChanged([stream, account.id, session, useRenewals()], () => {
+  const renewals = useRenewals();
+  // Another session needs another connection. Without one there is none to open anew.
+  useWhenChanged([stream, account.id, session, session && renewals], () => {
     if (!stream) return;
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
