@@ -269,6 +269,23 @@ test.each<[primary: Kind, other: Kind, orders: number]>([
   600_000,
 );
 
+test('outside orders that open and close by turns reach the others in full, though fills are told of late', async () => {
+  clients = (['Zerodha', 'xts', 'xts'] as const).map((kind) => sandbox.exchange.open(kind));
+  page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
+  await allAreLive(sandbox, clients, page);
+  sandbox.faults.set('xtsorders', { kind: 'late', delay: 300 });
+  const [contract] = sandbox.market.contracts;
+  const atMarket = { contract: contract!, limitPrice: 0, triggerPrice: 0, tag: '' };
+  for (const units of [130, -65, 195, -130]) {
+    clients[0]!.place({ ...atMarket, side: units > 0 ? 'BUY' : 'SELL', quantity: Math.abs(units) });
+    await pause(50);
+  }
+  const held = { [contract!.symbol]: 130 };
+  await vi.waitFor(() => expect(clients.map((client) => client.holdings())).toEqual([held, held, held]), {
+    timeout: 5000,
+  });
+}, 30_000);
+
 test('an outside order that turns the primary round turns the others round too, though it comes at once', async () => {
   clients = (['xts', 'xts', 'Zerodha'] as const).map((kind) => sandbox.exchange.open(kind));
   const accounts = accountsOf(sandbox, clients);

@@ -22,7 +22,7 @@ import {
   withdrawResting,
 } from './occasions';
 import type { CountedOrder } from './orderSum';
-import { openedBeside, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
+import { openedSince, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
@@ -89,9 +89,8 @@ const placeNow = (
   waited: Waited,
 ): { quantity: number; answer: Promise<OrderResult | null> } => {
   const market = takeSnapshot(ticket.queryClient);
-  const entries = sumOf(ticket.queryClient, part.account.id, part.tradingSymbol, openingSide(ticket));
-  const beside = openedBeside(ticket, part.account.id, part.tradingSymbol, waited.since);
-  const decision = decidePart(ticket, part, market, entries.enteredSince(waited.since) - beside);
+  const newer = openedSince(ticket, part.account.id, part.tradingSymbol, waited.since);
+  const decision = decidePart(ticket, part, market, newer);
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);

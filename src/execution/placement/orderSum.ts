@@ -158,6 +158,8 @@ export class OrderSum {
     this.#counting.push(entry);
     this.#ordered += quantity;
     this.#unanswered += 1;
+    // They wait for what was on its way before.
+    for (const listener of this.#lessListeners) listener.units += quantity;
     this.#stopWaiting?.();
     const drop = () => {
       this.#reduce(entry, entry.open);
@@ -273,10 +275,11 @@ export class OrderSum {
 
   /** The units of orders that are no exits and have been decided since that moment. */
   enteredSince(moment: number): number {
-    return this.#day.reduce(
-      (sum, { isExit, begunAt, open }) => sum + (!isExit && begunAt > moment ? open : 0),
-      0,
-    );
+    return this.#decidedSince(moment, false);
+  }
+
+  exitedSince(moment: number): number {
+    return this.#decidedSince(moment, true);
   }
 
   /** The orders that have counted at any time since that moment. */
@@ -300,6 +303,13 @@ export class OrderSum {
     const units = this.left();
     if (units === 0) return Promise.resolve();
     return new Promise((tell) => this.#lessListeners.push({ units, tell }));
+  }
+
+  #decidedSince(moment: number, areExits: boolean): number {
+    return this.#day.reduce(
+      (sum, { isExit = false, begunAt, open }) => sum + (isExit === areExits && begunAt > moment ? open : 0),
+      0,
+    );
   }
 
   get #growth(): number {

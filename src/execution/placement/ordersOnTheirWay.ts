@@ -9,7 +9,7 @@ import {
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
 import { type OpenOrder, OrderSum } from './orderSum';
-import { beingClosedText } from './ticket';
+import { beingClosedText, openingSide } from './ticket';
 
 export type Side = 'BUY' | 'SELL';
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
@@ -212,6 +212,23 @@ export const openedBeside = (
   since: number,
 ): number =>
   isThirdPartyOrder ? sumOf(queryClient, accountId, tradingSymbol, orderSide).enteredSince(since) : 0;
+
+/**
+ * What an exit that has waited must leave alone, in units: positions that have been ordered since it was decided. Copies
+ * follow the primary step by step, so that of those positions newer copies close their share.
+ */
+export const openedSince = (
+  ticket: OrderTicket,
+  accountId: number,
+  tradingSymbol: string,
+  since: number,
+): number => {
+  const { queryClient: cache, orderSide, isThirdPartyOrder } = ticket;
+  const opened = sumOf(cache, accountId, tradingSymbol, openingSide(ticket)).enteredSince(since);
+  if (!isThirdPartyOrder) return opened;
+  const closed = sumOf(cache, accountId, tradingSymbol, orderSide).exitedSince(since);
+  return Math.max(0, opened - closed) - openedBeside(ticket, accountId, tradingSymbol, since);
+};
 
 /** Whether an account has had any order on its way since a moment of `performance.now()`. */
 export const hasOrderedSince = (cache: QueryClient, accountId: number, moment: number): boolean =>
