@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { Refusal } from '../../sandbox/refusal';
 import { quantityOnItsWay, useExitAddSelectedPosition } from '../execution/page';
+import { orderBookOf } from '../execution/placement/ordersOnTheirWay';
 import { type BrokerAccount, pause, positionsStoryKey, type UserSettings } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { positionsKey } from '../orderupdates/keys';
@@ -309,6 +310,24 @@ test('after an exit of everything a family account is named that stands on the o
   await nothingIsOnItsWay([call(0)]);
   expect(clients.map((client) => client.holdings())).toEqual([{}, { [call(0)]: 65 }, {}]);
   expect(errors().filter((text) => text.includes('NIFTY'))).toEqual([named]);
+});
+
+test('an exit of all sold positions names an order that may still sell, and none that would buy', async () => {
+  await open([call(0)]);
+  const [primary] = clients as [TradingAccount];
+  const contract = sandbox.market.contract(call(1))!;
+  for (const [side, limitPrice] of [
+    ['SELL', 5000],
+    ['BUY', 1],
+  ] as const)
+    primary.place({ contract, side, quantity: 65, limitPrice, triggerPrice: 0, tag: '' });
+  await vi.waitUntil(() => orderBookOf(page.cache, 1)?.open().length === 2);
+  changeMtmRecord(page.cache, 'SL', { value: '-1', qty: '1 S', isManual: true });
+  tick();
+  const user = primary.credentials.interactiveUserId;
+  const named = `${user}: ${user} : SELL 65 ${call(1)} waits at the broker and may still open a position.`;
+  await vi.waitFor(() => expect(errors()).toContain(named));
+  expect(errors().join()).not.toContain('BUY 65');
 });
 
 test('under direct copy a second exit is not passed on while the copy of the first one waits', async () => {

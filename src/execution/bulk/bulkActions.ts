@@ -143,9 +143,9 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
     const served = ordersFor('exit', positions, action, lots);
     const whole = { ...action, lots, choose };
     const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
-    const isOfAll = !action.isSingleOrder && !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
-    if (isOfAll && action.isPercentage && action.quantity === 1) {
-      tellOfClosed(action);
+    const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
+    if (!action.isSingleOrder && action.isPercentage && action.quantity === 1) {
+      if (isOfAll) tellOfClosed(action);
       void decisionsMade(cache).then(() =>
         nameNotExited(cache, account, choose, positions, () => exitWhatComes({ ...whole, served: [] })),
       );

@@ -44,7 +44,8 @@ const nameRestingEntries = async (
 ): Promise<boolean> => {
   const book = orderBookOf(cache, account.id);
   const isResting = isRestingEntry(cache, account, rowsToCome(cache, account.id, 'entries'));
-  const isMeant = ({ tradingSymbol }: ListedOrder) => choose([positionOf(tradingSymbol, 1)]).length > 0;
+  const isMeant = ({ tradingSymbol, side }: ListedOrder) =>
+    choose([positionOf(tradingSymbol, side === 'BUY' ? 1 : -1)]).length > 0;
   const known = book?.open().filter((order) => isResting(order) && isMeant(order)) ?? [];
   if (!book || known.length === 0) return false;
   const open = (await book.readOpen()) ?? known;
@@ -73,7 +74,8 @@ const nameFamilyPositions = (
 };
 
 /**
- * After an exit of everything: names the orders that rest and are left alone, and what only a family account holds.
+ * After an exit that leaves nothing of what it is meant for, such as all that is sold: names the orders that rest and
+ * are left alone, and what only a family account holds.
  * `exitAgain` runs when an order has filled of which the page had not heard.
  */
 export const nameNotExited = async (

@@ -31,7 +31,10 @@ const foreseeSale = (
   void exits
     .ended()
     .then(() => pause(SALE_PATIENCE_MS))
-    .then(callOff);
+    .then(() => {
+      // Its fills are not heard any more.
+      if (callOff() > 0 && isSwitchedOff(cache, account)) nameSwitchedOff({ account, tradingSymbol: sold });
+    });
   return callOff;
 };
 

@@ -183,8 +183,11 @@ export class OrderSum {
     };
   }
 
-  /** Counts an order that is yet to follow another one, until it is placed. Answers what calls it off. */
-  foresee(quantity: number): () => void {
+  /**
+   * Counts an order that is yet to follow another one, until it is placed. Answers what calls it off, and tells then how
+   * much of it was not placed.
+   */
+  foresee(quantity: number): () => number {
     if (this.left() === 0) this.#startAnew();
     const begunAt = performance.now();
     const entry: Entry = { quantity, open: quantity, id: '', begunAt };
@@ -192,8 +195,10 @@ export class OrderSum {
     this.#foreseen.push(entry);
     this.#ordered += quantity;
     return () => {
-      this.#reduce(entry, entry.open);
+      const missing = entry.open;
+      this.#reduce(entry, missing);
       this.settle();
+      return missing;
     };
   }
 

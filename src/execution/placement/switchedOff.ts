@@ -9,7 +9,10 @@ export const isSwitchedOff = (cache: QueryClient, { id }: BrokerAccount): boolea
   return id !== PAPER_ACCOUNT_ID && !isOn(listed?.copyTradeStatus);
 };
 
-export const nameSwitchedOff = ({ account, tradingSymbol }: OrderSlice): void => {
+export const nameSwitchedOff = ({
+  account,
+  tradingSymbol,
+}: Pick<OrderSlice, 'account' | 'tradingSymbol'>): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} is switched off: its waiting orders for ${tradingSymbol} were not sent. It gets no exit for what it holds.`;
   notifyThrottled(notice, `leg ${account.id} ${tradingSymbol}`, { variant: 'warning', brokerId });
