@@ -2,7 +2,7 @@ import { enqueueSnackbar } from 'notistack';
 import { vi } from 'vitest';
 import { now } from '../../../model';
 import type { Book } from './books';
-import { isTurned } from './deeds';
+import { isTurned, opens } from './deeds';
 import { diary } from './diary';
 import { isGone, pass } from './pageLife';
 import type { OutsideTrade } from './weather';
@@ -18,6 +18,9 @@ interface Turn {
   since: number;
   seenAt: number;
 }
+
+/** The options that differ in their strike alone. */
+const seriesOf = (symbol: string) => symbol.slice(0, symbol.lastIndexOf(' '));
 
 /** The errors that the trader has seen. */
 const followErrors = () => {
@@ -60,6 +63,17 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
         book.copyOf(turn.symbol) === symbol &&
         isTurned(turn.symbol, turn.book.holdings()[turn.symbol] ?? 0),
     );
+  /** A rule rolls what has been turned round to another strike, as it does any position. */
+  const rolledFrom = (book: Book, symbol: string, since: number) => {
+    const rolled = book.orders().filter((order) => opens(order) && Math.abs(order.placedAt - since) < 2000);
+    return [...unforeseen.values()].find(
+      (turn) =>
+        turn.book === book &&
+        turn.symbol !== symbol &&
+        seriesOf(turn.symbol) === seriesOf(symbol) &&
+        rolled.some((order) => order.symbol === turn.symbol),
+    );
+  };
   const judgeTurn = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
     const closing = book
@@ -71,8 +85,11 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
           trades.every(({ orderId }) => orderId !== order.id),
       );
     const since = closing?.placedAt ?? 0;
+    const key = `${book.name} ${symbol}`;
+    const origin = rolledFrom(book, symbol, since);
     if (trades.some(({ time, toldAt }) => time <= since && since <= toldAt))
-      unforeseen.set(`${book.name} ${symbol}`, { book, symbol, since, seenAt: now() });
+      unforeseen.set(key, { book, symbol, since, seenAt: now() });
+    else if (origin) unforeseen.set(key, { ...origin, symbol });
     else if (!followsPrimary(book, symbol, since)) breach('turned round', book, symbol, `${net}`);
   };
 
