@@ -71,6 +71,25 @@ it.each([
   expect(read).not.toHaveBeenCalled();
 });
 
+it.each([
+  {
+    stands: 'open',
+    sold: 130,
+    bought: 65,
+    wanted: [`user1 : ${CALL} may still be open. Please check the order book.`],
+  },
+  { stands: 'on the other side', sold: 0, bought: 65, wanted: [] },
+])('judges an account that has had no story by its first one: $stands', async ({ sold, bought, wanted }) => {
+  read.mockImplementationOnce(async () => {
+    show(sold, bought);
+    return true;
+  });
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual(wanted);
+});
+
 it('withdraws an exit that is still open when somebody else has closed all', async () => {
   let open = [{ id: '1', tradingSymbol: CALL, side: 'BUY' as const, quantity: 65, unfilled: 65 }];
   const withdraw = vi.fn(async () => {

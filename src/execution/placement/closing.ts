@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
-import { nameHeldBack, withdrawResting } from './occasions';
+import { awaitStory, nameHeldBack, withdrawResting } from './occasions';
 import type { OrderSum } from './orderSum';
 import {
   type ListedOrder,
@@ -69,6 +69,9 @@ const rowOf = ({ cache, accountId, tradingSymbol }: Option) =>
 /** All that has been opened today, as the story shows it. */
 const openedToday = (option: Option): number =>
   rowOf(option)?.[option.side === 'BUY' ? 'closedSellQuantity' : 'closedBuyQuantity'] ?? 0;
+
+const hasStory = ({ cache, accountId }: Option): boolean =>
+  cache.getQueryData(positionsStoryKey(accountId)) !== undefined;
 
 /** In units, above 0 for what the exit is to close. */
 const netOf = (option: Option): number =>
@@ -172,6 +175,7 @@ export const watchExit = async (
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
+  if (!hasStory(option)) await awaitStory(cache, account.id);
   const sum = sumOf(cache, account.id, tradingSymbol, option.side);
   const closing = closingOf(sum);
   const { watch = { isInDoubt, begunAt: 0, opposite: oppositeOf(option, sum) } } = closing;
@@ -179,7 +183,9 @@ export const watchExit = async (
   watch.isInDoubt ||= isInDoubt;
   if (leaves === 'flat') {
     const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
-    watch.openedBefore = openedToday(option) + entries.left() + toCopy;
+    // Whatever a later first story shows has been there by now.
+    const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
+    watch.openedBefore = opened + entries.left() + toCopy;
   }
   if (closing.watch) return;
   closing.watch = watch;

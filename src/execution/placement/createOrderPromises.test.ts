@@ -19,7 +19,7 @@ import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decideOrders';
-import { registerBookReader, settleSums, takeOverOrders } from './ordersOnTheirWay';
+import { registerBookReader, settleSums, sumOf, takeOverOrders } from './ordersOnTheirWay';
 import { takeSnapshot } from './snapshot';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
@@ -135,18 +135,23 @@ describe('live orders', () => {
     await vi.waitFor(() => expect(sent()).toEqual(['1:1755', '1:65']), 3000);
   });
 
+  const holding = (netQuantity: number) => ({
+    data: [{ tradingSymbol: CALL, netQuantity } as PositionsStoryRow],
+  });
+
   it.each([
-    { held: -65, told: [`user2 : holds 130 ${CALL}, which the primary account does not. It got no exit.`] },
-    { held: -130, told: [] },
-  ])('an account on the other side than the primary is named after the last exit ($held)', async (wanted) => {
-    const cache = cacheWith([primaryAccount(), accountOf(2)]);
-    for (const [id, netQuantity] of [wanted.held, 130].entries()) {
-      const row = { tradingSymbol: CALL, netQuantity } as PositionsStoryRow;
-      cache.setQueryData(positionsStoryKey(id + 1), { data: [row] });
-      registerBookReader(cache, id + 1, async () => true);
-    }
+    { id: 2, held: -65, what: 'is named after the last exit', isNamed: true },
+    { id: 3, held: -65, what: 'is named also when its positions are read only then', isNamed: true },
+    { id: 4, held: -130, what: 'is not named while the primary keeps a rest', isNamed: false },
+  ])('an account on the other side than the primary $what', async ({ id, held, isNamed }) => {
+    const cache = cacheWith([primaryAccount(), accountOf(id)]);
+    const read = async () => Boolean(cache.setQueryData(positionsStoryKey(id), holding(130)));
+    registerBookReader(cache, id, read);
+    cache.setQueryData(positionsStoryKey(1), holding(held));
+    if (id !== 3) await read();
     await place(cache, { isExit: true });
-    expect([sent(), notices()]).toEqual([['1:65'], wanted.told]);
+    const notice = `user${id} : holds 130 ${CALL}, which the primary account does not. It got no exit.`;
+    expect([sent(), notices()]).toEqual([['1:65'], isNamed ? [notice] : []]);
   });
 
   it.each(['before', 'after'])(
@@ -155,17 +160,35 @@ describe('live orders', () => {
       const cache = cacheWith([primaryAccount()]);
       const left = { tradingSymbol: CALL, quantity: 65, unfilled: 65 };
       const findOrders = () =>
-        takeOverOrders(cache, 1, [
+        takeOverOrders(cache, 1, () => [
           { ...left, id: '7', side: 'BUY' },
           { ...left, id: '8', side: 'SELL' },
         ]);
       if (when === 'before') findOrders();
-      const row = { tradingSymbol: CALL, netQuantity: -130 } as PositionsStoryRow;
-      cache.setQueryData(positionsStoryKey(1), { data: [row] });
+      cache.setQueryData(positionsStoryKey(1), holding(-130));
       settleSums(cache, 1);
       if (when === 'after') findOrders();
       const { slices } = decideOrders(ticketOf({ orderQuantity: 130, isExit: true }), takeSnapshot(cache));
       expect(slices).toMatchObject([{ quantity: 65 }, { quantity: 65, after: 'withdrawal' }]);
+    },
+  );
+
+  it.each(['filled before the positions are there', 'cancelled', 'the trader’s own, placed by this page'])(
+    'an order that is found at the broker holds no exit back when it is %s',
+    (what) => {
+      const cache = cacheWith([primaryAccount()]);
+      const order = { id: '7', tradingSymbol: CALL, side: 'BUY' as const, quantity: 65, unfilled: 65 };
+      const exits = sumOf(cache, 1, CALL, 'BUY');
+      const open = [order];
+      if (what.startsWith('the trader'))
+        exits.add({ quantity: 65, isExit: true, isResting: true }).answered('7');
+      takeOverOrders(cache, 1, () => open);
+      if (what.startsWith('filled')) open.pop();
+      cache.setQueryData(positionsStoryKey(1), holding(-130));
+      settleSums(cache, 1);
+      if (what === 'cancelled') exits.takeOff({ ...order, state: 'cancelled' });
+      const { slices } = decideOrders(ticketOf({ orderQuantity: 130, isExit: true }), takeSnapshot(cache));
+      expect(slices.map(({ quantity, after }) => [quantity, after])).toEqual([[130, undefined]]);
     },
   );
 

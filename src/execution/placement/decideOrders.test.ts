@@ -287,6 +287,16 @@ const copying: Case[] = [
     orders: '2:65',
   },
   {
+    name: 'an exit where that primary is not connected',
+    ticket: { isExit: true },
+    market: {
+      accounts: [primaryAccount({ isDirectCopy: 1, token: undefined }), family()],
+      positions: { 1: { [CALL]: -130 }, 2: { [CALL]: -130 } },
+    },
+    orders: '2:65',
+    notices: ['Broker user1 is not connected. Please Generate Token again.'],
+  },
+  {
     name: 'a primary of a kind whose stream does not copy fills',
     market: { accounts: [primaryAccount({ isDirectCopy: 1, brokerName: 'Kotak' }), family()] },
     orders: '1:65 2:65',

@@ -63,7 +63,7 @@ export interface OrderSlice {
   quantity: number;
   /** Of an exit: what it waits for. */
   after?: Occasion;
-  isAstray?: boolean;
+  isLast?: boolean;
 }
 
 /** An exit whose outcome at an account is watched. */
@@ -332,8 +332,9 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   }));
   const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
   const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
-  const carriedOut =
-    isCopied && (ofPrimary?.slices.length || ofPrimary?.toWatch.length) ? [ofPrimary] : decisions;
+  // Without a session the primary places nothing that could be copied.
+  const hasShare = ofPrimary?.account.token && (ofPrimary.slices.length || ofPrimary.toWatch.length);
+  const carriedOut = isCopied && hasShare ? [ofPrimary] : decisions;
   const slices = carriedOut.flatMap((decision) => decision.slices);
   const remarks = carriedOut.flatMap((decision) => decision.remarks);
   for (const decision of decisions) {

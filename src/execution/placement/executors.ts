@@ -1,4 +1,4 @@
-import { PAPER_ACCOUNT_ID, pause, setting, within } from '../../model';
+import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { awaitPart, watchExit } from './closing';
 import { countOrder } from './countOrders';
@@ -16,11 +16,13 @@ import {
   awaitEntry,
   awaitExits,
   awaitOpenEntry,
+  awaitStory,
   nameHeldBack,
   nameOpenEntry,
   readPositionsAtLast,
   withdrawResting,
 } from './occasions';
+import { netQuantity } from './orderLimits';
 import type { CountedOrder } from './orderSum';
 import { openedSince, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
 import { carryOut } from './placeOrder';
@@ -29,7 +31,6 @@ import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
 
 const ENTRY_PATIENCE_MS = 10_000;
-const STORY_PATIENCE_MS = 2000;
 
 /** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
 interface Waited {
@@ -47,6 +48,16 @@ const withOccasion = (waited: Waited, occasion: Occasion): Waited => ({
 
 const entriesDue = ({ since }: Waited): number => since + ENTRY_PATIENCE_MS;
 
+/** The last exit of an option does not close what an account holds on the other side. */
+const nameIfApart = (
+  { queryClient, orderSide }: OrderTicket,
+  { account, tradingSymbol, isLast }: OrderSlice,
+): void => {
+  const net = netQuantity(takeSnapshot(queryClient), account.id, tradingSymbol);
+  const isOnOtherSide = orderSide === 'BUY' ? net > 0 : net < 0;
+  if (isLast && isOnOtherSide) nameApart(account, [{ tradingSymbol, netQuantity: net }]);
+};
+
 /** Sends a part of an exit as its account stands when the part's occasion has come. */
 const placeLater = async (
   ticket: OrderTicket,
@@ -62,9 +73,10 @@ const placeLater = async (
   if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
   else if (after === 'exits')
     isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
-  else if (after === 'story')
-    await within(STORY_PATIENCE_MS, readAccountBooks(cache, account.id)).catch(() => {});
-  else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
+  else if (after === 'story') {
+    await awaitStory(cache, account.id);
+    nameIfApart(ticket, part);
+  } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
   if (!isKnown) {
     counted?.drop();
     nameHeldBack(part);
@@ -162,11 +174,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
   if (!row?.netQuantity) return !row;
-  const isOnOtherSide = row.netQuantity > 0 === (ticket.orderSide === 'BUY');
-  if (isOnOtherSide) {
-    if (part.isAstray) nameApart(account, [row]);
-    return false;
-  }
+  nameIfApart(ticket, part);
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');
   for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();

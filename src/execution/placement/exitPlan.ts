@@ -21,8 +21,8 @@ export interface ExitPart {
   quantity: number;
   /** Without it the part leaves at once. */
   after?: Occasion;
-  /** Of one that is to leave nothing: the account stands on the other side, where no exit of this side closes it. */
-  isAstray?: boolean;
+  /** It is to leave nothing. An account that stands on the other side, where it closes nothing, is named. */
+  isLast?: boolean;
 }
 
 /** What one account gets of an exit, and when. */
@@ -180,22 +180,20 @@ export const planExit = (
 ): ExitPlan => {
   const copyOf = (units: number) =>
     units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
+  const { isLast } = atPrimary;
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
     const share = Math.min(quantity, atPrimary.quantity * factor);
-    const parts = [{ quantity: copyOf(share), after: 'story' as const }].filter((part) => part.quantity > 0);
-    return { parts, leaves: atPrimary.isLast ? 'flat' : 'rest', isInDoubt: true };
+    const part = { quantity: copyOf(share), after: 'story' as const, isLast };
+    return { parts: part.quantity > 0 ? [part] : [], leaves: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
-  const { isLast } = atPrimary;
   const shown = Math.max(0, standing.held + standing.entering);
   // 650 times 1.1 is a little more than eleven lots.
   const upwards = isLast && shown > 0 ? Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize : 0;
   const wanted = Math.max(copyOf(quantity), upwards);
   const parts = partsOf(standing, wanted, lotSize);
-  if (shown === 0) {
-    const isAstray = isLast && atPrimary.quantity > 0 && standing.held < 0;
-    return { parts: parts.map((part) => ({ ...part, isAstray })) };
-  }
+  if (shown === 0)
+    return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
   if (quantity - lotSize >= shown) return { parts, leaves: 'flat', isInDoubt: true };
   return { parts, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : 'rest' };

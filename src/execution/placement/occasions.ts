@@ -3,11 +3,19 @@ import { pause, within } from '../../model';
 import { type OrderSlice, orderLabel } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 import type { OrderSum } from './orderSum';
-import { type OrderBook, orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
+import {
+  type OrderBook,
+  orderBookOf,
+  readAccountBooks,
+  readPositionsAnew,
+  type Side,
+  sumOf,
+} from './ordersOnTheirWay';
 
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 const READING_PATIENCE_MS = 10_000;
+const STORY_PATIENCE_MS = 2000;
 
 /**
  * Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next.
@@ -17,6 +25,11 @@ export const awaitExits = async (exits: OrderSum): Promise<boolean> => {
   let isKnown = true;
   while (exits.left() > 0) isKnown = await exits.ended();
   return isKnown;
+};
+
+/** For an account whose positions have never been read. */
+export const awaitStory = async (cache: QueryClient, accountId: number): Promise<void> => {
+  await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
 };
 
 /** Reads the positions until the broker answers, or for a while. */

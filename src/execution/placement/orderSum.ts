@@ -232,9 +232,12 @@ export class OrderSum {
   /** Whether the reported order was marked as an exit. Without its id it is the last one of that size. */
   wasExit(report: OrderReport): boolean {
     const entry =
-      this.#day.findLast(({ id }) => id === report.id) ??
-      this.#day.findLast(({ id, open }) => !id && open === report.quantity);
+      this.#withId(report.id) ?? this.#day.findLast(({ id, open }) => !id && open === report.quantity);
     return entry?.isExit === true;
+  }
+
+  hasPlaced(id: string): boolean {
+    return this.#day.some((entry) => entry.id === id);
   }
 
   /** Whether an order that the broker shows as open passes for filled: somebody else's trade has made up for it. */
@@ -382,13 +385,18 @@ export class OrderSum {
     if (entry.endedAt === undefined) this.#ordered -= units;
   }
 
+  /** Also an order that an earlier page has left. */
+  #withId(id: string): Entry | undefined {
+    return [...this.#resting, ...this.#day].findLast((entry) => entry.id === id);
+  }
+
   /**
    * A stream may tell of an order before its answer has told the id, and some answers never do: then one of its size
    * stands for it. A cancellation may be that of an earlier order without an id, which counts no more.
    */
   #entryOf({ id, quantity, state }: OrderReport): Entry | undefined {
     const isWhole = ({ open }: Entry) => open === quantity;
-    const known = this.#day.findLast((entry) => entry.id === id);
+    const known = this.#withId(id);
     // Where it has stood for another one, that one stands for it now.
     if (known) return known.open < known.quantity && !known.endedAt ? this.#counting.find(isWhole) : known;
     const mayBeOlder = this.#day.some((entry) => entry.id === '' && entry.endedAt && isWhole(entry));

@@ -39,8 +39,8 @@ interface AccountOrders {
   sums: Record<Side, Map<string, OrderSum>>;
   reader?: BookReader;
   book?: OrderBook;
-  /** Orders of an earlier page that are still open. The first story tells which of them are exits. */
-  left: readonly ListedOrder[];
+  /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
+  ordersLeft?: () => readonly ListedOrder[];
   openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readOpenOrders: () => Promise<ListedOrder[] | undefined>;
@@ -63,7 +63,6 @@ const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sums: { BUY: new Map(), SELL: new Map() },
-    left: [],
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readOpenOrders: shared(async () => orders.book?.readOpen()),
@@ -150,26 +149,28 @@ export const readPositionsAnew = async (cache: QueryClient, accountId: number): 
 export const takeOverOrders = (
   cache: QueryClient,
   accountId: number,
-  orders: readonly ListedOrder[],
+  ordersLeft: () => readonly ListedOrder[],
 ): void => {
-  ordersOf(cache, accountId).left = orders;
+  ordersOf(cache, accountId).ordersLeft = ordersLeft;
   if (cache.getQueryData(positionsStoryKey(accountId))) findExitsLeft(cache, accountId);
 };
 
 const findExitsLeft = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
-  for (const { id, tradingSymbol, side, unfilled } of orders.left) {
+  for (const { id, tradingSymbol, side, unfilled } of orders.ordersLeft?.() ?? []) {
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
-    if (row?.netQuantity && closingSide(row) === side)
-      sumOf(cache, accountId, tradingSymbol, side).rest({ id, quantity: unfilled });
+    const sum = sumOf(cache, accountId, tradingSymbol, side);
+    // After an account has been switched off and on, some of them are this page's own.
+    if (row?.netQuantity && closingSide(row) === side && !sum.hasPlaced(id))
+      sum.rest({ id, quantity: unfilled });
   }
-  orders.left = [];
+  orders.ordersLeft = undefined;
 };
 
 /** Ends the sums that an account's new story shows in full. */
 export const settleSums = (cache: QueryClient, accountId: number): void => {
-  if (ordersOf(cache, accountId).left.length > 0) findExitsLeft(cache, accountId);
+  findExitsLeft(cache, accountId);
   for (const sum of allSumsOf(cache, accountId)) sum.settle();
 };
 

@@ -34,14 +34,12 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
   await getInstrumentData();
   // With this setting only an order that the trader has priced himself is limited, and that one is meant to wait.
   const areLimitsOwn = setting(cache.getQueryData(userSettingsKey), 'open_order_type') !== 'Market';
-  const left = books.orders.filter(
-    (order) =>
-      readOrderTag(order.tag).isOwn &&
-      !order.stopPrice &&
-      (areLimitsOwn || !order.limitPrice) &&
-      mayFill(cache, order),
-  );
-  takeOverOrders(cache, account.id, left.map(asListed));
+  const isLeft = (order: ReportedOrder) =>
+    readOrderTag(order.tag).isOwn &&
+    !order.stopPrice &&
+    (areLimitsOwn || !order.limitPrice) &&
+    mayFill(cache, order);
+  takeOverOrders(cache, account.id, () => books.orders.filter(isLeft).map(asListed));
 };
 
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */

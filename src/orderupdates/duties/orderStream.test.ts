@@ -7,6 +7,8 @@ import { quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
   type UserSettings,
   userSettingsKey,
@@ -234,6 +236,26 @@ describe('an outside order of the primary closes at the family what has been cop
     expect(copiedParts()).toEqual(['BUY entry 130', 'SELL exit 130', 'SELL entry 65', 'SELL entry 65']);
   });
 });
+
+it.each(['in time', 'late'])(
+  'places an exit of an earlier page again as an exit, with the order book read %s',
+  async (when) => {
+    const left = order({ OrderPrice: 0, OrderUniqueIdentifier: 'PV' });
+    const readOrders = (queryFn: () => unknown) =>
+      cache.fetchQuery({ queryKey: orderBookKey(PRIMARY), queryFn, retry: false }).catch(() => {});
+    page.refetch.orderBook = () => readOrders(() => ({ data: { result: [left] } }));
+    const position = { tradingSymbol: CALL, netQuantity: -130 } as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(PRIMARY), { data: [position] });
+    const stream = streamOf(PRIMARY);
+    await (when === 'late' ? readOrders(() => Promise.reject(new Error('down'))) : page.refetch.orderBook());
+    stream.rememberDay();
+    void stream.joined();
+    await vi.advanceTimersByTimeAsync(1000);
+    stream.updatedOrder({ ...left, OrderStatus: 'Rejected' });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(copiedParts()).toEqual(['BUY exit 130']);
+  },
+);
 
 it('does not add a fill to positions that may hold it already, but reads both books', async () => {
   const stream = streamOf(FAMILY);

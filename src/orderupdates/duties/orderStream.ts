@@ -135,7 +135,6 @@ export class OrderStream {
    */
   rememberDay(): void {
     for (const book of this.#dayBooks) this.#remember(book);
-    void handOverOrders(this.#desk, this.#books).finally(this.#knowDay);
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -201,7 +200,12 @@ export class OrderStream {
     if (this.#books.isMissing(book)) this.#missingBooks.add(book);
     else this.#missingBooks.delete(book);
     if (book === 'tradeBook') this.#rememberTrades();
-    else for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
+    else this.#rememberOrders();
+  }
+
+  #rememberOrders(): void {
+    for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
+    void handOverOrders(this.#desk, this.#books).finally(this.#knowDay);
   }
 
   #rememberTrades(): void {
