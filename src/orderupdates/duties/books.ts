@@ -192,7 +192,7 @@ export class CachedBooks {
     for (const { order: other, units } of this.#filledBeside(order)) {
       const owed = owedOf(other, units);
       sums[other.side].owed += owed;
-      sums[other.side].copied += units - owed;
+      sums[other.side].copied += Math.max(0, units - owed);
     }
     for (const other of early) sums[other.side].early += this.unheardOf(other);
     return sums;

@@ -264,8 +264,10 @@ export class FamilyCopies {
     const { filledOrders, endedOrders, waitingCopies } = this.#memory;
     if (copies === 'fills') {
       const { copy } = desk.format.fills?.read?.(listed.row) ?? {};
-      const isOwed = waitingCopies.has(copy?.orderId ?? '') || this.#unheardOf(desk, listed.row, 1) > 0;
-      return isOwed && isForFamily(desk, copies, listed.tag) ? filled : 0;
+      const isUnheard = this.#unheardOf(desk, listed.row, 1) > 0;
+      // The trade book may list only the first of the fills that wait.
+      const waiting = waitingCopies.get(copy?.orderId ?? '') ?? 0;
+      return isForFamily(desk, copies, listed.tag) ? Math.max(waiting, isUnheard ? filled : 0) : 0;
     }
     if (filledOrders.has(listed.id) || endedOrders.has(listed.id)) return 0;
     // Not every trade book tells the tags.
