@@ -387,7 +387,8 @@ export class OrderSum {
 
   /** Also an order that an earlier page has left. */
   #withId(id: string): Entry | undefined {
-    return [...this.#resting, ...this.#day].findLast((entry) => entry.id === id);
+    const isMeant = (entry: Entry) => entry.id === id;
+    return this.#day.findLast(isMeant) ?? this.#resting.find(isMeant);
   }
 
   /**
