@@ -69,10 +69,10 @@ export class OrderStream {
   readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
   readonly #takeBackOrders: () => void;
-  #knowDay = () => {};
+  #knowOrders = () => {};
   /** Settles when the placement core knows what an earlier page has left at the broker. */
-  readonly dayKnown = new Promise<void>((resolve) => {
-    this.#knowDay = resolve;
+  readonly ordersKnown = new Promise<void>((resolve) => {
+    this.#knowOrders = resolve;
   });
   /** Books that were to tell what happened before the stream began, and have not been read yet. */
   readonly #missingBooks = new Set<DayBook>();
@@ -135,6 +135,11 @@ export class OrderStream {
    */
   rememberDay(): void {
     for (const book of this.#dayBooks) this.#remember(book);
+  }
+
+  /** The positions wait for this, so it does not wait for the other books. */
+  handOverOrders(): void {
+    void handOverOrders(this.#desk, this.#books).finally(this.#knowOrders);
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -205,7 +210,7 @@ export class OrderStream {
 
   #rememberOrders(): void {
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
-    void handOverOrders(this.#desk, this.#books).finally(this.#knowDay);
+    this.handOverOrders();
   }
 
   #rememberTrades(): void {

@@ -63,7 +63,7 @@ export const useCopyTradingPositions = () => {
   return { results, refetchAll: () => Promise.all(results.map(({ refetch }) => refetch())) };
 };
 
-const DAY_PATIENCE_MS = 2000;
+const ORDERS_PATIENCE_MS = 1000;
 
 /** These name neighbouring strikes by the ids of the primary's feed, the others by their own. */
 const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
@@ -72,13 +72,13 @@ const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
  * Keeps an account's story in step with the entry that it is built from: the positions or, on paper, the orders. An
  * account without that entry has no story, for it may hold anything. The mounting component is not drawn again.
  * `readSource` reads that entry anew, when the placement core asks what has become of its orders. The first story waits
- * a while for `dayKnown`: whoever sees a position may close it, and an exit of an earlier page may still be open.
+ * a while for `ordersKnown`: whoever sees a position may close it, and an exit of an earlier page may still be open.
  */
 export const usePositionsStory = (
   account: BrokerAccount,
   source: DataTag<readonly unknown[], unknown>,
   readSource: () => Promise<boolean>,
-  dayKnown?: Promise<void>,
+  ordersKnown?: Promise<void>,
 ): void => {
   const cache = useQueryClient();
   const read = useEffectEvent(readSource);
@@ -94,8 +94,8 @@ export const usePositionsStory = (
     const writeStory = async (): Promise<boolean> => {
       if (cache.getQueryData(source) === undefined) return false;
       try {
-        if (dayKnown && !cache.getQueryData(positionsStoryKey(account.id)))
-          await within(DAY_PATIENCE_MS, dayKnown).catch(() => {});
+        if (ordersKnown && !cache.getQueryData(positionsStoryKey(account.id)))
+          await within(ORDERS_PATIENCE_MS, ordersKnown).catch(() => {});
         const story = await build();
         if (!isMounted) return false;
         overwrite(cache, positionsStoryKey(account.id), story);

@@ -63,12 +63,17 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
         },
       }),
   );
-  usePositionsStory(account, positionsKey(account.id), () => stream.refresh(), stream.dayKnown);
+  usePositionsStory(account, positionsKey(account.id), () => stream.refresh(), stream.ordersKnown);
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
+  const areOrdersAsked = isAsked(orderBook);
+  useEffect(() => {
+    if (areOrdersAsked) stream.handOverOrders();
+  }, [stream, areOrdersAsked]);
+
   const [hasBegun, setBegun] = useState(false);
-  if (!hasBegun && isAsked(orderBook) && isAsked(tradeBook)) setBegun(true);
+  if (!hasBegun && areOrdersAsked && isAsked(tradeBook)) setBegun(true);
   useEffect(() => {
     if (!hasBegun) return;
     stream.rememberDay();
