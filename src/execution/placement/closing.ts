@@ -36,7 +36,10 @@ interface Watch {
    * later is none of its business.
    */
   openedBefore?: number;
-  /** What may stand on the other side, less all that is ordered there today: to this, later orders are added. */
+  /**
+   * How far the account may stand on the other side without an exit being to blame, less what had been ordered there by
+   * then: what is ordered later may stand there too.
+   */
   opposite: number;
 }
 
@@ -104,8 +107,8 @@ const haveEnded = (sum: OrderSum, { waiting }: Closing, { begunAt }: Watch): boo
   waiting.size === 0 &&
   performance.now() >= Math.max(begunAt, sum.answeredAt) + BOOKS_DUE_MS;
 
-/** Exits that the broker still has open, though a trade of somebody else's has closed what they were to close. */
-const findResting = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
+/** Counts the exits as resting that the broker still has open, though somebody else's trade has passed for their fill. */
+const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
   const isMistaken = (order: ListedOrder) => sum.isMistaken(order);
   if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
   const open = (await readOpenOrders(cache, accountId)) ?? [];
@@ -121,9 +124,9 @@ const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: Ord
   if (!(await withdrawResting(cache, accountId, sum))) nameHeldBack({ account, tradingSymbol });
 };
 
-/** On a sound day the story tells the outcome, and no book is read. */
-const confirmedOutcome = async (option: Option, account: BrokerAccount, sum: OrderSum, watch: Watch) => {
-  await within(BOOKS_PATIENCE_MS, findResting(option, sum)).catch(() => {});
+/** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
+const settleOutcome = async (option: Option, account: BrokerAccount, sum: OrderSum, watch: Watch) => {
+  await within(BOOKS_PATIENCE_MS, countMistaken(option, sum)).catch(() => {});
   const outcome = outcomeOf(option, sum, watch);
   if (!outcome && !watch.isInDoubt && sum.resting() === 0) return undefined;
   const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(option.cache, account.id));
@@ -155,7 +158,7 @@ const watchExits = async (
       await pause(LOOK_AGAIN_MS);
       continue;
     }
-    const outcome = await confirmedOutcome(option, account, sum, watch);
+    const outcome = await settleOutcome(option, account, sum, watch);
     if (outcome === 'turned') {
       nameOutcome(account, option.tradingSymbol, outcome);
       watch.opposite = oppositeOf(option, sum);

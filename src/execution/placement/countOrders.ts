@@ -51,11 +51,18 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;
-  const ended = (end: () => void) => () => {
-    callOffSale();
-    end();
+  return {
+    ...counted,
+    drop: () => {
+      callOffSale();
+      counted.drop();
+    },
+    takeBack: () => {
+      // Only once it is foreseen anew: whoever waits for the sale would take it for filled.
+      queueMicrotask(callOffSale);
+      counted.takeBack();
+    },
   };
-  return { ...counted, drop: ended(counted.drop), takeBack: ended(counted.takeBack) };
 };
 
 /** Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come. */

@@ -45,6 +45,8 @@ export const readPositionsAtLast = async (cache: QueryClient, accountId: number)
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
 export const awaitEntry = async (entries: OrderSum, until: number): Promise<void> => {
   await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
+  // Two exits may wait for each other's sales: the page must get its turn in between.
+  await pause(0);
 };
 
 /** Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. */

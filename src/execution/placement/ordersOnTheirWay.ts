@@ -152,10 +152,10 @@ export const takeOverOrders = (
   ordersLeft: () => readonly ListedOrder[],
 ): void => {
   ordersOf(cache, accountId).ordersLeft = ordersLeft;
-  if (cache.getQueryData(positionsStoryKey(accountId))) findExitsLeft(cache, accountId);
+  if (cache.getQueryData(positionsStoryKey(accountId))) countExitsLeft(cache, accountId);
 };
 
-const findExitsLeft = (cache: QueryClient, accountId: number): void => {
+const countExitsLeft = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
   for (const { id, tradingSymbol, side, unfilled } of orders.ordersLeft?.() ?? []) {
@@ -170,7 +170,7 @@ const findExitsLeft = (cache: QueryClient, accountId: number): void => {
 
 /** Ends the sums that an account's new story shows in full. */
 export const settleSums = (cache: QueryClient, accountId: number): void => {
-  findExitsLeft(cache, accountId);
+  countExitsLeft(cache, accountId);
   for (const sum of allSumsOf(cache, accountId)) sum.settle();
 };
 
