@@ -63,6 +63,7 @@ const nameFamilyPositions = (
   account: BrokerAccount,
   choose: Choose,
   exited: readonly Pick<Position, 'tradingSymbol' | 'netQuantity'>[],
+  exitedAt: number,
 ): void => {
   const market = takeSnapshot(cache);
   const isExited = ({ tradingSymbol }: Position) => {
@@ -70,7 +71,7 @@ const nameFamilyPositions = (
     return exited.some((option) => option.tradingSymbol === tradingSymbol && option.netQuantity * held >= 0);
   };
   const own = choose(rowsToCome(cache, account.id, 'all')).filter((row) => !isExited(row));
-  nameApart(account, own);
+  nameApart(account, own, exitedAt);
 };
 
 /**
@@ -85,6 +86,7 @@ export const nameNotExited = async (
   exited: readonly Position[],
   exitAgain: () => Promise<unknown>,
 ): Promise<void> => {
+  const exitedAt = performance.now();
   const market = takeSnapshot(cache);
   if (market.isPaperMode) return;
   const accounts = market.accounts.filter(
@@ -98,6 +100,6 @@ export const nameNotExited = async (
       tradingSymbol: copiedSymbol(option, account, market),
       netQuantity: option.netQuantity,
     }));
-    nameFamilyPositions(cache, account, choose, copied);
+    nameFamilyPositions(cache, account, choose, copied, exitedAt);
   }
 };

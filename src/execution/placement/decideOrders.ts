@@ -53,7 +53,7 @@ export type ThrottleKey =
   | 'paper'
   | 'no account'
   | `unheld ${string}`
-  | `${'stream' | 'leg' | 'entry' | 'exit' | 'apart'} ${number} ${string}`;
+  | `${'stream' | 'leg' | 'entry' | 'exit'} ${number} ${string}`;
 
 /** One order of one account, not larger than the exchange takes. */
 export interface OrderSlice {

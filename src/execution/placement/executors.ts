@@ -52,10 +52,11 @@ const entriesDue = ({ since }: Waited): number => since + ENTRY_PATIENCE_MS;
 const nameIfApart = (
   { queryClient, orderSide }: OrderTicket,
   { account, tradingSymbol, isLast }: OrderSlice,
+  exitedAt: number,
 ): void => {
   const net = netQuantity(takeSnapshot(queryClient), account.id, tradingSymbol);
   const isOnOtherSide = orderSide === 'BUY' ? net > 0 : net < 0;
-  if (isLast && isOnOtherSide) nameApart(account, [{ tradingSymbol, netQuantity: net }]);
+  if (isLast && isOnOtherSide) nameApart(account, [{ tradingSymbol, netQuantity: net }], exitedAt);
 };
 
 /** Sends a part of an exit as its account stands when the part's occasion has come. */
@@ -75,7 +76,7 @@ const placeLater = async (
     isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
   else if (after === 'story') {
     await awaitStory(cache, account.id);
-    nameIfApart(ticket, part);
+    nameIfApart(ticket, part, waited.since);
   } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
   if (!isKnown) {
     counted?.drop();
@@ -174,7 +175,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
   if (!row?.netQuantity) return !row;
-  nameIfApart(ticket, part);
+  nameIfApart(ticket, part, begunAt);
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');
   for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();

@@ -11,15 +11,10 @@ interface NoticeOptions {
   brokerId?: string;
 }
 
-/** Whether nobody has asked with this key a short time ago. */
-export const isNews = (key: ThrottleKey): boolean => {
-  const present = performance.now();
-  if (present - (lastShown.get(key) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return false;
-  lastShown.set(key, present);
-  return true;
-};
-
 /** Of the notices that share a key in a short time, only the first is shown. */
 export const notifyThrottled = (message: string, key: ThrottleKey, options: NoticeOptions): void => {
-  if (isNews(key)) enqueueSnackbar(message, options);
+  const present = performance.now();
+  if (present - (lastShown.get(key) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
+  lastShown.set(key, present);
+  enqueueSnackbar(message, options);
 };

@@ -73,6 +73,21 @@ it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s"
   expect(sum.left()).toBe(130);
 });
 
+it('keeps what is sent anew for an order of an earlier page when that one is heard to be cancelled', () => {
+  vi.advanceTimersByTime(1000);
+  sum.rest({ id: '1', quantity: 130 });
+  sum.endResting([{ id: '1', unfilled: 130 }]);
+  sum.add({ quantity: 130, isExit: true });
+  sum.takeOff({ ...rejection('1', 130), state: 'cancelled' });
+  expect(sum.left()).toBe(130);
+});
+
+it('has no more exits waiting than are left once an outside order has filled beside them', () => {
+  sum.add({ quantity: 130, isExit: true, isWaiting: true });
+  shown = 325;
+  expect([sum.left(), sum.waiting]).toEqual([65, 65]);
+});
+
 it('reads the books four seconds after the last answer, and ends with that reading', async () => {
   sum.add({ quantity: 65 }).answered('1');
   await vi.advanceTimersByTimeAsync(3000);

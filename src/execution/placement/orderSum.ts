@@ -72,6 +72,8 @@ export class OrderSum {
   readonly #day: Entry[] = [];
   #counting: Entry[] = [];
   #resting: Entry[] = [];
+  /** All that have rested without being ordered here. */
+  readonly #takenIn: Entry[] = [];
   #foreseen: Entry[] = [];
   /** Of the orders that count: their open units, and how many have no answer yet. */
   #ordered = 0;
@@ -114,7 +116,9 @@ export class OrderSum {
     if ([...this.#resting, ...this.#counting].some((entry) => entry.id === id)) return;
     if (this.left() === 0) this.#startAnew();
     const now = performance.now();
-    this.#resting.push({ id, quantity, open: quantity, isExit: true, begunAt: now, endedAt: now });
+    const entry: Entry = { id, quantity, open: quantity, isExit: true, begunAt: now, endedAt: now };
+    this.#resting.push(entry);
+    this.#takenIn.push(entry);
   }
 
   get restingIds(): string[] {
@@ -254,7 +258,8 @@ export class OrderSum {
 
   /** The units of exits that close nothing yet. */
   get waiting(): number {
-    return this.#counting.reduce((sum, { isWaiting, open }) => sum + (isWaiting ? open : 0), 0);
+    const units = this.#counting.reduce((sum, { isWaiting, open }) => sum + (isWaiting ? open : 0), 0);
+    return Math.min(units, this.left());
   }
 
   /** The units on their way that are no exit's. */
@@ -385,10 +390,10 @@ export class OrderSum {
     if (entry.endedAt === undefined) this.#ordered -= units;
   }
 
-  /** Also an order that an earlier page has left. */
+  /** Also an order that an earlier page has left: its end may be heard of late. */
   #withId(id: string): Entry | undefined {
     const isMeant = (entry: Entry) => entry.id === id;
-    return this.#day.findLast(isMeant) ?? this.#resting.find(isMeant);
+    return this.#day.findLast(isMeant) ?? this.#takenIn.findLast(isMeant);
   }
 
   /**
