@@ -209,6 +209,17 @@ test('beside an exit of a part only the rest keeps its stop order', async () => 
   expect(waiting()).toHaveLength(1);
 });
 
+test('an exit takes a stop order back also where the order book does not show it yet', async () => {
+  await openPage(130);
+  sandbox.faults.set('xts', { kind: 'dropRequest', on: 'socket.io' });
+  sandbox.orderStreams.xts.drop(client);
+  await sync();
+  await vi.waitFor(() => expect(waiting()).toHaveLength(1));
+  client.depth = 0;
+  await placeLegs({ orders: [exitLeg(130)] });
+  await vi.waitFor(() => expect(waiting()).toEqual([]));
+});
+
 test('an exit in several orders takes each stop order back once', async () => {
   await openPage(260, { order_slice_lot: 1 });
   await syncUntil(() => expect(waiting()).toHaveLength(4));

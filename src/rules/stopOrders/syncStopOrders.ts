@@ -107,6 +107,18 @@ export class StopOrderSync {
       // It may have filled already, and what the exit has closed is not to begin anew at another strike.
       noteLeft(step, cache, primary);
     }
+    this.#forgetShown(cache, primary);
+    const unshown = plans.filter(({ row }) => this.#placements.has(row.instrumentId));
+    if (unshown.length > 0) void this.#reduceUnshown(page, primary, unshown);
+  }
+
+  /** What has only just been placed gives way as soon as the order book shows it. */
+  async #reduceUnshown(page: StopOrderPage, primary: BrokerAccount, plans: Plan[]): Promise<void> {
+    await Promise.all(this.#unanswered);
+    if (!(await readOrderBook(page.cache, primary))) return;
+    this.#forgetShown(page.cache, primary);
+    for (const { row } of plans)
+      if (!this.#placements.has(row.instrumentId)) this.giveWay(page, row.tradingSymbol);
   }
 
   /** Asked on every change of the market, this runs now and then. */
@@ -302,6 +314,8 @@ const leftOf = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRo
   const leaving = quantityOnItsWay(cache, id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
   return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
 };
+
+type Plan = ReturnType<typeof planAll>[number];
 
 const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount) => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
