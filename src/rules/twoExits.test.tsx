@@ -245,6 +245,23 @@ test('an exit that rests is withdrawn for a later one, and every account is name
   }
 });
 
+test('an exit that rests is withdrawn when its position has been closed in another way', async () => {
+  await open([call(0)]);
+  for (const client of clients) client.depth = 0;
+  grid.exit(actionsOf(call(0)), 65);
+  await vi.waitUntil(() => haveOrders(1));
+  const owner = clients[1]!;
+  // Nobody watches over it any more.
+  await pause(10_000);
+  owner.depth = Number.POSITIVE_INFINITY;
+  const contract = sandbox.market.contract(call(0))!;
+  owner.place({ contract, side: 'BUY', quantity: 130, limitPrice: 0, triggerPrice: 0, tag: '' });
+  owner.depth = 0;
+  expect(owner.holdings()).toEqual({});
+  await vi.waitFor(() => expect(owner.orders[0]?.status).toBe('cancelled'), 10_000);
+  expect(clients.map(({ orders }) => orders.length)).toEqual([1, 2, 1]);
+});
+
 test('an exit that the broker does not withdraw gets none beside it, and the accounts are named again', async () => {
   await open([call(0)]);
   for (const client of clients) {

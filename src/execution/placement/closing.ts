@@ -8,6 +8,7 @@ import type { OrderSum } from './orderSum';
 import {
   type ListedOrder,
   openOrdersOf,
+  orderBookOf,
   readAccountBooks,
   readOpenOrders,
   type Side,
@@ -116,12 +117,41 @@ const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promi
 };
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
-const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
+const isNeedless = (option: Option, sum: OrderSum): boolean => {
   const { cache, accountId, tradingSymbol, side } = option;
   const opening = side === 'BUY' ? 'SELL' : 'BUY';
-  if (netOf(option) > 0 || sum.resting() === 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0)
-    return;
-  if (!(await withdrawResting(cache, accountId, sum))) nameHeldBack({ account, tradingSymbol });
+  const isHeld = netOf(option) > 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0;
+  return sum.resting() > 0 && !isHeld;
+};
+
+const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
+  const { cache, accountId, tradingSymbol } = option;
+  if (isNeedless(option, sum) && !(await withdrawResting(cache, accountId, sum)))
+    nameHeldBack({ account, tradingSymbol });
+};
+
+/** Whether an exit waits at the broker, also where somebody else's trade has passed for its fill. */
+const isResting = async (option: Option, sum: OrderSum): Promise<boolean> => {
+  if (sum.resting() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, sum)).catch(() => {});
+  return sum.resting() > 0;
+};
+
+/** An exit may rest for longer than it is watched, and its position be closed in another way. */
+const followResting = async (
+  option: Option,
+  account: BrokerAccount,
+  sum: OrderSum,
+  closing: Closing,
+): Promise<void> => {
+  const { cache, accountId } = option;
+  while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, sum))) {
+    if (isNeedless(option, sum)) {
+      const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId));
+      const isRead = await reading.catch(() => false);
+      if (isRead && isNeedless(option, sum)) return withdrawNeedless(option, account, sum);
+    }
+    await pause(LOOK_AGAIN_MS);
+  }
 };
 
 /** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
@@ -198,4 +228,5 @@ export const watchExit = async (
       closing.watch = undefined;
     });
   if (outcome) nameOutcome(account, tradingSymbol, outcome);
+  if (sum.resting() > 0) void followResting(option, account, sum, closing);
 };
