@@ -4,7 +4,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { accountOf, CALL, ticketOf } from '../testing/market';
 import { watchExit } from './closing';
-import { registerBookReader, registerOrderBook, settleSums, sumOf } from './ordersOnTheirWay';
+import {
+  readAccountBooks,
+  registerBookReader,
+  registerOrderBook,
+  settleSums,
+  sumOf,
+} from './ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 
@@ -88,6 +94,18 @@ it.each([
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(told()).toEqual(wanted);
+});
+
+it('does not call an account turned round where only a reading that has begun earlier says so', async () => {
+  exitHalf();
+  await readAccountBooks(cache, account.id);
+  show(130, 195);
+  read.mockImplementationOnce(async () => {
+    show(130, 65);
+    return true;
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([]);
 });
 
 it('withdraws an exit that is still open when somebody else has closed all', async () => {

@@ -11,6 +11,7 @@ import {
   orderBookOf,
   readAccountBooks,
   readOpenOrders,
+  readPositionsAnew,
   type Side,
   sumOf,
 } from './ordersOnTheirWay';
@@ -159,7 +160,9 @@ const settleOutcome = async (option: Option, account: BrokerAccount, sum: OrderS
   await within(BOOKS_PATIENCE_MS, countMistaken(option, sum)).catch(() => {});
   const outcome = outcomeOf(option, sum, watch);
   if (!outcome && !watch.isInDoubt && sum.resting() === 0) return undefined;
-  const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(option.cache, account.id));
+  // A shared reading may be that by which a fill has been counted twice.
+  const read = outcome === 'turned' ? readPositionsAnew : readAccountBooks;
+  const reading = within(BOOKS_PATIENCE_MS, read(option.cache, account.id));
   if (!(await reading.catch(() => false))) return outcome ?? 'open';
   await withdrawNeedless(option, account, sum);
   return outcomeOf(option, sum, watch);
@@ -190,6 +193,7 @@ const watchExits = async (
     }
     const outcome = await settleOutcome(option, account, sum, watch);
     if (outcome === 'turned') {
+      sum.noteTurn();
       nameOutcome(account, option.tradingSymbol, outcome);
       watch.opposite = oppositeOf(option, sum);
     }

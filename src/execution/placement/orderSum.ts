@@ -81,6 +81,8 @@ export class OrderSum {
   #shownBefore: number | undefined;
   /** What the story shows once the last exit has been filled. */
   #shownAfterExit = 0;
+  /** What it showed when an exit was found to have turned the position round. */
+  #shownAtTurn: number | undefined;
   #stopWaiting: (() => void) | undefined;
   #listeners: ((isKnown: boolean) => void)[] = [];
   /** Each is told when fewer units are left than that. */
@@ -214,6 +216,16 @@ export class OrderSum {
   /** What it has closed at the family is open again, as the trader wants it. */
   forgetExit(): void {
     this.#shownAfterExit = 0;
+    this.#shownAtTurn = undefined;
+  }
+
+  noteTurn(): void {
+    this.#shownAtTurn = this.books.shown();
+  }
+
+  /** Whether an exit has turned the position round, and nothing has been traded on this side since. */
+  get hasTurned(): boolean {
+    return this.#shownAtTurn !== undefined && this.#shownAtTurn === this.books.shown();
   }
 
   /** Takes off what a rejection or a cancellation has left of an order. */

@@ -176,6 +176,19 @@ describe('a pass', () => {
     expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
   });
 
+  it('opens only by hand what an exit has turned round at the primary', async () => {
+    for (const client of [primary, member]) trade(client, CALL, -2);
+    await open(on);
+    sandbox.faults.set('xtsorders', { kind: 'late', delay: 1000 });
+    trade(primary, CALL, 2);
+    await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
+    await vi.waitFor(() => expect(notices().join()).toContain('has been turned round by an exit'));
+    await pass(true);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    await pass(false);
+    expect(member.holdings()).toEqual({ [CALL]: 2 * LOT });
+  });
+
   it.each<[string, () => unknown]>([
     ['refused', () => sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders' })],
     ['rejected', () => Object.assign(primary, { rejects: () => 'RMS' })],

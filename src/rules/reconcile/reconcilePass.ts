@@ -68,13 +68,17 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
 const exitsOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
   sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
 
+/** Those that open it. */
+const entriesOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
+  sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+
 /**
  * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
- * failed or rests. Only the trader knows which of the two he wants.
+ * failed, rests or has turned its position round. Only the trader knows which of the two he wants.
  */
 const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
   const openings = openRows(expected)
-    .filter((row) => exitsOf(pass, row).isExitUnfilled)
+    .filter((row) => exitsOf(pass, row).isExitUnfilled || entriesOf(pass, row).hasTurned)
     .map(
       ({ tradingSymbol, netQuantity }) =>
         `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
@@ -128,7 +132,9 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: rea
   const due = legs.filter((leg) => !withheld.includes(leg));
   if (due.length === 0) return;
   await place(pass, account, due, held);
-  if (!isAutoReconcile) for (const row of openRows(expected)) exitsOf(pass, row).forgetExit();
+  if (!isAutoReconcile)
+    for (const row of openRows(expected))
+      for (const sum of [exitsOf(pass, row), entriesOf(pass, row)]) sum.forgetExit();
   report.placed(due.length, expected, held);
 };
 
