@@ -204,6 +204,19 @@ it('foresees an order until it is placed or called off', () => {
   expect(sum.left()).toBe(195);
 });
 
+it('counts what is foreseen until it is placed, though the books for an earlier order are due', async () => {
+  sum.add({ quantity: 130 }).answered('1');
+  shown = 390;
+  expect(sum.left()).toBe(0);
+  await vi.advanceTimersByTimeAsync(3000);
+  sum.foresee(130);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(sum.left()).toBe(130);
+  sum.add({ quantity: 130, isForeseen: true }).answered('2');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(sum.left()).toBe(0);
+});
+
 it('remembers what was on its way at a moment, though the story shows it since', () => {
   sum.add({ quantity: 65 }).answered('1');
   shown = 325;

@@ -195,14 +195,17 @@ export class OrderSum {
    */
   foresee(quantity: number): () => number {
     if (this.left() === 0) this.#startAnew();
-    const begunAt = performance.now();
-    const entry: Entry = { quantity, open: quantity, id: '', begunAt };
+    const entry: Entry = { quantity, open: quantity, begunAt: performance.now() };
     this.#counting.push(entry);
     this.#foreseen.push(entry);
     this.#ordered += quantity;
+    // No book tells anything of it yet.
+    this.#unanswered += 1;
+    this.#stopWaiting?.();
     return () => {
       const missing = entry.open;
       this.#reduce(entry, missing);
+      if (missing > 0) this.#answer(entry, '');
       this.settle();
       return missing;
     };
@@ -362,6 +365,9 @@ export class OrderSum {
       const placed = Math.min(entry.open, units);
       this.#reduce(entry, placed);
       units -= placed;
+      if (entry.open > 0) continue;
+      entry.id = '';
+      this.#unanswered -= 1;
     }
     this.#foreseen = this.#foreseen.filter(({ open }) => open > 0);
     return begunAt;
