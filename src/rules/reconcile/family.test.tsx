@@ -19,8 +19,8 @@ import { checkAccountLimits, useBrokerMtmSlTargetExit } from '../engines/account
 import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
 import type { MtmMultiplierRule } from '../records';
 import {
+  notices as allNotices,
   LOT,
-  notices,
   openFamilyPage,
   option,
   shortenWaits,
@@ -37,6 +37,9 @@ vi.mock('notistack', async (original) => ({ ...(await original<object>()), enque
 
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);
+const OPEN = 'may still be open. Please check the order book.';
+/** The page of an earlier test still watches over its exits. */
+const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
 const FAILED = 'An error occurred while reconciling for Kambala.';
 
 let sandbox: Sandbox;
@@ -174,6 +177,17 @@ describe('a pass', () => {
     refuse('PlaceOrder');
     await pass(false);
     expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
+  });
+
+  it('closes what the primary does not hold by an exit, which is named while it rests', async () => {
+    for (const client of [primary, member]) trade(client, PUT, -1);
+    const option = CALL.replace('24500', '24600');
+    trade(member, option, 2);
+    await open(on);
+    member.depth = 0;
+    await pass(true);
+    expect(notices()).toEqual([placed]);
+    await vi.waitFor(() => expect(allNotices()).toContain(`SON : ${option} ${OPEN}`), 15_000);
   });
 
   it('opens only by hand what an exit has turned round at the primary', async () => {

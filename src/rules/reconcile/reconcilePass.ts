@@ -86,13 +86,15 @@ const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expe
   return legs.filter(({ action, tradingSymbol }) => openings.includes(`${action} ${tradingSymbol}`));
 };
 
-const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], held: readonly Holding[]) => {
+const onlyCloses = ({ action, netQuantity }: OrderLeg, held: number): boolean =>
+  netQuantity <= (action === 'BUY' ? -held : held);
+
+const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdings: readonly Holding[]) => {
   const { primary, placeOrderLegs, isAutoReconcile } = pass;
-  const orders = legs.map((leg) => ({
-    ...leg,
-    positionBroker: account,
-    corrects: { held: held.findLast((row) => row.tradingSymbol === leg.tradingSymbol)?.netQuantity ?? 0 },
-  }));
+  const orders = legs.map((leg) => {
+    const held = holdings.findLast((row) => row.tradingSymbol === leg.tradingSymbol)?.netQuantity ?? 0;
+    return { ...leg, positionBroker: account, corrects: { held }, isExit: onlyCloses(leg, held) };
+  });
   const result = await placeOrderLegs({
     orders,
     logContext: {
