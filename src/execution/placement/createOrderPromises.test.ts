@@ -116,6 +116,22 @@ describe('live orders', () => {
     expect([sent(), notices()]).toEqual([['1:1755'], []]);
   });
 
+  it('an exit that has waited for its entry tells that the broker may have taken it', async () => {
+    const cache = cacheWith([primaryAccount()]);
+    cache.setQueryData(positionsStoryKey(1), { data: [] });
+    await place(cache, { orderSide: 'SELL' });
+    invoke.mockRejectedValue(new Error('socket hang up'));
+    const [exit] = createOrderPromises({
+      ...ticketOf({ queryClient: cache, isExit: true }),
+      returnExecutors: true,
+    });
+    const answer = exit?.execute();
+    const row = { tradingSymbol: CALL, netQuantity: -65, closedSellQuantity: 65 } as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(1), { data: [row] });
+    settleSums(cache, 1);
+    expect([await answer, exit?.isUnclear]).toEqual([null, true]);
+  });
+
   it('what an exit loses in its lane to another one follows when that has filled and a rest is open', async () => {
     const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);
     const setStory = (netQuantity: number, closedBuyQuantity: number) => {

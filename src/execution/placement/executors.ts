@@ -1,5 +1,5 @@
 import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
-import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
+import type { OrderExecutor, OrderTicket } from '../records';
 import { awaitPart, watchExit } from './closing';
 import { countOrder } from './countOrders';
 import {
@@ -25,7 +25,7 @@ import {
 import { netQuantity } from './orderLimits';
 import type { CountedOrder } from './orderSum';
 import { openedSince, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
-import { carryOut } from './placeOrder';
+import { carryOut, type Outcome } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
@@ -65,7 +65,7 @@ const placeLater = async (
   part: OrderSlice,
   waited: Waited,
   counted?: CountedOrder,
-): Promise<OrderResult | null> => {
+): Promise<Outcome> => {
   const { queryClient: cache, orderSide } = ticket;
   const { account, tradingSymbol, after } = part;
   const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
@@ -81,36 +81,44 @@ const placeLater = async (
   if (!isKnown) {
     counted?.drop();
     nameHeldBack(part);
-    return null;
+    return { answer: null };
   }
 
   counted?.takeBack();
-  const { quantity, answer } = placeNow(ticket, part, waited);
+  const { quantity, outcome } = placeNow(ticket, part, waited);
   const missing = { ...part, quantity: part.quantity - quantity };
-  if (after !== 'entry' || missing.quantity <= 0) return answer;
+  if (after !== 'entry' || missing.quantity <= 0) return outcome;
   const isEntryKnown = await awaitOpenEntry(cache, missing, openingSide(ticket), entriesDue(waited));
   // What the story shows by now is closed in any case.
   const rest = placeNow(ticket, missing, waited);
   if (!isEntryKnown && rest.quantity < missing.quantity) nameOpenEntry(missing);
-  return (await rest.answer) ?? answer;
+  return outcomeOfAll([await rest.outcome, await outcome]);
 };
+
+const outcomeOfAll = (outcomes: Outcome[]): Outcome => ({
+  answer: outcomes.find(({ answer }) => answer)?.answer ?? null,
+  isUnclear: outcomes.some(({ isUnclear }) => isUnclear),
+});
 
 /** Places what a part of an exit comes to at this moment, and answers how much that is. */
 const placeNow = (
   ticket: OrderTicket,
   part: OrderSlice,
   waited: Waited,
-): { quantity: number; answer: Promise<OrderResult | null> } => {
+): { quantity: number; outcome: Promise<Outcome> } => {
   const market = takeSnapshot(ticket.queryClient);
   const newer = openedSince(ticket, part.account.id, part.tradingSymbol, waited.since);
   const decision = decidePart(ticket, part, market, newer);
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
-  const orders = slices.map((slice) => executorOf(ticket, decision, slice, market, waited).execute());
+  const orders = slices.map(async (slice): Promise<Outcome> => {
+    const executor = executorOf(ticket, decision, slice, market, waited);
+    return { answer: await executor.execute(), isUnclear: executor.isUnclear };
+  });
   return {
     quantity: slices.reduce((sum, slice) => sum + slice.quantity, 0),
-    answer: Promise.all(orders).then((answers) => answers.find(Boolean) ?? null),
+    outcome: Promise.all(orders).then(outcomeOfAll),
   };
 };
 
@@ -132,17 +140,20 @@ const executorOf = (
     const rest = { ...slice, quantity: units, after: 'exits' as const };
     if (!since.for.includes('exits')) void executorOf(ticket, decision, rest, market, since).execute();
   };
-  const send = async () => {
-    const since = waited?.since ?? decidedAt;
-    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since, standIn };
-    const { answer, isUnclear } = await carryOut(order);
+  const told = async (sent: Promise<Outcome>) => {
+    const { answer, isUnclear } = await sent;
     executor.isUnclear = isUnclear;
     return answer;
+  };
+  const send = () => {
+    const since = waited?.since ?? decidedAt;
+    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since, standIn };
+    return told(carryOut(order));
   };
   const history = after && withOccasion(waited ?? beginToWait(), after);
   const wait = (later: Waited) => {
     const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
-    return awaitPart(exits, placeLater(ticket, slice, later, counted));
+    return told(awaitPart(exits, placeLater(ticket, slice, later, counted)));
   };
   // A paper order is on its way at once; its executor only waits for it.
   const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? send() : undefined;

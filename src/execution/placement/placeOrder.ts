@@ -180,7 +180,7 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
 };
 
 /** What has become of an order: its answer, or a failure, which the user has heard of. */
-interface Outcome {
+export interface Outcome {
   answer: OrderResult | null;
   /** The broker may have taken the order all the same. */
   isUnclear?: boolean;
