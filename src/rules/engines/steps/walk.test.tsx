@@ -129,6 +129,12 @@ const runFrame = async (level: number, atmPrice: number) => {
   }
 };
 
+const unitsOf = (orders: [option: string, units: number][]) => {
+  const sums = new Map<string, number>();
+  for (const [option, units] of orders) sums.set(option, units + (sums.get(option) ?? 0));
+  return sums;
+};
+
 const ROUNDS = 90;
 const FRAMES = 3;
 
@@ -244,7 +250,12 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
   expect(stoppedWhileWaiting).toBeGreaterThan(0);
   const answers = await Promise.all(batches.map(({ answer }) => answer));
   const taken = batches.filter((_, place) => answers[place] !== 'refused').flatMap(({ orders }) => orders);
-  expect(client.orders.filter(({ status }) => status === 'filled').length).toBeLessThanOrEqual(taken.length);
+  // In units: an exit may leave in several orders, each behind the entry that it closes.
+  const ordered = unitsOf(taken.map((leg) => [`${leg.action} ${leg.tradingSymbol}`, leg.netQuantity]));
+  const filled = unitsOf(
+    client.orders.map(({ side, contract, filledQuantity }) => [`${side} ${contract.symbol}`, filledQuantity]),
+  );
+  for (const [option, units] of filled) expect(units, option).toBeLessThanOrEqual(ordered.get(option) ?? 0);
 });
 
 test('one gap past the stop losses of a position and of its rule leaves every account flat', async () => {
