@@ -127,10 +127,6 @@ export class OrderSum {
     return this.#resting.flatMap(({ id }) => id ?? []);
   }
 
-  forgetResting(ids: readonly string[]): void {
-    this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
-  }
-
   /**
    * They are over, and the story shows what they have filled. Until now that may have passed for the fills of newer
    * orders: those count again then. `unfilled` is absent where the broker does not tell.
@@ -142,7 +138,7 @@ export class OrderSum {
       if (entry && unfilled !== undefined) this.#takeOffResting(entry, unfilled);
       if (entry?.isOver) ended.push(entry);
     }
-    this.forgetResting(orders.map(({ id }) => id));
+    this.#resting = this.#resting.filter((entry) => !orders.some(({ id }) => id === entry.id));
     if (this.#shownBefore === undefined) return;
     this.#shownBefore += ended.reduce((sum, { open }) => sum + open, 0);
     const mistaken = -this.#growth;

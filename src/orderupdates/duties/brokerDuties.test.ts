@@ -367,6 +367,15 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [after]) as object);
   });
 
+  it.each([
+    ['390', '520'],
+    ['650', '650'],
+  ])('of 520 units that have been read as sold, a message about %s leaves %s', (told, after) => {
+    cache.setQueryData(positionsKey(1), { data: { data: [{ tok: '41', flBuyQty: '260', flSellQty: '520' }] } });
+    streamOf('Kotak').stream.updatedPosition({ ...rows.Kotak, flSellQty: told });
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: [{ flSellQty: after }] });
+  });
+
   it('stay absent until they have been read', () => {
     streamOf('Kambala').order({ status: 'COMPLETE', reporttype: 'Fill', flid: '1', flqty: '50' });
     streamOf('Kotak').stream.updatedPosition(rows.Kotak);

@@ -11,6 +11,10 @@ const stateIn = ({ stat, ordSt }: BrokerRow): ReportedOrder['state'] => {
   return ending && ending !== 'open' ? ending : stateOf(stat || ordSt);
 };
 
+/** What has been traded in a day only grows: a reading has overtaken a message that tells of less. */
+const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
+  ['flBuyQty', 'flSellQty'].some((traded) => numberIn(message[traded]) < numberIn(position[traded]));
+
 export const kotakFormat: StreamFormat = {
   readOrder: (row) => {
     const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, { symbol: row.trdSym });
@@ -66,9 +70,11 @@ export const kotakFormat: StreamFormat = {
     withPosition: (positions, row) => {
       if (!row.tok) return positions;
       const isSame = (position: BrokerRow) => textIn(position.tok) === textIn(row.tok);
-      return positions.some(isSame)
-        ? positions.map((position) => (isSame(position) ? { ...position, ...row } : position))
-        : [...positions, row];
+      if (!positions.some(isSame)) return [...positions, row];
+      return positions.map((position) => {
+        const told = { ...position, ...row };
+        return isSame(position) && !isOvertaken(told, position) ? told : position;
+      });
     },
   },
 

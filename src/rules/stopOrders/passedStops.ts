@@ -16,8 +16,6 @@ import { isOpenStopOrder, ordersOf } from './openStopOrders';
 const PATIENCE_MS = 3000;
 
 interface PassedStop {
-  /** Its orders count among the exits until this is called. */
-  endCount: () => void;
   /** Until the user is told that the price stays beyond the stop loss. */
   timer?: ReturnType<typeof setTimeout>;
   /** The stop loss that the user has been told of. */
@@ -36,26 +34,29 @@ const passedLevel = (cache: QueryClient, primary: BrokerAccount, id: InstrumentI
   return row?.netQuantity && price && reachedLevel(row, { sl }, price) ? sl?.value : undefined;
 };
 
-/** The broker's orders may fill at any moment now: no exit may leave beside them. Answers what ends that. */
+/**
+ * The broker's orders may fill at any moment now, also when the price has come back: no exit may leave beside them
+ * before the books show what has become of them.
+ */
 const countTriggered = (
   cache: QueryClient,
   primary: BrokerAccount,
   { instrumentId, tradingSymbol, netQuantity }: PositionsStoryRow,
-): (() => void) => {
+): void => {
   const closing = netQuantity > 0 ? 'SELL' : 'BUY';
   const exits = sumOf(cache, primary.id, tradingSymbol, closing);
   const triggered = ordersOf(cache, primary)
     .filter(isOpenStopOrder)
     .filter((order) => order.instrumentId === instrumentId && order.side === closing);
   for (const { id, unfilled } of triggered) exits.rest({ id, quantity: unfilled });
-  return () => exits.forgetResting(triggered.map(({ id }) => id));
 };
 
 /** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
 export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): void => {
   const { instrumentId, tradingSymbol } = row;
   const stops = pages.get(cache) ?? new Map<InstrumentId, PassedStop>();
-  const stop = stops.get(instrumentId) ?? { endCount: countTriggered(cache, primary, row) };
+  const stop = stops.get(instrumentId) ?? {};
+  if (!stops.has(instrumentId)) countTriggered(cache, primary, row);
   pages.set(cache, stops.set(instrumentId, stop));
   stop.timer ??= setTimeout(() => {
     stop.timer = undefined;
@@ -71,9 +72,6 @@ export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: 
 /** The price is on the right side of the stop loss: a later passing is a new one. */
 export const noteStopNotPassed = (cache: QueryClient, instrumentId: InstrumentId): void => {
   const stops = pages.get(cache);
-  const stop = stops?.get(instrumentId);
-  if (!stop) return;
-  clearTimeout(stop.timer);
-  stop.endCount();
+  clearTimeout(stops?.get(instrumentId)?.timer);
   stops?.delete(instrumentId);
 };

@@ -230,11 +230,14 @@ test('an exit in several orders takes each stop order back once', async () => {
   expect(cancel).toHaveBeenCalledTimes(4);
 });
 
-test('no exit leaves beside a stop order that has been filled unheard', async () => {
+test.each([
+  ['the page sees the price come back', moveTo],
+  ['the page does not see that', (NIFTY: number) => sandbox.market.step({ NIFTY })],
+])('no exit leaves beside a stop order that has been filled unheard: %s', async (_, comeBackTo) => {
   await openWithStopOrder();
   sandbox.faults.set('xtsorders', { kind: 'late', delay: 1500 });
   moveTo(24_700);
-  sandbox.market.step({ NIFTY: 24_500 });
+  comeBackTo(24_500);
   expect(client.holdings()).toEqual({});
   await placeLegs({ orders: [exitLeg(130)] });
   expect(client.holdings()).toEqual({});
