@@ -60,6 +60,7 @@ export {
   hasOrderedSince,
   isLeaving,
   type ListedOrder,
+  orderBookOf,
   quantityOnItsWay,
   quantityOrderedSince,
   readAccountBooks,

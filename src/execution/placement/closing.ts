@@ -114,7 +114,7 @@ const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promi
   const isMistaken = (order: ListedOrder) => sum.isMistaken(order);
   if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
   const open = (await readOpenOrders(cache, accountId)) ?? [];
-  for (const { id, unfilled } of open.filter(isMistaken)) sum.rest({ id, quantity: unfilled });
+  for (const order of open.filter(isMistaken)) sum.rest(order);
 };
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */

@@ -75,11 +75,20 @@ it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s"
 
 it('keeps what is sent anew for an order of an earlier page when that one is heard to be cancelled', () => {
   vi.advanceTimersByTime(1000);
-  sum.rest({ id: '1', quantity: 130 });
+  sum.rest({ id: '1', quantity: 130, unfilled: 130 });
   sum.endResting([{ id: '1', unfilled: 130 }]);
   sum.add({ quantity: 130, isExit: true });
   sum.takeOff({ ...rejection('1', 130), state: 'cancelled' });
   expect(sum.left()).toBe(130);
+});
+
+it('follows an order that rests when it is made larger or smaller', () => {
+  const order = { id: '1', quantity: 65, unfilled: 65 };
+  sum.rest(order);
+  sum.rest({ ...order, quantity: 195, unfilled: 195 });
+  shown = 325;
+  sum.rest({ ...order, quantity: 130 });
+  expect(sum.resting()).toBe(65);
 });
 
 it('has no more exits waiting than are left once an outside order has filled beside them', () => {

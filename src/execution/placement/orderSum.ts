@@ -113,18 +113,31 @@ export class OrderSum {
     return Math.max(0, units);
   }
 
-  /** Takes an order in that may fill at any moment, such as a stop order whose price has been passed. */
-  rest({ id, quantity }: { id: string; quantity: number }): void {
-    if ([...this.#resting, ...this.#counting].some((entry) => entry.id === id)) return;
+  /**
+   * Takes an order in that may fill at any moment, such as a stop order whose price has been passed. One that rests
+   * already may have been changed.
+   */
+  rest({ id, quantity, unfilled }: OpenOrder): void {
+    const known = this.#resting.find((entry) => entry.id === id);
+    if (known) {
+      known.open = Math.max(0, known.open + quantity - known.quantity);
+      known.quantity = quantity;
+      return;
+    }
+    if (this.#counting.some((entry) => entry.id === id)) return;
     if (this.left() === 0) this.#startAnew();
     const now = performance.now();
-    const entry: Entry = { id, quantity, open: quantity, isExit: true, begunAt: now, endedAt: now };
+    const entry: Entry = { id, quantity, open: unfilled, isExit: true, begunAt: now, endedAt: now };
     this.#resting.push(entry);
     this.#takenIn.push(entry);
   }
 
   get restingIds(): string[] {
     return this.#resting.flatMap(({ id }) => id ?? []);
+  }
+
+  forgetResting(ids: readonly string[]): void {
+    this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
   }
 
   /**
@@ -138,7 +151,7 @@ export class OrderSum {
       if (entry && unfilled !== undefined) this.#takeOffResting(entry, unfilled);
       if (entry?.isOver) ended.push(entry);
     }
-    this.#resting = this.#resting.filter((entry) => !orders.some(({ id }) => id === entry.id));
+    this.forgetResting(orders.map(({ id }) => id));
     if (this.#shownBefore === undefined) return;
     this.#shownBefore += ended.reduce((sum, { open }) => sum + open, 0);
     const mistaken = -this.#growth;

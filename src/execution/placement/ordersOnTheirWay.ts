@@ -158,12 +158,12 @@ export const takeOverOrders = (
 const countExitsLeft = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
-  for (const { id, tradingSymbol, side, unfilled } of orders.ordersLeft?.() ?? []) {
+  for (const order of orders.ordersLeft?.() ?? []) {
+    const { id, tradingSymbol, side } = order;
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
     const sum = sumOf(cache, accountId, tradingSymbol, side);
     // After an account has been switched off and on, some of them are this page's own.
-    if (row?.netQuantity && closingSide(row) === side && !sum.hasPlaced(id))
-      sum.rest({ id, quantity: unfilled });
+    if (row?.netQuantity && closingSide(row) === side && !sum.hasPlaced(id)) sum.rest(order);
   }
   orders.ordersLeft = undefined;
 };

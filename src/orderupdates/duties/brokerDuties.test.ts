@@ -371,7 +371,8 @@ describe('the positions after a fill', () => {
     ['390', '520'],
     ['650', '650'],
   ])('of 520 units that have been read as sold, a message about %s leaves %s', (told, after) => {
-    cache.setQueryData(positionsKey(1), { data: { data: [{ tok: '41', flBuyQty: '260', flSellQty: '520' }] } });
+    const position = { tok: '41', flBuyQty: '260', flSellQty: '520' };
+    cache.setQueryData(positionsKey(1), { data: { data: [position] } });
     streamOf('Kotak').stream.updatedPosition({ ...rows.Kotak, flSellQty: told });
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: [{ flSellQty: after }] });
   });

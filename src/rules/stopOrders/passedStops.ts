@@ -1,6 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { sumOf } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
@@ -11,7 +10,7 @@ import {
 } from '../../model';
 import { readSlTarget } from '../../orderupdates/page';
 import { reachedLevel } from '../ticks/positionRules';
-import { isOpenStopOrder, ordersOf } from './openStopOrders';
+import { awaitFills, countTriggered } from './triggeredStops';
 
 const PATIENCE_MS = 3000;
 
@@ -34,29 +33,12 @@ const passedLevel = (cache: QueryClient, primary: BrokerAccount, id: InstrumentI
   return row?.netQuantity && price && reachedLevel(row, { sl }, price) ? sl?.value : undefined;
 };
 
-/**
- * The broker's orders may fill at any moment now, also when the price has come back: no exit may leave beside them
- * before the books show what has become of them.
- */
-const countTriggered = (
-  cache: QueryClient,
-  primary: BrokerAccount,
-  { instrumentId, tradingSymbol, netQuantity }: PositionsStoryRow,
-): void => {
-  const closing = netQuantity > 0 ? 'SELL' : 'BUY';
-  const exits = sumOf(cache, primary.id, tradingSymbol, closing);
-  const triggered = ordersOf(cache, primary)
-    .filter(isOpenStopOrder)
-    .filter((order) => order.instrumentId === instrumentId && order.side === closing);
-  for (const { id, unfilled } of triggered) exits.rest({ id, quantity: unfilled });
-};
-
 /** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
 export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): void => {
   const { instrumentId, tradingSymbol } = row;
+  countTriggered(cache, primary, row);
   const stops = pages.get(cache) ?? new Map<InstrumentId, PassedStop>();
   const stop = stops.get(instrumentId) ?? {};
-  if (!stops.has(instrumentId)) countTriggered(cache, primary, row);
   pages.set(cache, stops.set(instrumentId, stop));
   stop.timer ??= setTimeout(() => {
     stop.timer = undefined;
@@ -70,7 +52,12 @@ export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: 
 };
 
 /** The price is on the right side of the stop loss: a later passing is a new one. */
-export const noteStopNotPassed = (cache: QueryClient, instrumentId: InstrumentId): void => {
+export const noteStopNotPassed = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  instrumentId: InstrumentId,
+): void => {
+  void awaitFills(cache, primary, instrumentId);
   const stops = pages.get(cache);
   clearTimeout(stops?.get(instrumentId)?.timer);
   stops?.delete(instrumentId);
