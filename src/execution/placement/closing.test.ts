@@ -96,6 +96,21 @@ it.each([
   expect(told()).toEqual(wanted);
 });
 
+it('names a position that the story has lacked until the end, where its entry was on its way', async () => {
+  show(0, 0);
+  sumOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered('1');
+  read.mockImplementationOnce(async () => false);
+  read.mockImplementationOnce(async () => {
+    show(130, 0);
+    return true;
+  });
+  await vi.advanceTimersByTimeAsync(3000);
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+});
+
 it('does not call an account turned round where only a reading that has begun earlier says so', async () => {
   exitHalf();
   await readAccountBooks(cache, account.id);

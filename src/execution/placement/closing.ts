@@ -222,7 +222,10 @@ export const watchExit = async (
     const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
-    watch.openedBefore = opened + entries.left() + toCopy;
+    const coming = entries.left() + toCopy;
+    watch.openedBefore = opened + coming;
+    // In the end the story may still lack it.
+    watch.isInDoubt ||= coming > 0;
   }
   if (closing.watch) return;
   closing.watch = watch;

@@ -1,4 +1,4 @@
-import { pause, readOrderTag } from '../../model';
+import { PAPER_ACCOUNT_ID, pause, readOrderTag } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { decideOrders, type OrderSlice } from './decideOrders';
@@ -38,16 +38,39 @@ const foreseeSale = (
   return callOff;
 };
 
-/** Counts an order as on its way. A stop order is not: it may wait all day. */
-export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder | undefined => {
-  if (isStopLoss(ticket)) return undefined;
+/** A stop order may wait all day. It counts once the broker has it, if its price has been passed by then. */
+const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice): CountedOrder => {
+  const { queryClient: cache, orderSide, limitPrice = 0, instrumentID } = ticket;
+  const isPassed = () => {
+    const price = takeSnapshot(cache).quote(instrumentID);
+    return price > 0 && (orderSide === 'BUY' ? price >= limitPrice : price <= limitPrice);
+  };
+  const wasPassed = isPassed();
+  const ignore = () => {};
+  return {
+    leaves: ignore,
+    answered: (id) => {
+      if (id && (wasPassed || isPassed()))
+        sumOf(cache, account.id, tradingSymbol, orderSide).rest({ id, quantity, unfilled: quantity });
+    },
+    cutTo: ignore,
+    drop: ignore,
+    takeBack: ignore,
+  };
+};
+
+/** Counts an order as on its way. */
+export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder => {
+  if (isStopLoss(ticket)) return countStop(ticket, slice);
   const isResting = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
   const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const isWaiting = slice.after !== undefined;
-  const counted = sum.add({ quantity, isExit, isForeseen, isRetry, isWaiting, isResting });
+  // A paper order is in its book at once.
+  const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
+  const counted = sum.add({ quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;

@@ -82,6 +82,15 @@ it('keeps what is sent anew for an order of an earlier page when that one is hea
   expect(sum.left()).toBe(130);
 });
 
+it('does not take a trade of somebody else for the fill of an order that has not left', () => {
+  sum.add({ quantity: 65, isQueued: true }).leaves();
+  const second = sum.add({ quantity: 130, isQueued: true });
+  shown = 390;
+  expect(sum.left()).toBe(130);
+  second.leaves();
+  expect(sum.left()).toBe(130);
+});
+
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
   sum.rest(order);

@@ -29,6 +29,8 @@ interface OrderReport {
 
 /** What its sender tells the sum of an order. */
 export interface CountedOrder {
+  /** It is being sent, and may fill from now on. */
+  leaves(): void;
   /** The broker has taken it, or may have; the id is empty where the answer names none. */
   answered(id: string): void;
   /** It is sent for less. */
@@ -48,6 +50,8 @@ interface OrderTerms {
   isForeseen?: boolean;
   /** An exit that waits for what it is to close. */
   isWaiting?: boolean;
+  /** It has not left, so nothing that the story gains can be its fill. */
+  isQueued?: boolean;
   /** It waits for the trader's own price, so it is on its way only until it is answered. */
   isResting?: boolean;
 }
@@ -97,6 +101,7 @@ export class OrderSum {
   /** In units. The sum ends when it finds nothing left, so that no later fill is taken for one of its own. */
   left(): number {
     if (this.#counting.length === 0) return 0;
+    this.#leaveToOthers();
     const ordered = this.#ordered;
     const growth = this.#growth;
     if (ordered > 0 && ordered > growth) return ordered - growth;
@@ -160,7 +165,8 @@ export class OrderSum {
     this.#countAgain(mistaken, ended);
   }
 
-  add({ quantity, isExit, isForeseen, isRetry, isWaiting, isResting }: OrderTerms): CountedOrder {
+  add(terms: OrderTerms): CountedOrder {
+    const { quantity, isExit, isForeseen, isRetry } = terms;
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
@@ -168,7 +174,7 @@ export class OrderSum {
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
     const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
-    const entry: Entry = { quantity, isExit, isWaiting, isResting, open: quantity, begunAt };
+    const entry: Entry = { ...terms, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
@@ -181,6 +187,10 @@ export class OrderSum {
       this.#answer(entry, '');
     };
     return {
+      leaves: () => {
+        this.#leaveToOthers();
+        entry.isQueued = false;
+      },
       answered: (id) => this.#answer(entry, id),
       cutTo: (units) => {
         this.#reduce(entry, entry.open - units);
@@ -204,7 +214,7 @@ export class OrderSum {
    */
   foresee(quantity: number): () => number {
     if (this.left() === 0) this.#startAnew();
-    const entry: Entry = { quantity, open: quantity, begunAt: performance.now() };
+    const entry: Entry = { quantity, isQueued: true, open: quantity, begunAt: performance.now() };
     this.#counting.push(entry);
     this.#foreseen.push(entry);
     this.#ordered += quantity;
@@ -352,6 +362,14 @@ export class OrderSum {
   get #growth(): number {
     const before = this.#shownBefore;
     return before === undefined ? 0 : (this.books.shown() ?? before) - before;
+  }
+
+  /** What the story has gained beyond the orders that have left is somebody else's trade. */
+  #leaveToOthers(): void {
+    if (this.#shownBefore === undefined || !this.#counting.some(({ isQueued }) => isQueued)) return;
+    const sent = [...this.#counting, ...this.#resting].filter(({ isQueued }) => !isQueued);
+    const units = sent.reduce((sum, { open }) => sum + open, 0);
+    this.#shownBefore += Math.max(0, this.#growth - units);
   }
 
   /** With nothing on its way, what the story has grown by is what the resting exits have filled. */

@@ -27,7 +27,7 @@ export interface Order {
   decision: OrderDecision;
   slice: OrderSlice;
   market: OrderSnapshot;
-  /** A stop order is not counted. */
+  /** Absent for what stands in for other orders. */
   counted?: CountedOrder;
   /** Whether its account has been stopped since the decision. The orders of a safe exit pass that. */
   isCalledOff?: () => boolean;
@@ -90,6 +90,7 @@ const leave = async (order: Order, request: OrderRequest, ...to: Addressee): Pro
   if (isCalledOff?.()) throw CALLED_OFF;
   const hasWaited = performance.now() - decidedAt > WAITED_MS;
   const sent = hasWaited ? { ...request, orderQuantity: presentQuantity(order) } : request;
+  counted?.leaves();
   const outcome = await sendOrder(sent, ...to);
   const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
   counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));

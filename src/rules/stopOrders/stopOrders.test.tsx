@@ -243,6 +243,20 @@ test.each([
   expect(client.holdings()).toEqual({});
 });
 
+test('nor beside one that was placed when its price had been passed, and that no order book shows yet', async () => {
+  const stopLoss = await openPage(130);
+  moveTo(24_500);
+  sandbox.faults.set('xtsorders', { kind: 'late', delay: 1500 });
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss - 25, isManual: true, qty: '1 E' }));
+  await sync();
+  await vi.waitUntil(() => client.orders.length > 0);
+  await answered();
+  sandbox.market.step({ NIFTY: 24_400 });
+  expect(client.holdings()).toEqual({});
+  await placeLegs({ orders: [exitLeg(130)] });
+  expect(client.holdings()).toEqual({});
+});
+
 test('the trader hears of a stop loss that the market has leapt over', async () => {
   await openWithStopOrder();
   const notice = `SL of ${OPTION} is passed and the broker's order is not filled`;

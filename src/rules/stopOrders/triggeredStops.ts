@@ -11,8 +11,7 @@ const FILLS_DUE_MS = 3000;
 /** The broker's orders for a stop loss whose price has been passed. They count among the exits. */
 interface TriggeredStop {
   level: unknown;
-  orders: readonly ReportedOrder[];
-  /** The order book that shows them so. */
+  /** The order book by which they were last counted. */
   book: unknown;
   exits: ReturnType<typeof sumOf>;
   isPriceBack?: boolean;
@@ -21,6 +20,9 @@ interface TriggeredStop {
 const pages = new WeakMap<QueryClient, Map<InstrumentId, TriggeredStop>>();
 
 const levelOf = (cache: QueryClient, id: InstrumentId): unknown => readSlTarget(cache, 'sl', id)?.value;
+
+const openStopsOf = (cache: QueryClient, primary: BrokerAccount, id: InstrumentId): ReportedOrder[] =>
+  ordersOf(cache, primary).filter((order) => order.instrumentId === id && isOpenStopOrder(order));
 
 /** They may fill at any moment now: no exit may leave beside them. Until then they may be changed. */
 export const countTriggered = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): void => {
@@ -32,24 +34,19 @@ export const countTriggered = (cache: QueryClient, primary: BrokerAccount, row: 
   if (known && !known.isPriceBack && known.book === book && known.level === level) return;
   const side = netQuantity > 0 ? 'SELL' : 'BUY';
   const exits = sumOf(cache, primary.id, tradingSymbol, side);
-  const orders = ordersOf(cache, primary)
-    .filter(isOpenStopOrder)
-    .filter((order) => order.instrumentId === instrumentId && order.side === side);
-  for (const order of orders) exits.rest(order);
-  pages.set(cache, stops.set(instrumentId, { level, orders, book, exits }));
+  for (const order of openStopsOf(cache, primary, instrumentId)) if (order.side === side) exits.rest(order);
+  pages.set(cache, stops.set(instrumentId, { level, book, exits }));
 };
 
 /** Whether the broker tells what has become of them. Without a stream nobody can. */
-const areSettled = async (cache: QueryClient, primary: BrokerAccount, { orders }: TriggeredStop) => {
+const areSettled = async (cache: QueryClient, primary: BrokerAccount, id: InstrumentId): Promise<boolean> => {
   const book = orderBookOf(cache, primary.id);
   if (!book) return true;
   if (!(await book.readOpen().catch(() => undefined))) return false;
-  const isFilling = ({ id, state }: ReportedOrder) =>
-    state === 'partlyFilled' && orders.some((order) => order.id === id);
-  return !ordersOf(cache, primary).some(isFilling);
+  return openStopsOf(cache, primary, id).every(({ state }) => state !== 'partlyFilled');
 };
 
-/** The price has come back, and with it the fills. Only what has not been triggered after all ceases to count. */
+/** The price has come back, and with it the fills. What is open even then was not triggered, and counts no more. */
 export const awaitFills = async (
   cache: QueryClient,
   primary: BrokerAccount,
@@ -60,14 +57,11 @@ export const awaitFills = async (
   if (!stop || stop.isPriceBack) return;
   stop.isPriceBack = true;
   const isStillBack = () => stops?.get(instrumentId) === stop;
-  // A stop loss that the trader has moved is not triggered any more.
+  // The orders of a stop loss that the trader has moved wait for another price.
   if (levelOf(cache, instrumentId) === stop.level)
     do await pause(FILLS_DUE_MS);
-    while (isStillBack() && !(await areSettled(cache, primary, stop)));
+    while (isStillBack() && !(await areSettled(cache, primary, instrumentId)));
   if (!isStillBack()) return;
   stops?.delete(instrumentId);
-  const filled = new Set(
-    ordersOf(cache, primary).flatMap(({ id, state }) => (state === 'filled' ? [id] : [])),
-  );
-  stop.exits.forgetResting(stop.orders.map(({ id }) => id).filter((id) => !filled.has(id)));
+  stop.exits.forgetResting(openStopsOf(cache, primary, instrumentId).map(({ id }) => id));
 };
