@@ -345,11 +345,16 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
     ? market.onItsWay(market.primary.id, ticket.tradingSymbol, openingSide(ticket))
     : 0;
   const toWatch = decisions.flatMap((decision) => {
-    if (carriedOut.includes(decision)) return decision.toWatch;
+    const { account, toWatch: watched } = decision;
+    if (carriedOut.includes(decision)) return watched;
+    const toCopy = entering * factorOf(ticket, account, market, sizes.underlying);
     // What is to keep a rest is watched once it is copied.
-    const flat = decision.toWatch.filter(({ leaves }) => leaves === 'flat');
-    const toCopy = entering * factorOf(ticket, decision.account, market, sizes.underlying);
-    return flat.map((exit) => ({ ...exit, awaitsCopy: true, toCopy }));
+    const isFlat = watched.some(({ leaves }) => leaves === 'flat');
+    const isToCome = atPrimary?.isLast && toCopy > 0 && takesOrder(ticket, account, market);
+    if (!isFlat && !isToCome) return [];
+    const tradingSymbol = copiedSymbol(ticket, account, market);
+    const isInDoubt = watched.some((exit) => exit.isInDoubt);
+    return [{ account, tradingSymbol, leaves: 'flat' as const, isInDoubt, awaitsCopy: true, toCopy }];
   });
   const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
   return { slices, toWatch, remarks: isAnswered ? remarks : noteNoAccount(ticket) };

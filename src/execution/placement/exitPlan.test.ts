@@ -158,6 +158,14 @@ it.each<Case>([
     watched: '1+ 2+',
   },
   {
+    name: 'whoever is yet to copy the entry that is closed is watched too',
+    accounts: direct,
+    held: { 1: 0, 2: 0 },
+    onTheirWay: { 1: -130 },
+    orders: '1:130entry',
+    watched: '1 2',
+  },
+  {
     name: 'on paper',
     settings: { isPaperMode: 1 },
     held: { [PAPER_ACCOUNT_ID]: -130 },
