@@ -5,7 +5,7 @@ import type { Figure } from './figure';
 const CHANGES_A_SECOND = 5_000;
 const SECONDS = 10;
 
-/** Moves every instrument that the page follows up and down, so many a second. */
+/** Moves every instrument that the page follows up and down, so many a second. Answers what ends it. */
 export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount) => {
   const { market } = sandbox;
   const priceOf = market.price.bind(market);
@@ -17,7 +17,11 @@ export const movePrices = ({ sandbox }: Desktop, { clientCode }: TradingAccount)
     const due = ((performance.now() - start) / 1000) * (CHANGES_A_SECOND / count);
     for (; round < due; round++) market.emit('tick');
   }, 5);
-  return () => clearInterval(timer);
+  return () => {
+    clearInterval(timer);
+    // The next one would come on top of it, and reach the rules that are armed.
+    market.price = priceOf;
+  };
 };
 
 /** Runs in the page. */
