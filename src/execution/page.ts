@@ -60,7 +60,6 @@ export {
   hasOrderedSince,
   isLeaving,
   type ListedOrder,
-  orderBookOf,
   quantityOnItsWay,
   quantityOrderedSince,
   readAccountBooks,
@@ -72,3 +71,5 @@ export {
   takeOverOrders,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';
+export { isStopPassed } from './placement/ticket';
+export { countTriggeredStops } from './placement/triggeredStops';

@@ -7,7 +7,8 @@ import type { CountedOrder } from './orderSum';
 import { sumOf } from './ordersOnTheirWay';
 import { takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
-import { isPricedByTrader, isStopLoss, tagOf } from './ticket';
+import { isPricedByTrader, isStopLoss, isStopPassed, tagOf } from './ticket';
+import { countPlacedStop } from './triggeredStops';
 
 /** A price rule's sale comes with the event of the fill, on paper with the next prices. */
 const SALE_PATIENCE_MS = 3000;
@@ -40,18 +41,15 @@ const foreseeSale = (
 
 /** A stop order may wait all day. It counts once the broker has it, if its price has been passed by then. */
 const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice): CountedOrder => {
-  const { queryClient: cache, orderSide, limitPrice = 0, instrumentID } = ticket;
-  const isPassed = () => {
-    const price = takeSnapshot(cache).quote(instrumentID);
-    return price > 0 && (orderSide === 'BUY' ? price >= limitPrice : price <= limitPrice);
-  };
+  const { queryClient: cache, orderSide: side, limitPrice: stopPrice = 0, instrumentID } = ticket;
+  const isPassed = () => isStopPassed({ side, stopPrice }, takeSnapshot(cache).quote(instrumentID));
   const wasPassed = isPassed();
   const ignore = () => {};
   return {
     leaves: ignore,
     answered: (id) => {
       if (id && (wasPassed || isPassed()))
-        sumOf(cache, account.id, tradingSymbol, orderSide).rest({ id, quantity, unfilled: quantity });
+        countPlacedStop({ cache, accountId: account.id, tradingSymbol, side }, id, quantity);
     },
     cutTo: ignore,
     drop: ignore,
@@ -94,7 +92,7 @@ export const announceOrders = (ticket: OrderTicket): (() => void) => {
   const orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
   return () => {
     for (const { slice, counted } of orders.splice(0)) {
-      counted?.takeBack();
+      counted.takeBack();
       if (isSwitchedOff(ticket.queryClient, slice.account)) nameSwitchedOff(slice);
     }
   };

@@ -324,6 +324,30 @@ const noteRatio = (account: BrokerAccount): Remark => {
 /** Whether an exit's part is an order of its own, and not one that stands in for others. */
 const isOrder = ({ after }: OrderSlice): boolean => after !== 'exits' && after !== 'reading';
 
+/**
+ * The same at an account that copies what the primary fills. It may hold nothing yet, and copy the very entry that the
+ * exit closes. What is to keep a rest is watched once it is copied.
+ */
+const toWatchAtCopy = (
+  ticket: OrderTicket,
+  { account, toWatch: exits }: AccountShare & { account: BrokerAccount },
+  market: OrderSnapshot,
+  { underlying, lotSize }: Sizes,
+  isLast = false,
+): ExitToWatch[] => {
+  const { primary } = market;
+  const entering = primary ? market.onItsWay(primary.id, ticket.tradingSymbol, openingSide(ticket)) : 0;
+  const share = entering * factorOf(ticket, account, market, underlying);
+  const isCopied = takesOrder(ticket, account, market) && !isBelowMinimum(ticket, account, share, lotSize);
+  const toCopy = isCopied && share > 0 ? market.toWholeLots(share, lotSize) : 0;
+  const flat = exits.filter(({ leaves }) => leaves === 'flat');
+  if (flat.length === 0 && isLast && toCopy > 0) {
+    const tradingSymbol = copiedSymbol(ticket, account, market);
+    flat.push({ account, tradingSymbol, leaves: 'flat', isInDoubt: false });
+  }
+  return flat.map((exit) => ({ ...exit, awaitsCopy: true, toCopy }));
+};
+
 const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
   const atPrimary = ticket.isExit ? exitOfPrimary(ticket, market) : undefined;
   const decisions = inServingOrder(market).map((account) => ({
@@ -341,21 +365,11 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
     if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
     if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
   }
-  const entering = market.primary
-    ? market.onItsWay(market.primary.id, ticket.tradingSymbol, openingSide(ticket))
-    : 0;
-  const toWatch = decisions.flatMap((decision) => {
-    const { account, toWatch: watched } = decision;
-    if (carriedOut.includes(decision)) return watched;
-    const toCopy = entering * factorOf(ticket, account, market, sizes.underlying);
-    // What is to keep a rest is watched once it is copied.
-    const isFlat = watched.some(({ leaves }) => leaves === 'flat');
-    const isToCome = atPrimary?.isLast && toCopy > 0 && takesOrder(ticket, account, market);
-    if (!isFlat && !isToCome) return [];
-    const tradingSymbol = copiedSymbol(ticket, account, market);
-    const isInDoubt = watched.some((exit) => exit.isInDoubt);
-    return [{ account, tradingSymbol, leaves: 'flat' as const, isInDoubt, awaitsCopy: true, toCopy }];
-  });
+  const toWatch = decisions.flatMap((decision) =>
+    carriedOut.includes(decision)
+      ? decision.toWatch
+      : toWatchAtCopy(ticket, decision, market, sizes, atPrimary?.isLast),
+  );
   const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
   return { slices, toWatch, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };

@@ -54,6 +54,15 @@ it.each<Case>([
     watched: '1 2',
   },
   {
+    name: 'beside a stop order whose price has been passed an exit of a part closes no more than that',
+    held: both,
+    resting: { 1: 130 },
+    areStops: true,
+    ticket: one,
+    orders: '1:65withdrawal 2:130',
+    watched: '1+ 2+',
+  },
+  {
     name: 'whole lots, before slicing',
     held: { 1: -130, 2: -230 },
     freezeQuantity: 140,

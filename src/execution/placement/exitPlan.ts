@@ -44,6 +44,8 @@ interface Standing {
   waiting: number;
   /** Exits of the program that wait at the broker for their price. */
   resting: number;
+  /** Of what rests: stop orders. Their stop loss places them again. */
+  stops: number;
 }
 
 /** Nothing while the account's positions have never been read. */
@@ -60,6 +62,7 @@ const standingOf = (
     held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1),
     entering: market.onItsWay(accountId, tradingSymbol, openingSide(ticket)),
     waiting: leaving && market.waiting(accountId, tradingSymbol, ticket.orderSide),
+    stops: resting && market.restingStops(accountId, tradingSymbol, ticket.orderSide),
   };
   // An exit at the trader's own price would only rest in place of the other.
   return isPricedByTrader(ticket)
@@ -67,9 +70,9 @@ const standingOf = (
     : { ...standing, leaving, resting };
 };
 
-/** What is left to close once all orders have filled. */
-const leftOf = ({ held, entering, leaving, resting }: Standing): number =>
-  Math.max(0, held + entering - leaving - resting);
+/** What is left to close once all orders have filled. A stop order gives way to an exit. */
+const leftOf = ({ held, entering, leaving, resting, stops }: Standing): number =>
+  Math.max(0, held + entering - leaving - (resting - stops));
 
 /** What an exit does at the primary, for the accounts that follow it. */
 export interface ExitOfPrimary {
@@ -107,14 +110,14 @@ const isLastExit = (
 
 /** How an exit of so many units is carried out on an account that stands so. */
 const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[] => {
-  const { held, entering, leaving, waiting, resting } = standing;
+  const { held, entering, leaving, waiting, resting, stops } = standing;
   const upTo = (most: number) => Math.floor(Math.max(0, Math.min(wanted, most)) / lotSize) * lotSize;
   const now = upTo(held - (leaving - waiting) - resting);
   const afterEntry = Math.max(0, upTo(held + entering - leaving - resting) - now);
   const rest = wanted - now - afterEntry;
   const parts: ExitPart[] = [{ quantity: now }, { quantity: afterEntry, after: 'entry' }];
-  // What is withdrawn is sent anew, also where this exit asks for less.
-  if (resting > 0) parts.push({ quantity: rest && Math.max(rest, resting), after: 'withdrawal' });
+  // What other exits have asked for is withdrawn with the rest and sent anew, also where this one asks for less.
+  if (resting > 0) parts.push({ quantity: rest && Math.max(rest, resting - stops), after: 'withdrawal' });
   else if (leaving > 0) parts.push({ quantity: Math.min(rest, leaving), after: 'exits' });
   else if (held <= 0 && entering === 0) parts.push({ quantity: rest, after: 'reading' });
   return parts.filter(({ quantity }) => quantity > 0);

@@ -91,6 +91,13 @@ it('does not take a trade of somebody else for the fill of an order that has not
   expect(sum.left()).toBe(130);
 });
 
+it('nor the fill of an exit that rests', () => {
+  sum.rest({ id: '1', quantity: 130, unfilled: 130 });
+  sum.add({ quantity: 130, isExit: true, isQueued: true });
+  shown = 390;
+  expect([sum.left(), sum.resting()]).toEqual([130, 0]);
+});
+
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
   sum.rest(order);

@@ -7,6 +7,8 @@ export interface OpenOrder {
   id: string;
   quantity: number;
   unfilled: number;
+  /** A stop order whose price has been passed. */
+  isStop?: boolean;
 }
 
 /** What a sum knows of its account. */
@@ -61,6 +63,7 @@ interface Entry extends OrderTerms {
   open: number;
   /** Absent until the answer. */
   id?: string;
+  isStop?: boolean;
   /** When it began to count, and when it ceased to, on the page's clock. */
   begunAt: number;
   endedAt?: number;
@@ -79,8 +82,9 @@ export class OrderSum {
   /** All that have rested without being ordered here. */
   readonly #takenIn: Entry[] = [];
   #foreseen: Entry[] = [];
-  /** Of the orders that count: their open units, and how many have no answer yet. */
+  /** Of the orders that count: their open units, those that have not left, and how many have no answer yet. */
   #ordered = 0;
+  #queued = 0;
   #unanswered = 0;
   #shownBefore: number | undefined;
   /** What the story shows once the last exit has been filled. */
@@ -101,7 +105,7 @@ export class OrderSum {
   /** In units. The sum ends when it finds nothing left, so that no later fill is taken for one of its own. */
   left(): number {
     if (this.#counting.length === 0) return 0;
-    this.#leaveToOthers();
+    this.#passByQueue();
     const ordered = this.#ordered;
     const growth = this.#growth;
     if (ordered > 0 && ordered > growth) return ordered - growth;
@@ -122,7 +126,7 @@ export class OrderSum {
    * Takes an order in that may fill at any moment, such as a stop order whose price has been passed. One that rests
    * already may have been changed.
    */
-  rest({ id, quantity, unfilled }: OpenOrder): void {
+  rest({ id, quantity, unfilled, isStop }: OpenOrder): void {
     const known = this.#resting.find((entry) => entry.id === id);
     if (known) {
       known.open = Math.max(0, known.open + quantity - known.quantity);
@@ -132,13 +136,21 @@ export class OrderSum {
     if (this.#counting.some((entry) => entry.id === id)) return;
     if (this.left() === 0) this.#startAnew();
     const now = performance.now();
-    const entry: Entry = { id, quantity, open: unfilled, isExit: true, begunAt: now, endedAt: now };
+    const terms = { id, quantity, isStop, isExit: true };
+    const entry: Entry = { ...terms, open: unfilled, begunAt: now, endedAt: now };
     this.#resting.push(entry);
     this.#takenIn.push(entry);
   }
 
   get restingIds(): string[] {
     return this.#resting.flatMap(({ id }) => id ?? []);
+  }
+
+  /** Of what rests: the stop orders. */
+  get restingStops(): { ids: string[]; units: number } {
+    const stops = this.#resting.filter(({ isStop }) => isStop);
+    const units = stops.reduce((sum, { open }) => sum + open, 0);
+    return { ids: stops.flatMap(({ id }) => id ?? []), units: Math.min(units, this.resting()) };
   }
 
   forgetResting(ids: readonly string[]): void {
@@ -178,6 +190,7 @@ export class OrderSum {
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
+    if (entry.isQueued) this.#queued += quantity;
     this.#unanswered += 1;
     // They wait for what was on its way before.
     for (const listener of this.#lessListeners) listener.units += quantity;
@@ -187,10 +200,7 @@ export class OrderSum {
       this.#answer(entry, '');
     };
     return {
-      leaves: () => {
-        this.#leaveToOthers();
-        entry.isQueued = false;
-      },
+      leaves: () => this.#leave(entry),
       answered: (id) => this.#answer(entry, id),
       cutTo: (units) => {
         this.#reduce(entry, entry.open - units);
@@ -218,6 +228,7 @@ export class OrderSum {
     this.#counting.push(entry);
     this.#foreseen.push(entry);
     this.#ordered += quantity;
+    this.#queued += quantity;
     // No book tells anything of it yet.
     this.#unanswered += 1;
     this.#stopWaiting?.();
@@ -364,22 +375,34 @@ export class OrderSum {
     return before === undefined ? 0 : (this.books.shown() ?? before) - before;
   }
 
-  /** What the story has gained beyond the orders that have left is somebody else's trade. */
-  #leaveToOthers(): void {
-    if (this.#shownBefore === undefined || !this.#counting.some(({ isQueued }) => isQueued)) return;
-    const sent = [...this.#counting, ...this.#resting].filter(({ isQueued }) => !isQueued);
-    const units = sent.reduce((sum, { open }) => sum + open, 0);
-    this.#shownBefore += Math.max(0, this.#growth - units);
+  /** Before it has left an order cannot fill: what the story gains then is that of other orders, or somebody else's. */
+  #passByQueue(): void {
+    if (this.#queued === 0) return;
+    const units = this.#growth - (this.#ordered - this.#queued);
+    if (units <= 0) return;
+    this.#fillResting(units);
+    this.#shownBefore = (this.#shownBefore ?? 0) + units;
+  }
+
+  #leave(entry: Entry): void {
+    if (!entry.isQueued) return;
+    this.#passByQueue();
+    entry.isQueued = false;
+    if (entry.endedAt === undefined) this.#queued -= entry.open;
+  }
+
+  #fillResting(units: number): void {
+    let left = Math.max(0, units);
+    for (const entry of this.#resting) {
+      const filled = Math.min(entry.open, left);
+      entry.open -= filled;
+      left -= filled;
+    }
   }
 
   /** With nothing on its way, what the story has grown by is what the resting exits have filled. */
   #startAnew(): void {
-    let filled = this.resting() > 0 ? this.#growth : 0;
-    for (const entry of this.#resting) {
-      const units = Math.min(entry.open, filled);
-      entry.open -= units;
-      filled -= units;
-    }
+    if (this.resting() > 0) this.#fillResting(this.#growth);
     this.#shownBefore = this.books.shown();
   }
 
@@ -421,7 +444,7 @@ export class OrderSum {
       if (left === 0 || open === 0 || endedAt < moment || except.includes(entry)) continue;
       if (this.#resting.includes(entry)) continue;
       entry.open = Math.min(open, left);
-      entry.endedAt = undefined;
+      Object.assign(entry, { endedAt: undefined, isQueued: false });
       left -= entry.open;
       this.#ordered += entry.open;
       if (id === undefined) this.#unanswered += 1;
@@ -432,7 +455,9 @@ export class OrderSum {
 
   #reduce(entry: Entry, units: number): void {
     entry.open -= units;
-    if (entry.endedAt === undefined) this.#ordered -= units;
+    if (entry.endedAt !== undefined) return;
+    this.#ordered -= units;
+    if (entry.isQueued) this.#queued -= units;
   }
 
   /** Also an order that an earlier page has left: its end may be heard of late. */
@@ -456,6 +481,7 @@ export class OrderSum {
   }
 
   #answer(entry: Entry, id: string): void {
+    this.#leave(entry);
     const isCounting = entry.endedAt === undefined;
     if (isCounting && entry.id === undefined) this.#unanswered -= 1;
     entry.id = id;
@@ -475,6 +501,7 @@ export class OrderSum {
     if (this.#foreseen.length > 0) this.#foreseen = [];
     if (this.#shownBefore !== undefined) this.#shownBefore += this.#ordered;
     this.#ordered = 0;
+    this.#queued = 0;
     this.#unanswered = 0;
     for (const listener of this.#listeners.splice(0)) listener(isKnown);
     for (const { tell } of this.#lessListeners.splice(0)) tell();

@@ -190,7 +190,7 @@ export interface Outcome {
 /** Its row has left the paper book, which had shown it as executed, so it is on its way once more. */
 const countUnclear = ({ ticket, slice, counted }: Order): void => {
   counted?.takeBack();
-  countOrder(ticket, slice)?.answered('');
+  countOrder(ticket, slice).answered('');
 };
 
 /** Sends an order, again where it was refused. Never fails. */

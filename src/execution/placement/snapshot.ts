@@ -44,6 +44,8 @@ export interface OrderSnapshot {
   waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
   resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, the stop orders. */
+  restingStops: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -70,6 +72,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     waiting: (accountId, tradingSymbol, side) => sumOf(cache, accountId, tradingSymbol, side).waiting,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
+    restingStops: (accountId, tradingSymbol, side) =>
+      sumOf(cache, accountId, tradingSymbol, side).restingStops.units,
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
   };

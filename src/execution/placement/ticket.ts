@@ -27,6 +27,12 @@ export const isBelowMinimum = (
 /** The side that opens what an exit closes. */
 export const openingSide = ({ orderSide }: OrderTicket) => (orderSide === 'BUY' ? 'SELL' : 'BUY');
 
+/** By the last price; 0 when there is none. */
+export const isStopPassed = (
+  { side, stopPrice }: { side: 'BUY' | 'SELL'; stopPrice: number },
+  price: number,
+): boolean => price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
+
 /** What the user reads when an order is not placed. */
 export const failureText = (
   { orderSide, tradingSymbol }: Pick<OrderTicket, 'orderSide' | 'tradingSymbol'>,

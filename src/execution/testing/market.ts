@@ -47,6 +47,8 @@ export interface MarketState {
   onTheirWay?: Record<number, number>;
   /** The same of exits that wait at the broker. */
   resting?: Record<number, number>;
+  /** Whether those are stop orders. */
+  areStops?: boolean;
   quotes?: Record<InstrumentId, number>;
   lotSize?: number;
   freezeQuantity?: number;
@@ -61,6 +63,7 @@ export const marketOf = ({
   positions = {},
   onTheirWay = {},
   resting = {},
+  areStops = false,
   quotes = { [CALL_ID]: 100 },
   lotSize = 65,
   freezeQuantity = 1800,
@@ -82,6 +85,7 @@ export const marketOf = ({
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
+  restingStops: (accountId) => (areStops ? Math.abs(resting[accountId] ?? 0) : 0),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
 });

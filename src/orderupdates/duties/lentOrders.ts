@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type ListedOrder, registerOrderBook, takeOverOrders } from '../../execution/page';
+import { isStopPassed, type ListedOrder, registerOrderBook, takeOverOrders } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';
@@ -8,10 +8,9 @@ import { type OrderDesk, withdrawOrder } from './changes';
 import { type ReportedOrder, wasTakenBack } from './format';
 
 /** By the last price. Not every broker tells of it at once. */
-const isTriggered = (cache: QueryClient, { instrumentId, side, stopPrice }: ReportedOrder): boolean => {
-  const price = cache.getQueryData(quoteKey(instrumentId)) ?? 0;
-  return price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
-};
+const isTriggered = (cache: QueryClient, order: ReportedOrder): boolean =>
+  order.state === 'partlyFilled' ||
+  isStopPassed(order, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
 
 /** A stop order waits for its trigger. */
 const mayFill = (cache: QueryClient, order: ReportedOrder): boolean =>
@@ -21,12 +20,20 @@ const mayFill = (cache: QueryClient, order: ReportedOrder): boolean =>
   order.state !== 'filled' &&
   !wasTakenBack(order);
 
-const asListed = ({ id, tradingSymbol, side, quantity, unfilled }: ReportedOrder): ListedOrder => ({
+const asListed = ({
   id,
   tradingSymbol,
   side,
   quantity,
   unfilled,
+  stopPrice,
+}: ReportedOrder): ListedOrder => ({
+  id,
+  tradingSymbol,
+  side,
+  quantity,
+  unfilled,
+  isStop: stopPrice > 0,
 });
 
 /** Tells the placement core of the program's orders that an earlier page has left at the broker. */

@@ -27,8 +27,10 @@ export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean => {
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
 export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
-  if (wasTakenBack(order) && readOrderTag(order.tag).isOwn && !order.stopPrice)
-    sumFor(desk, order).takeOff(order);
+  if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
+  const sum = sumFor(desk, order);
+  // Of the stop orders only those whose price has been passed count.
+  if (!order.stopPrice || sum.restingIds.includes(order.id)) sum.takeOff(order);
 };
 
 export const after = (milliseconds: number, run: () => void): void => {

@@ -53,7 +53,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     return;
   }
   const reached = reachedLevel(row, { sl, target }, price);
-  if (reached !== 'sl') noteStopNotPassed(cache, page.primary, id);
+  if (reached !== 'sl') noteStopNotPassed(cache, id);
   if (reached && !isLeaving(cache, page.primary.id, row)) {
     exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
   }

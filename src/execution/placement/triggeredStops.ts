@@ -1,0 +1,63 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { pause } from '../../model';
+import type { OpenOrder, OrderSum } from './orderSum';
+import { orderBookOf, readAccountBooks, type Side, sumOf } from './ordersOnTheirWay';
+
+/*
+ * A stop order whose price has been passed may fill at any moment. It is limited to its stop price, so that it often
+ * waits for the price to come back, and its fill may be heard of late: no exit may leave beside it.
+ */
+
+const LOOK_AGAIN_MS = 2000;
+
+interface Option {
+  cache: QueryClient;
+  accountId: number;
+  tradingSymbol: string;
+  side: Side;
+}
+
+const followed = new WeakSet<OrderSum>();
+
+/** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
+const follow = async ({ cache, accountId }: Option, stops: OrderSum): Promise<void> => {
+  let before: string[] = [];
+  while (stops.restingStops.ids.length > 0) {
+    await pause(LOOK_AGAIN_MS);
+    const book = orderBookOf(cache, accountId);
+    // Without a stream nobody can tell.
+    if (!book) return stops.forgetResting(stops.restingStops.ids);
+    const notIn = (open: readonly OpenOrder[]) =>
+      stops.restingStops.ids.filter((id) => !open.some((order) => order.id === id));
+    const gone = notIn(book.open());
+    const isDue = gone.some((id) => before.includes(id));
+    before = gone;
+    const open = isDue && (await book.readOpen().catch(() => undefined));
+    // In this order: what fills between the two readings is in the positions.
+    if (!open || !(await readAccountBooks(cache, accountId).catch(() => false))) continue;
+    stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+  }
+};
+
+const count = (option: Option, order: OpenOrder): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const sum = sumOf(cache, accountId, tradingSymbol, side);
+  sum.rest({ ...order, isStop: true });
+  if (followed.has(sum)) return;
+  followed.add(sum);
+  void follow(option, sum).finally(() => followed.delete(sum));
+};
+
+/** Counts an option's stop orders among the exits that rest, if the price has passed them. */
+export const countTriggeredStops = (option: Option): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  for (const order of orderBookOf(cache, accountId)?.open() ?? [])
+    if (order.isStop && order.tradingSymbol === tradingSymbol && order.side === side) count(option, order);
+};
+
+/** The same for one that the broker has taken just now: the order book may not show it yet. */
+export const countPlacedStop = (option: Option, id: string, quantity: number): void => {
+  const isShown = orderBookOf(option.cache, option.accountId)?.unfilledOf(id) !== undefined;
+  if (isShown) countTriggeredStops(option);
+  else count(option, { id, quantity, unfilled: quantity });
+};
