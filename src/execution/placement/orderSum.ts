@@ -177,8 +177,7 @@ export class OrderSum {
     this.#countAgain(mistaken, ended);
   }
 
-  add(terms: OrderTerms): CountedOrder {
-    const { quantity, isExit, isForeseen, isRetry } = terms;
+  add({ quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting }: OrderTerms): CountedOrder {
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
@@ -186,7 +185,9 @@ export class OrderSum {
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
     const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
-    const entry: Entry = { ...terms, open: quantity, begunAt };
+    const terms = { quantity, isExit, isWaiting, isQueued, isResting };
+    // All are kept for the day. With the last two named from the start they take a third of the memory.
+    const entry: Entry = { ...terms, open: quantity, begunAt, id: undefined, endedAt: undefined };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;

@@ -1,4 +1,4 @@
-import type { QueryClient } from '@tanstack/react-query';
+import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import {
   type BrokerAccount,
@@ -87,11 +87,13 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
   const known = knownSum(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
-  const key = positionsStoryKey(accountId);
+  // Every order asks many times, and to look a key up takes longer than all the rest.
+  const stories = cache.getQueryCache();
+  const storyHash = hashKey(positionsStoryKey(accountId));
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   const sum = new OrderSum({
     shown: () => {
-      const rows = cache.getQueryData(key)?.data;
+      const rows = stories.get<{ data: PositionsStoryRow[] }>(storyHash)?.state.data?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
     read: orders.readPositions,
