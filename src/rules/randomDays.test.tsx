@@ -66,15 +66,19 @@ const takersOf = ({ day, desk: { books } }: Stage) =>
   day.automatic.includes('disabled primary') && !day.settings.isPaperMode ? books.slice(1) : books;
 
 const closeOption = async (play: Play) => {
-  const { desk, market, laws, act } = play;
+  const { market, laws, act } = play;
   const since = now();
   const closed = await act('close a row', closeRow);
   market.move(false);
   await laws.comeToRest();
-  const isOpenedAnew = desk.books[0]!.orders().some(
-    (order) => order.symbol === closed && order.placedAt > since && opens(order),
-  );
-  if (closed && !isOpenedAnew) laws.isFlatOrNamed(since, takersOf(play), closed);
+  if (!closed) return;
+  const takers = takersOf(play);
+  // Beside a primary that takes no orders the rules trade at the others alone.
+  const leader = takers[0]!;
+  const isOpenedAnew = leader
+    .orders()
+    .some((order) => order.symbol === leader.copyOf(closed) && order.placedAt > since && opens(order));
+  if (!isOpenedAnew) laws.isFlatOrNamed(since, takers, closed);
 };
 
 const closeBook = async (play: Play) => {
