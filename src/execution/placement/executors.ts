@@ -20,6 +20,7 @@ import {
   nameHeldBack,
   nameOpenEntry,
   readPositionsAtLast,
+  settleMistaken,
   withdrawResting,
 } from './occasions';
 import { netQuantity } from './orderLimits';
@@ -71,8 +72,10 @@ const placeLater = async (
   const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
   const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
   let isKnown = true;
-  if (after === 'entry') await awaitEntry(entries, entriesDue(waited));
-  else if (after === 'exits')
+  if (after === 'entry') {
+    await awaitEntry(entries, entriesDue(waited));
+    await settleMistaken(cache, part, orderSide);
+  } else if (after === 'exits')
     isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
   else if (after === 'story') {
     await awaitStory(cache, account.id);

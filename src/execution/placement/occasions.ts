@@ -4,6 +4,7 @@ import { type OrderSlice, orderLabel } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 import type { OrderSum } from './orderSum';
 import {
+  type ListedOrder,
   type OrderBook,
   orderBookOf,
   readAccountBooks,
@@ -47,6 +48,24 @@ export const awaitEntry = async (entries: OrderSum, until: number): Promise<void
   await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
   // Two exits may wait for each other's sales: the page must get its turn in between.
   await pause(0);
+};
+
+/**
+ * Where the page's order book shows more of the exits open than are left by the story, somebody else's trade has passed
+ * for their fill. Then the broker tells what is open and what is held, before another exit leaves.
+ */
+export const settleMistaken = async (
+  cache: QueryClient,
+  { account, tradingSymbol }: OrderSlice,
+  side: Side,
+): Promise<void> => {
+  const exits = sumOf(cache, account.id, tradingSymbol, side);
+  const book = orderBookOf(cache, account.id);
+  const mistakenIn = (open: readonly ListedOrder[]) =>
+    exits.mistakenIn(open.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side));
+  if (!book || mistakenIn(book.open()) <= 0) return;
+  const open = await book.readOpen().catch(() => undefined);
+  if (open && (await readPositionsAtLast(cache, account.id))) exits.disown(mistakenIn(open));
 };
 
 /** Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. */

@@ -98,6 +98,16 @@ it('nor the fill of an exit that rests', () => {
   expect([sum.left(), sum.resting()]).toEqual([130, 0]);
 });
 
+it('counts an order again that is open, though somebody else has traded as much', () => {
+  sum.add({ quantity: 130, isExit: true }).answered('');
+  sum.add({ quantity: 65, isExit: true, isWaiting: true });
+  shown = 390;
+  const open = [{ id: '1', quantity: 130, unfilled: 130 }];
+  expect([sum.left(), sum.mistakenIn(open)]).toEqual([65, 130]);
+  sum.disown(130);
+  expect([sum.left(), sum.mistakenIn(open)]).toEqual([195, 0]);
+});
+
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
   sum.rest(order);

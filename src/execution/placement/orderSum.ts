@@ -290,6 +290,22 @@ export class OrderSum {
     return this.#day.some((entry) => entry.id === id);
   }
 
+  /**
+   * How many units more the broker has open of the orders on their way than are left of them. Some answers name no
+   * order: then one of its size stands for it.
+   */
+  mistakenIn(open: readonly OpenOrder[]): number {
+    const isMeant = (entry: Entry, { id, quantity }: OpenOrder) =>
+      entry.id ? id === entry.id : entry.id === '' && quantity === entry.open;
+    const own = open.filter((order) => this.#counting.some((entry) => isMeant(entry, order)));
+    return own.reduce((sum, { unfilled }) => sum + unfilled, 0) - (this.left() - this.waiting);
+  }
+
+  /** So many units that have passed for fills were somebody else's. */
+  disown(units: number): void {
+    if (this.#shownBefore !== undefined) this.#shownBefore += Math.max(0, units);
+  }
+
   /** Whether an order that the broker shows as open passes for filled: somebody else's trade has made up for it. */
   isMistaken({ id }: Pick<OrderReport, 'id'>): boolean {
     const entry = this.#day.find((each) => each.id === id);
