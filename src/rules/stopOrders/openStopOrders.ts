@@ -1,6 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { type BrokerAccount, type InstrumentId, primaryBrokerKey, userSettingsKey } from '../../model';
+import { sumOf } from '../../execution/page';
+import {
+  type BrokerAccount,
+  type InstrumentId,
+  type PositionsStoryRow,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../model';
 import { type ReportedOrder, readOrders, withdrawOrder, xtsFormat } from '../../orderupdates/page';
 import { areStopsAtBroker } from './areStopsAtBroker';
 
@@ -10,6 +17,27 @@ export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOr
 
 export const isOpenStopOrder = ({ stopPrice, state }: ReportedOrder): boolean =>
   stopPrice > 0 && (state === 'open' || state === 'partlyFilled');
+
+/**
+ * A position as it will be when the exits on their way have filled, and when the story shows the stop orders that the
+ * order book tells to be filled.
+ */
+export const leftOf = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  row: PositionsStoryRow,
+): PositionsStoryRow => {
+  const { instrumentId, tradingSymbol, netQuantity } = row;
+  const side = netQuantity > 0 ? 'SELL' : 'BUY';
+  const exits = sumOf(cache, primary.id, tradingSymbol, side);
+  const triggered = exits.restingStops.units;
+  const open = triggered > 0 ? ordersOf(cache, primary).filter(isOpenStopOrder) : [];
+  const unfilled = open
+    .filter((order) => order.instrumentId === instrumentId && order.side === side)
+    .reduce((sum, order) => sum + order.unfilled, 0);
+  const leaving = exits.left() + Math.max(0, triggered - unfilled);
+  return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
+};
 
 /** For positions that are being closed in full: a stop order that fills beside their exit would turn them round. */
 export const cancelStopOrdersOf = (cache: QueryClient, instrumentIds: readonly InstrumentId[]): void => {

@@ -15,7 +15,7 @@ import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { type ReportedOrder, readOrders, writeSlTarget, xtsFormat } from '../../orderupdates/page';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
-import { isOpenStopOrder } from './openStopOrders';
+import { isOpenStopOrder, leftOf } from './openStopOrders';
 
 /** The stop-loss orders of the program that have been filled. */
 const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
@@ -44,7 +44,7 @@ const answerFill = (
   });
   const story = cache.getQueryData(positionsStoryKey(primary.id))?.data;
   const row = story?.find((position) => position.instrumentId === instrumentId);
-  if (!row?.netQuantity) return;
+  if (!row || leftOf(cache, primary, row).netQuantity === 0) return;
   const price = cache.getQueryData(quoteKey(instrumentId)) ?? averagePrice;
   const record = rearmedRecord('sl', row, price, cache.getQueryData(userSettingsKey) ?? {});
   writeSlTarget(cache, 'sl', instrumentId, record);

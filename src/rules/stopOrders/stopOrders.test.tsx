@@ -257,6 +257,19 @@ test('nor beside one that was placed when its price had been passed, and that no
   expect(client.holdings()).toEqual({});
 });
 
+test('a stop order that has closed all gets no successor while the positions do not show that yet', async () => {
+  await openPage(130, { predefined_sl: 30, sl_quantity: '1 E' });
+  await sync();
+  await vi.waitUntil(() => isListed('PV SL'));
+  sandbox.faults.set('xtsorders', { kind: 'late', on: /trade/, delay: 1500 });
+  moveTo(24_700);
+  moveTo(24_500);
+  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`));
+  await sync();
+  await answered();
+  expect(client.orders).toHaveLength(1);
+});
+
 test('the trader hears of a stop loss that the market has leapt over', async () => {
   await openWithStopOrder();
   const notice = `SL of ${OPTION} is passed and the broker's order is not filled`;

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import { loadOrderBook, quantityOnItsWay } from '../../execution/page';
+import { loadOrderBook } from '../../execution/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -31,7 +31,7 @@ import {
 } from '../../orderupdates/page';
 import { logError } from '../../shell/logging/page';
 import { areStopsAtBroker } from './areStopsAtBroker';
-import { isOpenStopOrder, ordersOf } from './openStopOrders';
+import { isOpenStopOrder, leftOf, ordersOf } from './openStopOrders';
 import { isOwnStopLoss, planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
 import { answerStopFills } from './stopOrderFills';
 
@@ -307,13 +307,6 @@ const reportRejected = (order: ReportedOrder, primary: BrokerAccount): void => {
 
 /** For contracts that do not say how much one order may hold. */
 const USUAL_FREEZE_QUANTITY = 1800;
-
-/** A position as it will be when the exits on their way have filled. */
-const leftOf = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRow): PositionsStoryRow => {
-  const { tradingSymbol, netQuantity } = row;
-  const leaving = quantityOnItsWay(cache, id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
-  return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
-};
 
 type Plan = ReturnType<typeof planAll>[number];
 
