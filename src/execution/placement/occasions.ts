@@ -64,8 +64,11 @@ export const settleMistaken = async (
   const mistakenIn = (open: readonly ListedOrder[]) =>
     exits.mistakenIn(open.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side));
   if (!book || mistakenIn(book.open()) <= 0) return;
-  const open = await book.readOpen().catch(() => undefined);
-  if (open && (await readPositionsAtLast(cache, account.id))) exits.disown(mistakenIn(open));
+  const settle = async () => {
+    const open = await book.readOpen();
+    if (open && (await readPositionsAnew(cache, account.id))) exits.disown(mistakenIn(open));
+  };
+  await within(STORY_PATIENCE_MS, settle()).catch(() => {});
 };
 
 /** Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. */

@@ -108,6 +108,16 @@ it('counts an order again that is open, though somebody else has traded as much'
   expect([sum.left(), sum.mistakenIn(open)]).toEqual([195, 0]);
 });
 
+it('knows an exit as unfilled until others have closed as much, and not only a smaller one after it', () => {
+  sum.add({ quantity: 195, isExit: true }).drop();
+  sum.add({ quantity: 65, isExit: true }).answered('2');
+  const isUnfilledAt = (units: number) => {
+    shown = units;
+    return sum.isExitUnfilled;
+  };
+  expect([325, 454, 455].map(isUnfilledAt)).toEqual([true, true, false]);
+});
+
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
   sum.rest(order);

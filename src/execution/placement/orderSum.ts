@@ -87,7 +87,7 @@ export class OrderSum {
   #queued = 0;
   #unanswered = 0;
   #shownBefore: number | undefined;
-  /** What the story shows once the last exit has been filled. */
+  /** What the story shows once all exits have been filled. */
   #shownAfterExit = 0;
   /** What it showed when an exit was found to have turned the position round. */
   #shownAtTurn: number | undefined;
@@ -181,13 +181,11 @@ export class OrderSum {
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
-    if (isExit) this.#shownAfterExit = (this.books.shown() ?? 0) + left + quantity;
+    if (isExit) this.#shownAfterExit = Math.max(goalBefore, (this.books.shown() ?? 0) + left + quantity);
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
     const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
-    const terms = { quantity, isExit, isWaiting, isQueued, isResting };
-    // All are kept for the day. With the last two named from the start they take a third of the memory.
-    const entry: Entry = { ...terms, open: quantity, begunAt, id: undefined, endedAt: undefined };
+    const entry: Entry = { quantity, isExit, isWaiting, isQueued, isResting, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
@@ -313,7 +311,7 @@ export class OrderSum {
     return isExit === true && !this.restingIds.includes(id);
   }
 
-  /** Whether the last exit has been refused or rejected, or still rests, and nothing else has made up for it. */
+  /** Whether an exit has been refused or rejected, or still rests, and nothing else has made up for it. */
   get isExitUnfilled(): boolean {
     return (this.books.shown() ?? 0) < this.#shownAfterExit;
   }

@@ -1,4 +1,4 @@
-import { hashKey, type QueryClient } from '@tanstack/react-query';
+import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import {
   type BrokerAccount,
@@ -87,13 +87,11 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
   const known = knownSum(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
-  // Every order asks many times, and to look a key up takes longer than all the rest.
-  const stories = cache.getQueryCache();
-  const storyHash = hashKey(positionsStoryKey(accountId));
+  const key = positionsStoryKey(accountId);
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   const sum = new OrderSum({
     shown: () => {
-      const rows = stories.get<{ data: PositionsStoryRow[] }>(storyHash)?.state.data?.data;
+      const rows = cache.getQueryData(key)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
     read: orders.readPositions,
