@@ -36,11 +36,10 @@ const mask = (value: unknown, copies: Map<object, unknown>): unknown => {
     for (const entry of value) list.push(mask(entry, copies));
     return list;
   }
+  const fields = value as Record<string, unknown>;
   const record: Record<string, unknown> = {};
   copies.set(value, record);
-  for (const [name, entry] of Object.entries(value)) {
-    record[name] = isSecret(name) ? MASK : mask(entry, copies);
-  }
+  for (const name of Object.keys(fields)) record[name] = isSecret(name) ? MASK : mask(fields[name], copies);
   return record;
 };
 

@@ -1,5 +1,5 @@
 import { PAPER_ACCOUNT_ID, pause, setting } from '../../model';
-import type { OrderExecutor, OrderTicket } from '../records';
+import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { awaitPart, watchExit } from './closing';
 import { countOrder } from './countOrders';
 import {
@@ -26,18 +26,17 @@ import {
 import { netQuantity } from './orderLimits';
 import type { CountedOrder } from './orderSum';
 import { openedSince, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
-import { carryOut, type Outcome } from './placeOrder';
+import { carryOut, type Order, type Waited } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
 
 const ENTRY_PATIENCE_MS = 10_000;
 
-/** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
-interface Waited {
-  for: readonly Occasion[];
-  /** On the page's clock. What is ordered later is none of its business. */
-  since: number;
+/** What has become of a part of an exit, as of an order. */
+interface Outcome {
+  answer: OrderResult | null;
+  isUnclear?: boolean;
 }
 
 const beginToWait = (since = performance.now()): Waited => ({ for: ['reading'], since });
@@ -132,44 +131,50 @@ const executorOf = (
   market: OrderSnapshot,
   waited?: Waited,
 ): OrderExecutor => {
-  const { queryClient: cache, orderSide } = ticket;
   const { account, tradingSymbol, quantity, after } = slice;
   // What stands in for other orders is on its way with those.
   const counted = after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice);
-  const isCalledOff = ticket.isExitSecondary ? undefined : watchForStop(cache, account.id);
-  const decidedAt = performance.now();
-  const standIn = (units: number) => {
-    const since = waited ?? beginToWait(decidedAt);
-    const rest = { ...slice, quantity: units, after: 'exits' as const };
-    if (!since.for.includes('exits')) void executorOf(ticket, decision, rest, market, since).execute();
-  };
-  const told = async (sent: Promise<Outcome>) => {
-    const { answer, isUnclear } = await sent;
-    executor.isUnclear = isUnclear;
-    return answer;
-  };
-  const send = () => {
-    const since = waited?.since ?? decidedAt;
-    const order = { ticket, decision, slice, market, counted, isCalledOff, decidedAt, since, standIn };
-    return told(carryOut(order));
-  };
-  const history = after && withOccasion(waited ?? beginToWait(), after);
-  const wait = (later: Waited) => {
-    const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
-    return told(awaitPart(exits, placeLater(ticket, slice, later, counted)));
+  const order: Order = {
+    ticket,
+    decision,
+    slice,
+    market,
+    counted,
+    isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, account.id),
+    decidedAt: performance.now(),
+    waited,
+    standIn,
+    noteUnclear: () => {
+      executor.isUnclear = true;
+    },
   };
   // A paper order is on its way at once; its executor only waits for it.
-  const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? send() : undefined;
+  const onPaper = account.id === PAPER_ACCOUNT_ID && !after ? carryOut(order) : undefined;
   const executor: OrderExecutor = {
     brokerId: account.id,
     brokerName: account.brokerName,
     label: orderLabel(account),
     tradingSymbol,
     quantity,
-    execute: () => onPaper ?? (history ? wait(history) : send()),
+    execute: () => onPaper ?? (after ? carryOutLater(order, after) : carryOut(order)),
     drop: () => counted?.drop(),
   };
   return executor;
+};
+
+const standIn = ({ ticket, decision, slice, market, decidedAt, waited }: Order, quantity: number): void => {
+  const since = waited ?? beginToWait(decidedAt);
+  const rest = { ...slice, quantity, after: 'exits' as const };
+  if (!since.for.includes('exits')) void executorOf(ticket, decision, rest, market, since).execute();
+};
+
+const carryOutLater = async (order: Order, occasion: Occasion): Promise<OrderResult | null> => {
+  const { ticket, slice, counted, decidedAt, waited = beginToWait(decidedAt) } = order;
+  const exits = sumOf(ticket.queryClient, slice.account.id, slice.tradingSymbol, ticket.orderSide);
+  const later = placeLater(ticket, slice, withOccasion(waited, occasion), counted);
+  const { answer, isUnclear } = await awaitPart(exits, later);
+  if (isUnclear) order.noteUnclear();
+  return answer;
 };
 
 /**

@@ -8,7 +8,7 @@ import type { OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { countOrder } from './countOrders';
 import { type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
-import { stillToClose } from './exitPlan';
+import { type Occasion, stillToClose } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
@@ -20,6 +20,13 @@ import { sendOrder } from './sendOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
 import { failureText } from './ticket';
+
+/** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
+export interface Waited {
+  for: readonly Occasion[];
+  /** On the page's clock. What is ordered later is none of its business. */
+  since: number;
+}
 
 /** One order on its way, with all that was decided about it. */
 export interface Order {
@@ -33,10 +40,11 @@ export interface Order {
   isCalledOff?: () => boolean;
   /** On the page's clock. */
   decidedAt: number;
-  /** The same for the whole order of which this part has waited. */
-  since: number;
-  /** Has so many units wait for the other exits that are closing them now. */
-  standIn: (quantity: number) => void;
+  waited?: Waited;
+  /** Has so many of its units wait for the other exits that are closing them now. */
+  standIn: (order: Order, quantity: number) => void;
+  /** It has failed, but the broker may have taken it all the same. */
+  noteUnclear: () => void;
 }
 
 /** Thrown in place of sending, so that the lane takes no rest for the order. */
@@ -63,7 +71,7 @@ const WAITED_MS = 50;
 
 /** What an order is sent for that has waited in its lane. An exit is cut once more. */
 const presentQuantity = (order: Order): number => {
-  const { ticket, slice, counted } = order;
+  const { ticket, slice, counted, decidedAt, waited } = order;
   const { account, tradingSymbol, quantity } = slice;
   // A paper order stands in its book by now.
   if (account.id === PAPER_ACCOUNT_ID) return quantity;
@@ -71,10 +79,10 @@ const presentQuantity = (order: Order): number => {
   if (!ticket.isExit || !counted) return quantity;
   const market = takeSnapshot(ticket.queryClient);
   const { lotSize } = sizesOf(ticket, market);
-  const newer = -openedBeside(ticket, account.id, tradingSymbol, order.since);
+  const newer = -openedBeside(ticket, account.id, tradingSymbol, waited?.since ?? decidedAt);
   const part = { accountId: account.id, tradingSymbol, quantity, newer };
   const { now, afterExits } = stillToClose(ticket, part, market, lotSize);
-  if (afterExits > 0) order.standIn(afterExits);
+  if (afterExits > 0) order.standIn(order, afterExits);
   if (now === 0) throw NOTHING_LEFT;
   if (now < quantity) {
     counted.cutTo(now);
@@ -180,33 +188,25 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
   return null;
 };
 
-/** What has become of an order: its answer, or a failure, which the user has heard of. */
-export interface Outcome {
-  answer: OrderResult | null;
-  /** The broker may have taken the order all the same. */
-  isUnclear?: boolean;
-}
-
 /** Its row has left the paper book, which had shown it as executed, so it is on its way once more. */
 const countUnclear = ({ ticket, slice, counted }: Order): void => {
   counted?.takeBack();
   countOrder(ticket, slice).answered('');
 };
 
-/** Sends an order, again where it was refused. Never fails. */
-export const carryOut = async (order: Order): Promise<Outcome> => {
+/** Sends an order, again where it was refused. Never fails: the user has heard of the failure then. */
+export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
   try {
-    return {
-      answer: await retryOrderCall(() => place(order).catch((failure) => dropIfCalledOff(order, failure))),
-    };
+    return await retryOrderCall(() => place(order).catch((failure) => dropIfCalledOff(order, failure)));
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();
     else if (order.slice.account.id === PAPER_ACCOUNT_ID) countUnclear(order);
     else counted?.answered('');
+    if (failure.isUnclear) order.noteUnclear();
     reportFailure(order, failure);
-    return { answer: null, isUnclear: failure.isUnclear };
+    return null;
   }
 };
