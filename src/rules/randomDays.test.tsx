@@ -127,7 +127,7 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '2-4,6,15,24,60,61,100,192,292,370').split(',').flatMap((range) => {
+const seeds = (process.env.SEEDS ?? '2-4,6,15,24,60,61,100,192,292,370,25487').split(',').flatMap((range) => {
   const [first = 0, last = first] = range.split('-').map(Number);
   return Array.from({ length: last - first + 1 }, (_, place) => first + place);
 });

@@ -4,12 +4,7 @@ import { type BrokerAccount, isOn } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
 import { nameApart } from '../placement/nameApart';
 import { netQuantity } from '../placement/orderLimits';
-import {
-  type ListedOrder,
-  orderBookOf,
-  quantityOnItsWay,
-  readPositionsAnew,
-} from '../placement/ordersOnTheirWay';
+import { type ListedOrder, orderBookOf, readPositionsAnew, sumOf } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import { rowsToCome } from './exitWhatComes';
@@ -28,9 +23,9 @@ const name = (account: BrokerAccount, notice: string): void => {
 /** An order that nobody sends now, and that would open a position or enlarge one. */
 const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Position[]) => {
   const netOf = (symbol: string) => held.find((row) => row.tradingSymbol === symbol)?.netQuantity ?? 0;
-  return ({ tradingSymbol, side }: ListedOrder): boolean =>
-    netOf(tradingSymbol) * (side === 'BUY' ? 1 : -1) >= 0 &&
-    quantityOnItsWay(cache, id, tradingSymbol, side) === 0;
+  return (order: ListedOrder): boolean =>
+    netOf(order.tradingSymbol) * (order.side === 'BUY' ? 1 : -1) >= 0 &&
+    !sumOf(cache, id, order.tradingSymbol, order.side).mayCount(order);
 };
 
 /**

@@ -9,6 +9,7 @@ import {
   type ListedOrder,
   openOrdersOf,
   orderBookOf,
+  quantityToFill,
   readAccountBooks,
   readOpenOrders,
   readPositionsAnew,
@@ -219,10 +220,9 @@ export const watchExit = async (
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
   if (leaves === 'flat') {
-    const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
-    const coming = entries.left() + toCopy;
+    const coming = quantityToFill(cache, account.id, tradingSymbol, openingSide(ticket)) + toCopy;
     watch.openedBefore = opened + coming;
     // In the end the story may still lack it.
     watch.isInDoubt ||= coming > 0;

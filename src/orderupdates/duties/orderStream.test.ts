@@ -98,6 +98,12 @@ it('copies an outside order of the primary once, whole, however often it is repo
   expect(placed()).toEqual(['PV 130 family']);
 });
 
+it('asks for the positions where an order has filled and the line has lost its trade', () => {
+  streamOf(PRIMARY).updatedOrder(order({ OrderStatus: 'Filled', LeavesQuantity: 0 }));
+  vi.advanceTimersByTime(5000);
+  expect(page.refetch.positions).toHaveBeenCalledOnce();
+});
+
 const trade = (fields: object) =>
   order({ ExecutionID: 'T1', LastTradedQuantity: 130, LastTradedPrice: 100, ...fields });
 const positions = (Quantity: number, [bought, sold] = [Math.max(Quantity, 0), Math.max(-Quantity, 0)]) => ({

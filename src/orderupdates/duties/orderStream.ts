@@ -255,6 +255,8 @@ export class OrderStream {
     const unheard = () => this.#books.unheardOf(order);
     const fill = this.format.fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
+    // Its trade is to follow, but may be lost with the line.
+    if (order.unfilled < order.quantity && unheard() > 0) this.#books.readLaterAfter('fill');
   }
 
   /** It may be the program's own, and then nobody else tells of its rejection. */
