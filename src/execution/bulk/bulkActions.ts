@@ -147,7 +147,9 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
     if (!action.isSingleOrder && action.isPercentage && action.quantity === 1) {
       if (isOfAll) tellOfClosed(action);
       void decisionsMade(cache).then(() =>
-        nameNotExited(cache, account, choose, positions, () => exitWhatComes({ ...whole, served: [] })),
+        nameNotExited(cache, account, choose, positions, (until) =>
+          exitWhatComes({ ...whole, served: [], until }),
+        ),
       );
     }
     const result = (await exit) ?? (await later);

@@ -4,7 +4,7 @@ import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
-import { positionsToCome } from '../placement/ordersOnTheirWay';
+import { positionsToCome, sumOf } from '../placement/ordersOnTheirWay';
 import type { FlowResult, OrderLeg } from '../records';
 import {
   type ActionSize,
@@ -26,6 +26,8 @@ interface WholeExit extends ActionSize {
   choose: (rows: Position[]) => Position[];
   /** What it has ordered for the positions that were open. */
   served: readonly PositionOrder[];
+  /** On the page's clock, where the exit comes late: what has been ordered since is meant to stay. */
+  until?: number;
 }
 
 /** The positions that an account will hold when the orders that are opening any have filled. */
@@ -39,14 +41,16 @@ export const rowsToCome = (cache: QueryClient, accountId: number, orders: 'all' 
  * option gives its share once. The placement core lets these exits wait for the entries.
  */
 export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undefined> => {
-  const { cache, account, lots, served, isSingleOrder, quantity, isPercentage } = exit;
+  const { cache, account, lots, served, until, isSingleOrder, quantity, isPercentage } = exit;
   await decisionsMade(cache);
   const coming = exit.choose(rowsToCome(cache, account.id, 'entries'));
   const legs = ordersFor('exit', coming, exit, lots).flatMap(({ row, orderSide, ...whole }): OrderLeg[] => {
     const order = served.find(
       (one) => one.row.tradingSymbol === row.tradingSymbol && one.orderSide === orderSide,
     );
-    const netQuantity = whole.quantity - (order?.quantity ?? 0);
+    const entries = sumOf(cache, account.id, row.tradingSymbol, orderSide === 'BUY' ? 'SELL' : 'BUY');
+    const newer = until === undefined ? 0 : entries.enteredSince(until);
+    const netQuantity = whole.quantity - (order?.quantity ?? 0) - newer;
     if (netQuantity <= 0) return [];
     const { tradingSymbol, derivativeType } = row;
     return [
@@ -57,7 +61,7 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
         netQuantity,
         action: orderSide,
         isExit: true,
-        isWhole: isPercentage && quantity === 1,
+        isWhole: isPercentage && quantity === 1 && newer === 0,
         positionBroker: isSingleOrder ? account : undefined,
       },
     ];

@@ -72,14 +72,15 @@ const nameFamilyPositions = (
 /**
  * After an exit that leaves nothing of what it is meant for, such as all that is sold: names the orders that rest and
  * are left alone, and what only a family account holds.
- * `exitAgain` runs when an order has filled of which the page had not heard.
+ * `exitAgain` runs when an order has filled of which the page had not heard. It is told when
+ * the exit was.
  */
 export const nameNotExited = async (
   cache: QueryClient,
   primary: BrokerAccount,
   choose: Choose,
   exited: readonly Position[],
-  exitAgain: () => Promise<unknown>,
+  exitAgain: (exitedAt: number) => Promise<unknown>,
 ): Promise<void> => {
   const exitedAt = performance.now();
   const market = takeSnapshot(cache);
@@ -88,7 +89,7 @@ export const nameNotExited = async (
     ({ id, copyTradeStatus }) => isOn(copyTradeStatus) && !market.stopped[id],
   );
   const haveEnded = accounts.map((account) => nameRestingEntries(cache, account, choose));
-  if ((await Promise.all(haveEnded)).some(Boolean)) void exitAgain();
+  if ((await Promise.all(haveEnded)).some(Boolean)) void exitAgain(exitedAt);
   const options = [...exited, ...rowsToCome(cache, primary.id, 'entries')];
   for (const account of accounts) {
     const copied = options.map((option) => ({

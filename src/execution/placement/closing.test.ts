@@ -111,30 +111,49 @@ it('names a position that the story has lacked until the end, where its entry wa
   expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
 });
 
+/** A sale of 130 that the page's order book has open. */
+const listSale = (id: string) => {
+  const open = [{ id, tradingSymbol: CALL, side: 'SELL' as const, quantity: 130, unfilled: 130 }];
+  const readOpen = async () => open;
+  const withdraw = async () => {};
+  registerOrderBook(cache, account.id, { open: () => open, readOpen, unfilledOf: () => 130, withdraw });
+};
+const exitAll = () => {
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+};
+const sell = (id: string) => sumOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered(id);
+
 it.each([
   { what: 'has waited there for long', id: '7', sold: 130 },
   { what: 'passes for filled, as an older one has filled', id: '1', sold: 260 },
 ])('names what an entry has opened that is open at the broker and $what', async ({ id, sold }) => {
   show(130, 0);
-  if (id === '1') sumOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered(id);
+  if (id === '1') sell(id);
   show(sold, 0);
-  const open = [{ id, tradingSymbol: CALL, side: 'SELL' as const, quantity: 130, unfilled: 130 }];
-  registerOrderBook(cache, account.id, {
-    open: () => open,
-    readOpen: async () => open,
-    unfilledOf: () => 130,
-    withdraw: async () => {},
-  });
+  listSale(id);
   registerBookReader(cache, account.id, async () => {
     show(sold + 130, sold);
     return true;
   });
   order(sold, true);
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
-  void watchExit(ticketOf({ queryClient: cache }), exit);
+  exitAll();
   show(sold, sold);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+});
+
+it('does not take a new position for the fill of an entry that still waits', async () => {
+  show(130, 0);
+  listSale('7');
+  order(130, true);
+  exitAll();
+  show(130, 130);
+  await vi.advanceTimersByTimeAsync(2000);
+  sell('8');
+  show(260, 130);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([]);
 });
 
 it('does not call an account turned round where only a reading that has begun earlier says so', async () => {

@@ -9,14 +9,12 @@ import {
   type ListedOrder,
   openOrdersOf,
   orderBookOf,
-  quantityToFill,
   readAccountBooks,
   readOpenOrders,
   readPositionsAnew,
   type Side,
   sumOf,
 } from './ordersOnTheirWay';
-import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
@@ -39,6 +37,9 @@ interface Watch {
    * later is none of its business.
    */
   openedBefore?: number;
+  /** When that exit was decided, and the units of entries that had rested at the broker until then. */
+  flatSince: number;
+  rested: number;
   /**
    * How far the account may stand on the other side without an exit being to blame, less what had been ordered there by
    * then: what is ordered later may stand there too.
@@ -90,8 +91,16 @@ const oppositeOf = (option: Option, sum: OrderSum): number =>
 const isTurned = (option: Option, sum: OrderSum, { opposite }: Watch): boolean =>
   -netOf(option) > Math.max(0, opposite + sum.entered);
 
-const isOpen = (option: Option, { openedBefore }: Watch): boolean =>
-  openedBefore !== undefined && netOf(option) > Math.max(0, openedToday(option) - openedBefore);
+const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): OrderSum =>
+  sumOf(cache, accountId, tradingSymbol, side === 'BUY' ? 'SELL' : 'BUY');
+
+const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
+  if (openedBefore === undefined) return false;
+  const more = Math.max(0, openedToday(option) - openedBefore);
+  // An entry that has rested may have filled, unheard of at first. What has been ordered since is meant to stay.
+  const newer = Math.max(more - rested, Math.min(more, entriesOf(option).enteredSince(flatSince)));
+  return netOf(option) > newer;
+};
 
 const outcomes = {
   open: 'may still be open',
@@ -120,9 +129,7 @@ const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promi
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
 const isNeedless = (option: Option, sum: OrderSum): boolean => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const opening = side === 'BUY' ? 'SELL' : 'BUY';
-  const isHeld = netOf(option) > 0 || sumOf(cache, accountId, tradingSymbol, opening).left() > 0;
+  const isHeld = netOf(option) > 0 || entriesOf(option).left() > 0;
   return sum.resting() > 0 && !isHeld;
 };
 
@@ -203,6 +210,15 @@ const watchExits = async (
   }
 };
 
+/** The page's order book is long, so the exit leaves first. */
+const noteRested = async (option: Option, watch: Watch): Promise<void> => {
+  await pause(0);
+  const { cache, accountId, tradingSymbol, side } = option;
+  const isEntry = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side !== side;
+  watch.rested = entriesOf(option).restedIn(openOrdersOf(cache, accountId).filter(isEntry));
+  watch.isInDoubt ||= watch.rested > 0;
+};
+
 /**
  * After an exit: an error notice names its account if exits turn it round or if, where it is to hold none of the option,
  * it is not flat.
@@ -216,14 +232,17 @@ export const watchExit = async (
   if (!hasStory(option)) await awaitStory(cache, account.id);
   const sum = sumOf(cache, account.id, tradingSymbol, option.side);
   const closing = closingOf(sum);
-  const { watch = { isInDoubt, begunAt: 0, opposite: oppositeOf(option, sum) } } = closing;
+  const opposite = oppositeOf(option, sum);
+  const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
   if (leaves === 'flat') {
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
-    const coming = quantityToFill(cache, account.id, tradingSymbol, openingSide(ticket)) + toCopy;
+    const coming = entriesOf(option).left() + toCopy;
     watch.openedBefore = opened + coming;
+    watch.flatSince = watch.begunAt;
+    void noteRested(option, watch);
     // In the end the story may still lack it.
     watch.isInDoubt ||= coming > 0;
   }

@@ -296,16 +296,21 @@ export class OrderSum {
     );
   }
 
-  /** How many units more the broker has open of the orders on their way than are left of them. */
+  /**
+   * How many units more the broker has open of the orders on their way than are left of them. Some answers name no
+   * order: then one of its size stands for it.
+   */
   mistakenIn(open: readonly OpenOrder[]): number {
-    return this.#unfilledIn(open) - (this.left() - this.waiting);
+    const isMeant = (entry: Entry, { id, quantity }: OpenOrder) =>
+      entry.id ? id === entry.id : entry.id === '' && quantity === entry.open;
+    const own = open.filter((order) => this.#counting.some((entry) => isMeant(entry, order)));
+    return own.reduce((sum, { unfilled }) => sum + unfilled, 0) - (this.left() - this.waiting);
   }
 
-  /** All that may still fill, with what the broker has open of orders that have waited too long to be on their way. */
-  toFill(open: readonly OpenOrder[]): number {
-    const ofThese = this.#unfilledIn(open);
-    const ofAll = open.reduce((sum, { unfilled }) => sum + unfilled, 0);
-    return Math.max(this.left(), ofThese) + ofAll - ofThese;
+  /** The units that the broker has open, but that have waited too long to be on their way, or pass for filled. */
+  restedIn(open: readonly OpenOrder[]): number {
+    const others = open.filter((order) => !this.mayCount(order));
+    return others.reduce((sum, { unfilled }) => sum + unfilled, 0) + Math.max(0, this.mistakenIn(open));
   }
 
   /** So many units that have passed for fills were somebody else's. */
@@ -397,17 +402,6 @@ export class OrderSum {
   get #growth(): number {
     const before = this.#shownBefore;
     return before === undefined ? 0 : (this.books.shown() ?? before) - before;
-  }
-
-  /**
-   * The units that the broker has open of the orders on their way. Some answers name no order: then one of its size
-   * stands for it.
-   */
-  #unfilledIn(open: readonly OpenOrder[]): number {
-    const isMeant = (entry: Entry, { id, quantity }: OpenOrder) =>
-      entry.id ? id === entry.id : entry.id === '' && quantity === entry.open;
-    const own = open.filter((order) => this.#counting.some((entry) => isMeant(entry, order)));
-    return own.reduce((sum, { unfilled }) => sum + unfilled, 0);
   }
 
   /** Before it has left an order cannot fill: what the story gains then is that of other orders, or somebody else's. */

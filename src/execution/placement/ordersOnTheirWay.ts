@@ -182,18 +182,6 @@ export const quantityOnItsWay = (
   side: Side,
 ): number => knownSum(cache, accountId, tradingSymbol, side)?.left() ?? 0;
 
-/** The units that an account may still trade, also by orders that have waited at its broker for long. */
-export const quantityToFill = (
-  cache: QueryClient,
-  accountId: number,
-  tradingSymbol: string,
-  side: Side,
-): number => {
-  const isMeant = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === side;
-  const open = openOrdersOf(cache, accountId).filter(isMeant);
-  return sumOf(cache, accountId, tradingSymbol, side).toFill(open);
-};
-
 /** The units of the program's exits that wait at the broker for their price. */
 export const quantityResting = (
   cache: QueryClient,

@@ -85,6 +85,7 @@ export const kotakFormat: StreamFormat = {
     order: ['orderBook', 'balance'],
     rejection: [],
     copy: ['balance'],
+    fill: ['positions', 'tradeBook'],
     position: ['positions', 'tradeBook'],
   },
 };
