@@ -17,6 +17,8 @@ interface Turn {
   /** When the exit was placed, and when the turn was seen. */
   since: number;
   seenAt: number;
+  /** When the account was seen to stand as before again. */
+  endedAt?: number;
 }
 
 /** The options that differ in their strike alone. */
@@ -60,8 +62,8 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
       (turn) =>
         turn.book === books[0] &&
         turn.seenAt < since &&
-        book.copyOf(turn.symbol) === symbol &&
-        isTurned(turn.symbol, turn.book.holdings()[turn.symbol] ?? 0),
+        since < (turn.endedAt ?? Number.POSITIVE_INFINITY) &&
+        book.copyOf(turn.symbol) === symbol,
     );
   /** A rule rolls what has been turned round to another strike, as it does any position. */
   const rolledFrom = (book: Book, symbol: string, since: number) => {
@@ -98,6 +100,8 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
   const looking = setInterval(() => {
     const before = looks;
     looks = new Map();
+    for (const turn of unforeseen.values())
+      if (!isTurned(turn.symbol, turn.book.holdings()[turn.symbol] ?? 0)) turn.endedAt ??= now();
     for (const book of books)
       for (const [symbol, net] of Object.entries(book.holdings())) {
         if (!isTurned(symbol, net)) continue;
