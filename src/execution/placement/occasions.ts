@@ -129,8 +129,9 @@ const areOver = async (book: OrderBook, ids: readonly string[]): Promise<boolean
 };
 
 const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
-  const ids = exits.restingIds;
   const book = orderBookOf(cache, accountId);
+  if (book && !(await exits.nameResting())) return false;
+  const ids = exits.restingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     await Promise.all(ids.map((id) => book.withdraw(id)));

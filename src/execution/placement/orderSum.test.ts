@@ -35,6 +35,18 @@ it('counts orders until the story shows them, and no fill twice', () => {
   expect(sum.left()).toBe(65);
 });
 
+it('takes an exit of which no book has told for open, and learns its id from the next one', async () => {
+  read.mockResolvedValue(false);
+  sum.add({ quantity: 130, isExit: true }).answered('');
+  sum.add({ quantity: 65 }).answered('2');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([sum.left(), sum.resting()]).toEqual([0, 130]);
+  readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);
+  expect([await sum.nameResting(), sum.restingIds]).toEqual([true, ['1']]);
+  shown = 390;
+  expect(sum.resting()).toBe(0);
+});
+
 it('does not take the day of a story that comes late for its own fills', () => {
   shown = undefined;
   sum.add({ quantity: 65 });

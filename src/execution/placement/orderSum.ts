@@ -153,6 +153,22 @@ export class OrderSum {
     return { ids: stops.flatMap(({ id }) => id ?? []), units: Math.min(units, this.resting()) };
   }
 
+  /**
+   * Some answers name no order: then one of its size in the broker's book is meant. Answers whether all that rest are
+   * known by now, or are not open any more.
+   */
+  async nameResting(): Promise<boolean> {
+    const unnamed = this.#resting.filter(({ id }) => !id);
+    if (unnamed.length === 0) return true;
+    const open = await this.books.readOpenOrders();
+    const listed = open?.filter(({ id }) => !this.restingIds.includes(id)) ?? [];
+    for (const entry of unnamed) {
+      const place = listed.findIndex(({ quantity }) => quantity === entry.quantity);
+      if (place >= 0) entry.id = listed.splice(place, 1)[0]?.id;
+    }
+    return open !== undefined;
+  }
+
   forgetResting(ids: readonly string[]): void {
     this.#resting = this.#resting.filter(({ id = '' }) => !ids.includes(id));
   }
@@ -572,6 +588,11 @@ export class OrderSum {
     };
     const finish = (isRead: boolean) => {
       stop();
+      // Nobody knows of these, so they may still be open.
+      if (!isRead)
+        this.#letRest(
+          this.#counting.map(({ id = '', quantity, open }) => ({ id, quantity, unfilled: open })),
+        );
       // Whatever is still unfilled counts no more.
       this.#ordered = 0;
       this.#shownBefore = this.books.shown();
