@@ -33,15 +33,18 @@ export const awaitStory = async (cache: QueryClient, accountId: number): Promise
   await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
 };
 
-/** Reads the positions until the broker answers, or for a while. */
-export const readPositionsAtLast = async (cache: QueryClient, accountId: number): Promise<boolean> => {
-  for (const end = performance.now() + READING_PATIENCE_MS; performance.now() < end; ) {
-    if (await within(READING_PATIENCE_MS, readPositionsAnew(cache, accountId)).catch(() => false))
-      return true;
-    await pause(LOOK_AGAIN_MS);
-  }
+/** Asks again and again until it is so, or for a while. */
+const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
+  for (const end = performance.now() + patience; performance.now() < end; await pause(LOOK_AGAIN_MS))
+    if (await ask()) return true;
   return false;
 };
+
+/** Reads the positions until the broker answers, or for a while. */
+export const readPositionsAtLast = (cache: QueryClient, accountId: number): Promise<boolean> =>
+  insist(READING_PATIENCE_MS, () =>
+    within(READING_PATIENCE_MS, readPositionsAnew(cache, accountId)).catch(() => false),
+  );
 
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
 export const awaitEntry = async (entries: OrderSum, until: number): Promise<void> => {
@@ -119,18 +122,15 @@ export const nameHeldBack = ({
 const withdrawals = new WeakMap<OrderSum, Promise<boolean>>();
 
 /** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
-const areOver = async (book: OrderBook, ids: readonly string[]): Promise<boolean> => {
-  for (const end = performance.now() + WITHDRAWAL_PATIENCE_MS; performance.now() < end; ) {
+const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
+  insist(WITHDRAWAL_PATIENCE_MS, async () => {
     const open = await book.readOpen();
-    if (open && !open.some(({ id }) => ids.includes(id))) return true;
-    await pause(LOOK_AGAIN_MS);
-  }
-  return false;
-};
+    return open !== undefined && !open.some(({ id }) => ids.includes(id));
+  });
 
 const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
   const book = orderBookOf(cache, accountId);
-  if (book && !(await exits.nameResting())) return false;
+  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameResting()))) return false;
   const ids = exits.restingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
