@@ -43,7 +43,13 @@ interface AccountOrders {
   ordersLeft?: () => readonly ListedOrder[];
   openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
-  readOpenOrders: () => Promise<ListedOrder[] | undefined>;
+  readBoth: () => BothBooks;
+}
+
+/** The positions are asked for when the open orders are known: what fills between the two is in the positions. */
+interface BothBooks {
+  openOrders: Promise<ListedOrder[] | undefined>;
+  arePositionsRead: Promise<boolean>;
 }
 
 /** An exit of all positions has a sum for each of them: those that ask within this time share one reading. */
@@ -65,7 +71,11 @@ const newAccount = (): AccountOrders => {
     sums: { BUY: new Map(), SELL: new Map() },
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
-    readOpenOrders: shared(async () => orders.book?.readOpen()),
+    readBoth: shared(() => {
+      const openOrders = (async () => orders.book?.readOpen())().catch(() => undefined);
+      const positions = openOrders.then(async () => orders.reader?.() ?? false);
+      return { openOrders, arePositionsRead: positions.catch(() => false) };
+    }),
   };
   return orders;
 };
@@ -94,9 +104,9 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
       const rows = cache.getQueryData(key)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
-    read: orders.readPositions,
+    read: () => orders.readBoth().arePositionsRead,
     readOpenOrders: async () =>
-      (await orders.readOpenOrders())?.filter(
+      (await orders.readBoth().openOrders)?.filter(
         (order) => order.tradingSymbol === tradingSymbol && order.side === side,
       ),
   });
@@ -135,7 +145,7 @@ export const openOrdersOf = (cache: QueryClient, accountId: number): ListedOrder
 
 /** The same by a reading; nothing when the broker does not answer. */
 export const readOpenOrders = (cache: QueryClient, accountId: number): Promise<ListedOrder[] | undefined> =>
-  ordersOf(cache, accountId).readOpenOrders();
+  ordersOf(cache, accountId).readBoth().openOrders;
 
 /** Answers whether the account's story is that of a new reading now. */
 export const readAccountBooks = (cache: QueryClient, accountId: number): Promise<boolean> =>

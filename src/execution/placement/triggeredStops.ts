@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../model';
 import type { OpenOrder, OrderSum } from './orderSum';
-import { orderBookOf, readAccountBooks, type Side, sumOf } from './ordersOnTheirWay';
+import { orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
 
 /*
  * A stop order whose price has been passed may fill at any moment. It is limited to its stop price, so that it often
@@ -34,7 +34,7 @@ const follow = async ({ cache, accountId }: Option, stops: OrderSum): Promise<vo
     before = gone;
     const open = isDue && (await book.readOpen().catch(() => undefined));
     // In this order: what fills between the two readings is in the positions.
-    if (!open || !(await readAccountBooks(cache, accountId).catch(() => false))) continue;
+    if (!open || !(await readPositionsAnew(cache, accountId).catch(() => false))) continue;
     stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
 };

@@ -1,0 +1,27 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, expect, it, vi } from 'vitest';
+import { positionsStoryKey } from '../../model';
+import { CALL } from '../testing/market';
+import { readAccountBooks, registerBookReader, registerOrderBook, sumOf } from './ordersOnTheirWay';
+
+afterEach(() => vi.useRealTimers());
+
+it('judges no exit by positions that were asked for before the open orders', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const asked: string[] = [];
+  const ask = (book: string) => asked.push(book);
+  registerBookReader(cache, 1, async () => ask('positions') > 0);
+  registerOrderBook(cache, 1, {
+    open: () => [],
+    readOpen: async () => (ask('orders') > 0 ? [] : undefined),
+    unfilledOf: () => undefined,
+    withdraw: async () => {},
+  });
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  sumOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
+  await vi.advanceTimersByTimeAsync(3500);
+  await readAccountBooks(cache, 1);
+  await vi.advanceTimersByTimeAsync(600);
+  expect(asked).toEqual(['positions', 'orders', 'positions']);
+});
