@@ -143,6 +143,21 @@ it.each([
   expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
 });
 
+it('names what an entry has opened of whose fill only the order book had heard', async () => {
+  show(130, 0);
+  sell('7');
+  await vi.advanceTimersByTimeAsync(5000);
+  order(130, true);
+  exitAll();
+  show(130, 130);
+  registerBookReader(cache, account.id, async () => {
+    show(260, 130);
+    return true;
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+});
+
 it('does not take a new position for the fill of an entry that still waits', async () => {
   show(130, 0);
   listSale('7');

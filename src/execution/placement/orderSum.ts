@@ -87,6 +87,8 @@ export class OrderSum {
   #queued = 0;
   #unanswered = 0;
   #shownBefore: number | undefined;
+  /** The units of entries that the broker had open when they ceased to count, and what the story showed then. */
+  #leftOpen = { units: 0, shown: 0 };
   /** What the story shows once all exits have been filled. */
   #shownAfterExit = 0;
   /** What it showed when an exit was found to have turned the position round. */
@@ -279,6 +281,7 @@ export class OrderSum {
   /** Takes off what a rejection or a cancellation has left of an order. */
   takeOff(report: OrderReport): void {
     const entry = this.#entryOf(report);
+    if (entry?.endedAt && !entry.isExit) this.#leftOpen.units -= report.unfilled;
     if (entry && this.#resting.includes(entry)) this.#takeOffResting(entry, report.unfilled);
     else if (entry) this.#reduce(entry, Math.min(entry.open, report.unfilled));
     this.settle();
@@ -323,10 +326,15 @@ export class OrderSum {
     return own.reduce((sum, { unfilled }) => sum + unfilled, 0) - (this.left() - this.waiting);
   }
 
-  /** The units that the broker has open, but that have waited too long to be on their way, or pass for filled. */
+  /**
+   * The units that the broker has open, but that have waited too long to be on their way, or pass for filled. The book
+   * may know of a fill that the story lacks.
+   */
   restedIn(open: readonly OpenOrder[]): number {
     const others = open.filter((order) => !this.mayCount(order));
-    return others.reduce((sum, { unfilled }) => sum + unfilled, 0) + Math.max(0, this.mistakenIn(open));
+    const listed = others.reduce((sum, { unfilled }) => sum + unfilled, 0);
+    const { units, shown } = this.#leftOpen;
+    return Math.max(listed + Math.max(0, this.mistakenIn(open)), units - ((this.books.shown() ?? 0) - shown));
   }
 
   /** So many units that have passed for fills were somebody else's. */
@@ -593,6 +601,7 @@ export class OrderSum {
         this.#letRest(
           this.#counting.map(({ id = '', quantity, open }) => ({ id, quantity, unfilled: open })),
         );
+      this.#leftOpen = { units: this.opening(), shown: this.books.shown() ?? 0 };
       // Whatever is still unfilled counts no more.
       this.#ordered = 0;
       this.#shownBefore = this.books.shown();
