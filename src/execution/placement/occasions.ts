@@ -33,18 +33,19 @@ export const awaitStory = async (cache: QueryClient, accountId: number): Promise
   await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
 };
 
-/** Asks again and again until it is so, or for a while. */
+/** Asks again and again until it is so, or for a while. A reading may never end. */
 const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
-  for (const end = performance.now() + patience; performance.now() < end; await pause(LOOK_AGAIN_MS))
-    if (await ask()) return true;
+  const end = performance.now() + patience;
+  for (let rest = patience; rest > 0; rest = end - performance.now()) {
+    if (await within(rest, ask()).catch(() => false)) return true;
+    await pause(LOOK_AGAIN_MS);
+  }
   return false;
 };
 
 /** Reads the positions until the broker answers, or for a while. */
 export const readPositionsAtLast = (cache: QueryClient, accountId: number): Promise<boolean> =>
-  insist(READING_PATIENCE_MS, () =>
-    within(READING_PATIENCE_MS, readPositionsAnew(cache, accountId)).catch(() => false),
-  );
+  insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, accountId));
 
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
 export const awaitEntry = async (entries: OrderSum, until: number): Promise<void> => {
@@ -82,7 +83,7 @@ const isEntryOpen = async (
 ): Promise<boolean> => {
   if (sumOf(cache, account.id, tradingSymbol, side).left() > 0) return true;
   const book = orderBookOf(cache, account.id);
-  const open = book ? await book.readOpen() : [];
+  const open = book ? await within(WITHDRAWAL_PATIENCE_MS, book.readOpen()).catch(() => undefined) : [];
   return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 };
 

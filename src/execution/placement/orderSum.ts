@@ -163,7 +163,7 @@ export class OrderSum {
     const unnamed = this.#resting.filter(({ id }) => !id);
     if (unnamed.length === 0) return true;
     const open = await this.books.readOpenOrders();
-    const listed = open?.filter(({ id }) => !this.restingIds.includes(id)) ?? [];
+    const listed = open?.filter(({ id }) => !this.restingIds.includes(id) && !this.hasPlaced(id)) ?? [];
     for (const entry of unnamed) {
       const place = listed.findIndex(({ quantity }) => quantity === entry.quantity);
       if (place >= 0) entry.id = listed.splice(place, 1)[0]?.id;
@@ -563,13 +563,13 @@ export class OrderSum {
   /** The exits among the orders on their way that the broker's book still shows as open. */
   #letRest(open: readonly OpenOrder[]): void {
     let unfilled = this.left();
-    const listed = open.filter(({ id }) => !this.restingIds.includes(id));
+    const listed = open.filter(({ id }) => !id || !this.restingIds.includes(id));
     for (const entry of this.#counting) {
       // Some brokers' answers name no order: then one of its size stands for it.
       const place = listed.findIndex(({ id, quantity }) =>
         entry.id ? id === entry.id : quantity === entry.quantity,
       );
-      const [order] = entry.isExit && place >= 0 ? listed.splice(place, 1) : [];
+      const [order] = entry.isExit && entry.open > 0 && place >= 0 ? listed.splice(place, 1) : [];
       if (!order) continue;
       entry.id = order.id;
       entry.open = Math.min(order.unfilled, unfilled);

@@ -99,16 +99,18 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
   const orders = ordersOf(cache, accountId);
   const key = positionsStoryKey(accountId);
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
+  let both: BothBooks | undefined;
   const sum = new OrderSum({
     shown: () => {
       const rows = cache.getQueryData(key)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
-    read: () => orders.readBoth().arePositionsRead,
-    readOpenOrders: async () =>
-      (await orders.readBoth().openOrders)?.filter(
-        (order) => order.tradingSymbol === tradingSymbol && order.side === side,
-      ),
+    read: () => (both ?? orders.readBoth()).arePositionsRead,
+    readOpenOrders: async () => {
+      both = orders.readBoth();
+      const open = await both.openOrders;
+      return open?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+    },
   });
   orders.sums[side].set(tradingSymbol, sum);
   return sum;
