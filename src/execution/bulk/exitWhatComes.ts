@@ -5,6 +5,7 @@ import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
 import { positionsToCome, sumOf } from '../placement/ordersOnTheirWay';
+import { openingSide } from '../placement/ticket';
 import type { FlowResult, OrderLeg } from '../records';
 import {
   type ActionSize,
@@ -48,7 +49,7 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
     const order = served.find(
       (one) => one.row.tradingSymbol === row.tradingSymbol && one.orderSide === orderSide,
     );
-    const entries = sumOf(cache, account.id, row.tradingSymbol, orderSide === 'BUY' ? 'SELL' : 'BUY');
+    const entries = sumOf(cache, account.id, row.tradingSymbol, openingSide({ orderSide }));
     const newer = until === undefined ? 0 : entries.enteredSince(until);
     const netQuantity = whole.quantity - (order?.quantity ?? 0) - newer;
     if (netQuantity <= 0) return [];

@@ -72,8 +72,7 @@ const nameFamilyPositions = (
 /**
  * After an exit that leaves nothing of what it is meant for, such as all that is sold: names the orders that rest and
  * are left alone, and what only a family account holds.
- * `exitAgain` runs when an order has filled of which the page had not heard. It is told when
- * the exit was.
+ * `exitAgain` runs when an order has filled of which the page had not heard. It is told when the exit was.
  */
 export const nameNotExited = async (
   cache: QueryClient,

@@ -15,6 +15,7 @@ import {
   type Side,
   sumOf,
 } from './ordersOnTheirWay';
+import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
@@ -92,7 +93,7 @@ const isTurned = (option: Option, sum: OrderSum, { opposite }: Watch): boolean =
   -netOf(option) > Math.max(0, opposite + sum.entered);
 
 const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): OrderSum =>
-  sumOf(cache, accountId, tradingSymbol, side === 'BUY' ? 'SELL' : 'BUY');
+  sumOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
 
 const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
   if (openedBefore === undefined) return false;

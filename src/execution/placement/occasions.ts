@@ -33,7 +33,7 @@ export const awaitStory = async (cache: QueryClient, accountId: number): Promise
   await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
 };
 
-/** Asks again and again until it is so, or for a while. A reading may never end. */
+/** Asks again and again until it is so, or for a while. */
 const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
   const end = performance.now() + patience;
   for (let rest = patience; rest > 0; rest = end - performance.now()) {
@@ -83,7 +83,7 @@ const isEntryOpen = async (
 ): Promise<boolean> => {
   if (sumOf(cache, account.id, tradingSymbol, side).left() > 0) return true;
   const book = orderBookOf(cache, account.id);
-  const open = book ? await within(WITHDRAWAL_PATIENCE_MS, book.readOpen()).catch(() => undefined) : [];
+  const open = book ? await book.readOpen() : [];
   return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 };
 

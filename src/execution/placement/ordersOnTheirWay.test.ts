@@ -2,6 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../model';
 import { CALL } from '../testing/market';
+import { withdrawResting } from './occasions';
 import { readAccountBooks, registerBookReader, registerOrderBook, sumOf } from './ordersOnTheirWay';
 
 afterEach(() => vi.useRealTimers());
@@ -24,4 +25,22 @@ it('judges no exit by positions that were asked for before the open orders', asy
   await readAccountBooks(cache, 1);
   await vi.advanceTimersByTimeAsync(600);
   expect(asked).toEqual(['positions', 'orders', 'positions']);
+});
+
+it('gives up a broker who never answers, so that no exit waits for ever', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const never = () => new Promise<never>(() => {});
+  registerBookReader(cache, 1, never);
+  registerOrderBook(cache, 1, {
+    open: () => [],
+    readOpen: never,
+    unfilledOf: () => undefined,
+    withdraw: async () => {},
+  });
+  const exits = sumOf(cache, 1, CALL, 'BUY');
+  exits.rest({ id: '1', quantity: 65, unfilled: 65 });
+  const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, 1, exits)]);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await answers).toEqual([false, false]);
 });

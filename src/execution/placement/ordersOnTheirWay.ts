@@ -5,6 +5,7 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
   type TradingSymbol,
+  within,
 } from '../../model';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
@@ -72,9 +73,8 @@ const newAccount = (): AccountOrders => {
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
-      const openOrders = (async () => orders.book?.readOpen())().catch(() => undefined);
-      const positions = openOrders.then(async () => orders.reader?.() ?? false);
-      return { openOrders, arePositionsRead: positions.catch(() => false) };
+      const openOrders = (async () => orders.book?.readOpen())();
+      return { openOrders, arePositionsRead: openOrders.then(async () => orders.reader?.() ?? false) };
     }),
   };
   return orders;
@@ -116,6 +116,9 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
   return sum;
 };
 
+/** On a dead connection a reading may never end, and an exit that waits for it would not either. */
+const READING_PATIENCE_MS = 10_000;
+
 /** Says how an account's books are read again. Answers what takes that back. */
 export const registerBookReader = (
   cache: QueryClient,
@@ -123,18 +126,21 @@ export const registerBookReader = (
   reader: BookReader,
 ): (() => void) => {
   const orders = ordersOf(cache, accountId);
-  orders.reader = reader;
+  const read = () => within(READING_PATIENCE_MS, reader()).catch(() => false);
+  orders.reader = read;
   return () => {
-    if (orders.reader === reader) orders.reader = undefined;
+    if (orders.reader === read) orders.reader = undefined;
   };
 };
 
 /** Lends an account's order book for as long as its orders are streamed. Answers what takes it back. */
 export const registerOrderBook = (cache: QueryClient, accountId: number, book: OrderBook): (() => void) => {
   const orders = ordersOf(cache, accountId);
-  orders.book = book;
+  const readOpen = () => within(READING_PATIENCE_MS, book.readOpen()).catch(() => undefined);
+  const lent = { ...book, readOpen };
+  orders.book = lent;
   return () => {
-    if (orders.book === book) orders.book = undefined;
+    if (orders.book === lent) orders.book = undefined;
   };
 };
 

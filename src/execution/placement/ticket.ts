@@ -25,7 +25,8 @@ export const isBelowMinimum = (
 };
 
 /** The side that opens what an exit closes. */
-export const openingSide = ({ orderSide }: OrderTicket) => (orderSide === 'BUY' ? 'SELL' : 'BUY');
+export const openingSide = ({ orderSide }: Pick<OrderTicket, 'orderSide'>) =>
+  orderSide === 'BUY' ? 'SELL' : 'BUY';
 
 /** By the last price; 0 when there is none. */
 export const isStopPassed = (

@@ -32,9 +32,9 @@ const follow = async ({ cache, accountId }: Option, stops: OrderSum): Promise<vo
     const gone = notIn(book.open());
     const isDue = gone.some((id) => before.includes(id));
     before = gone;
-    const open = isDue && (await book.readOpen().catch(() => undefined));
+    const open = isDue && (await book.readOpen());
     // In this order: what fills between the two readings is in the positions.
-    if (!open || !(await readPositionsAnew(cache, accountId).catch(() => false))) continue;
+    if (!open || !(await readPositionsAnew(cache, accountId))) continue;
     stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
 };
