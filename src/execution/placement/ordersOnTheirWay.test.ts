@@ -27,7 +27,7 @@ it('judges no exit by positions that were asked for before the open orders', asy
   expect(asked).toEqual(['positions', 'orders', 'positions']);
 });
 
-it('gives up a broker who never answers, so that no exit waits for ever', async () => {
+it('gives up a broker who never answers, so that no exit waits for him', async () => {
   vi.useFakeTimers();
   const cache = new QueryClient();
   const never = () => new Promise<never>(() => {});

@@ -116,7 +116,7 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
   return sum;
 };
 
-/** On a dead connection a reading may never end, and an exit that waits for it would not either. */
+/** A dead connection is noticed after a minute, and no exit may wait for a reading so long. */
 const READING_PATIENCE_MS = 10_000;
 
 /** Says how an account's books are read again. Answers what takes that back. */
