@@ -53,7 +53,7 @@ export class CachedBooks {
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       this.#later.set(
         book,
-        debounce(() => void refetch[book as Book](), delay),
+        debounce(() => void refetch[book as Book](), delay, 2 * delay),
       );
     }
   }
@@ -112,12 +112,17 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
+  /** After news of a fill that the trade book lists: the positions may have been read before it. */
+  readIfBehind(): void {
+    if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
+  }
+
   /** Answers the position's row after the fill, if the fill has changed it. */
   writeFill(fill: Fill, isCopied: boolean): BrokerRow | undefined {
     const { fills, tradeBook } = this.format;
     if (!fills) return undefined;
     if (this.isListed(fill)) {
-      if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
+      this.readIfBehind();
       return undefined;
     }
     const { positions, isPositionOf, positionAfter, withTrade } = fills;

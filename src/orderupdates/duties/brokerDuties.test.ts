@@ -367,6 +367,21 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [after]) as object);
   });
 
+  it.each([75, 150])(
+    'are read at once when the trade book has listed %s of 150 units after them',
+    async (quantity) => {
+      const read = (queryKey: readonly unknown[], data: unknown) =>
+        cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data } }) });
+      const { order } = streamOf('Zerodha');
+      await read(positionsKey(1), { net: [], day: [] });
+      vi.advanceTimersByTime(100);
+      await read(tradeBookKey(1), [{ order_id: '7', quantity }]);
+      order({ ...complete, filled_quantity: 150 });
+      vi.advanceTimersByTime(0);
+      expect(page.refetch.positions).toHaveBeenCalledOnce();
+    },
+  );
+
   it.each([
     ['390', '520'],
     ['650', '650'],
@@ -396,6 +411,18 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(tradeBookKey(1))?.data).toMatchObject({ data: [fill] });
     expect(refetched()).toEqual(books);
   });
+});
+
+it('reads the positions while orders go on changing, and once more after the last change', () => {
+  const { order } = streamOf('Zerodha');
+  const readings = vi.mocked(page.refetch.positions).mock.calls;
+  for (let change = 0; change < 5; change++) {
+    order({ status: 'OPEN' });
+    vi.advanceTimersByTime(300);
+  }
+  expect(readings).toHaveLength(1);
+  vi.advanceTimersByTime(5000);
+  expect(readings).toHaveLength(2);
 });
 
 describe('the chase', () => {

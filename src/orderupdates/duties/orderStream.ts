@@ -255,8 +255,10 @@ export class OrderStream {
     const unheard = () => this.#books.unheardOf(order);
     const fill = this.format.fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
+    const filled = order.quantity - order.unfilled;
+    if (filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
     // Its trade is to follow, but may be lost with the line.
-    if (order.unfilled < order.quantity && unheard() > 0) this.#books.readLaterAfter('fill');
+    if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }
 
   /** It may be the program's own, and then nobody else tells of its rejection. */

@@ -10,7 +10,7 @@ import type { Day } from './plan';
 const longest = (weather: Day['weather']) =>
   weather === 'slow' ? { answer: 600, fill: 1500, event: 1000 } : { answer: 80, fill: 150, event: 60 };
 
-/** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and another event puts that off. */
+/** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and 400 at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);
 
 const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
