@@ -24,6 +24,12 @@ interface OtherCopies {
   early: readonly ReportedOrder[];
 }
 
+/**
+ * A reading takes the place of one that is under way, but is itself left alone for that long: where each broke off the
+ * last, a slow broker's answer would never come in.
+ */
+const SPARED_MS = 2000;
+
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
 /** One account's books in the cache: what a message does to them, and when they are read again. */
@@ -50,12 +56,8 @@ export class CachedBooks {
       positions: positionsKey(accountId),
     };
     this.#heard = new HeardPositions(cache, this.#keys, brokerName);
-    for (const [book, delay] of Object.entries(format.refetchDelays)) {
-      this.#later.set(
-        book,
-        debounce(() => void refetch[book as Book](), delay, 2 * delay),
-      );
-    }
+    for (const [book, delay] of Object.entries(format.refetchDelays))
+      this.#later.set(book, this.#readingOf(book as Book, delay));
   }
 
   get orders(): ReportedOrder[] {
@@ -112,7 +114,7 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
-  /** After news of a fill that the trade book lists: the positions may have been read before it. */
+  /** After news of a fill that the trade book may list: the positions may have been read before it. */
   readIfBehind(): void {
     if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
   }
@@ -223,6 +225,27 @@ export class CachedBooks {
     for (const [id, heard] of this.#filled)
       if (isBeside(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
     return filled.values();
+  }
+
+  /** Reads the book when its events pause, and now and then while they go on. */
+  #readingOf(book: Book, delay: number) {
+    const isUnderWay = () =>
+      book !== 'balance' && this.cache.getQueryState(this.#keys[book])?.fetchStatus === 'fetching';
+    let sparedUntil = 0;
+    const reading = debounce(
+      () => {
+        const now = performance.now();
+        if (isUnderWay() && now < sparedUntil) {
+          reading.ask();
+          return;
+        }
+        sparedUntil = isUnderWay() ? now + SPARED_MS : 0;
+        void this.refetch[book]();
+      },
+      delay,
+      2 * delay,
+    );
+    return reading;
   }
 
   #heldOf(row: BrokerRow): number {

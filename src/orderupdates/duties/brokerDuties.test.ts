@@ -1,4 +1,4 @@
-import { QueryClient } from '@tanstack/react-query';
+import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, tradeBookKey } from '../../execution';
@@ -423,6 +423,18 @@ it('reads the positions while orders go on changing, and once more after the las
   expect(readings).toHaveLength(1);
   vi.advanceTimersByTime(5000);
   expect(readings).toHaveLength(2);
+});
+
+it('does not break off every reading of a slow broker while orders go on changing', async () => {
+  const { order } = streamOf('Upstox');
+  const slow = { queryKey: positionsKey(1), queryFn: () => pause(450).then(() => ({ data: 'new' })) };
+  cache.setQueryData(positionsKey(1), { data: 'old' });
+  page.refetch.positions = new QueryObserver<unknown>(cache, { ...slow, enabled: false }).refetch;
+  for (let change = 0; change < 10; change++) {
+    order({ status: 'open' });
+    await vi.advanceTimersByTimeAsync(150);
+  }
+  expect(cache.getQueryData(positionsKey(1))).toEqual({ data: 'new' });
 });
 
 describe('the chase', () => {

@@ -252,11 +252,13 @@ export class OrderStream {
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);
     else this.#follow(order, { isNews, isExit });
 
-    const unheard = () => this.#books.unheardOf(order);
-    const fill = this.format.fills?.within?.(order, { isNews, unheard });
-    if (fill) this.#takeFill(fill);
+    const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
-    if (filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
+    const unheard = () => this.#books.unheardOf(order);
+    const fill = fills?.within?.(order, { isNews, unheard });
+    if (fill) this.#takeFill(fill);
+    // No trade is to follow where the end of an order stands for its fills.
+    if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
     // Its trade is to follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }

@@ -76,6 +76,15 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
         rolled.some((order) => order.symbol === turn.symbol),
     );
   };
+  /** An order of the primary's has rested and was named. The family copies it when it fills after the exit. */
+  const copiesNamed = (book: Book, symbol: string, exitAt: number) => {
+    const [primary] = books as [Book];
+    const isNew = book
+      .orders()
+      .some((order) => order.symbol === symbol && opens(order) && order.placedAt > exitAt);
+    const owned = Object.keys(primary.holdings()).filter((own) => book.copyOf(own) === symbol);
+    return book !== primary && isNew && owned.some((own) => isNamed(exitAt, primary, own));
+  };
   const judgeTurn = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
     const closing = book
@@ -133,7 +142,8 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
         for (const [held, net] of Object.entries(book.holdings())) {
           if (symbol && held !== book.copyOf(symbol)) continue;
           const isForeseen = !unforeseen.has(`${book.name} ${held}`);
-          if (!isNamed(exitAt, book, isForeseen ? held : '')) breach('open in silence', book, held, `${net}`);
+          if (isNamed(exitAt, book, isForeseen ? held : '') || copiesNamed(book, held, exitAt)) continue;
+          breach('open in silence', book, held, `${net}`);
         }
     },
     end: () => {
