@@ -1,24 +1,24 @@
 /**
- * Runs with the last values when nobody has asked for that long, and at the latest after the longest wait: then once
- * more for those who have asked since. Being asked again costs next to nothing: the timer stays and looks again when it
- * is over.
+ * Runs once, with the last values, when nobody has asked for that long. Being asked again costs next to nothing: the
+ * timer stays and looks again when it is over. Where somebody goes on asking, `meanwhile` runs time and again.
  */
 export const debounce = <Values extends unknown[]>(
   run: (...values: Values) => void,
   delay: number,
-  longest = Number.POSITIVE_INFINITY,
+  meanwhile = { every: Number.POSITIVE_INFINITY, run: () => {} },
 ) => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let due = 0;
-  let latest = 0;
+  let next = 0;
   let last: Values;
   const look = () => {
     const now = performance.now();
-    const isQuiet = now >= due;
-    const isOver = now >= latest;
-    if (isOver) latest = now + longest;
-    timer = isQuiet ? undefined : setTimeout(look, Math.min(due, latest) - now);
-    if (isQuiet || isOver) run(...last);
+    timer = undefined;
+    if (now >= due) return run(...last);
+    const isLate = now >= next;
+    if (isLate) next = now + meanwhile.every;
+    timer = setTimeout(look, Math.min(due, next) - now);
+    if (isLate) meanwhile.run();
   };
   return {
     ask: (...values: Values): void => {
@@ -26,7 +26,7 @@ export const debounce = <Values extends unknown[]>(
       last = values;
       due = now + delay;
       if (timer) return;
-      latest = now + longest;
+      next = now + meanwhile.every;
       timer = setTimeout(look, delay);
     },
     cancel: (): void => {

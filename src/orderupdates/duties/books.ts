@@ -24,11 +24,7 @@ interface OtherCopies {
   early: readonly ReportedOrder[];
 }
 
-/**
- * A reading takes the place of one that is under way, but is itself left alone for that long: where each broke off the
- * last, a slow broker's answer would never come in.
- */
-const SPARED_MS = 2000;
+export type Refetch = (options?: { cancelRefetch: boolean }) => unknown;
 
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
@@ -48,7 +44,7 @@ export class CachedBooks {
     private readonly cache: QueryClient,
     { id: accountId, brokerName }: BrokerAccount,
     private readonly format: StreamFormat,
-    private readonly refetch: Record<Book, () => unknown>,
+    private readonly refetch: Record<Book, Refetch>,
   ) {
     this.#keys = {
       orderBook: orderBookKey(accountId),
@@ -56,8 +52,11 @@ export class CachedBooks {
       positions: positionsKey(accountId),
     };
     this.#heard = new HeardPositions(cache, this.#keys, brokerName);
-    for (const [book, delay] of Object.entries(format.refetchDelays))
-      this.#later.set(book, this.#readingOf(book as Book, delay));
+    for (const [book, delay] of Object.entries(format.refetchDelays)) {
+      const read = () => void refetch[book as Book]();
+      const meanwhile = book === 'positions' ? this.#positionsMeanwhile(delay) : undefined;
+      this.#later.set(book, debounce(read, delay, meanwhile));
+    }
   }
 
   get orders(): ReportedOrder[] {
@@ -114,9 +113,10 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
-  /** After news of a fill that the trade book may list: the positions may have been read before it. */
+  /** An order has ended whose trades the trade book lists: the positions may have been read before them. */
   readIfBehind(): void {
-    if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
+    const isBeingRead = this.cache.getQueryState(this.#keys.positions)?.fetchStatus === 'fetching';
+    if (this.#heard.isTradeBookAhead && !isBeingRead) this.#readTogether.ask();
   }
 
   /** Answers the position's row after the fill, if the fill has changed it. */
@@ -124,7 +124,7 @@ export class CachedBooks {
     const { fills, tradeBook } = this.format;
     if (!fills) return undefined;
     if (this.isListed(fill)) {
-      this.readIfBehind();
+      if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
       return undefined;
     }
     const { positions, isPositionOf, positionAfter, withTrade } = fills;
@@ -227,25 +227,14 @@ export class CachedBooks {
     return filled.values();
   }
 
-  /** Reads the book when its events pause, and now and then while they go on. */
-  #readingOf(book: Book, delay: number) {
-    const isUnderWay = () =>
-      book !== 'balance' && this.cache.getQueryState(this.#keys[book])?.fetchStatus === 'fetching';
-    let sparedUntil = 0;
-    const reading = debounce(
-      () => {
-        const now = performance.now();
-        if (isUnderWay() && now < sparedUntil) {
-          reading.ask();
-          return;
-        }
-        sparedUntil = isUnderWay() ? now + SPARED_MS : 0;
-        void this.refetch[book]();
-      },
-      delay,
-      2 * delay,
-    );
-    return reading;
+  /**
+   * Where no event tells what an account holds, its positions are also read while its orders go on changing. A reading
+   * that is under way comes to its end.
+   */
+  #positionsMeanwhile(delay: number) {
+    const { fills, positionMessages } = this.format;
+    if (fills || positionMessages) return undefined;
+    return { every: 2 * delay, run: () => void this.refetch.positions({ cancelRefetch: false }) };
   }
 
   #heldOf(row: BrokerRow): number {

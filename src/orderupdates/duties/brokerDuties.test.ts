@@ -413,19 +413,7 @@ describe('the positions after a fill', () => {
   });
 });
 
-it('reads the positions while orders go on changing, and once more after the last change', () => {
-  const { order } = streamOf('Zerodha');
-  const readings = vi.mocked(page.refetch.positions).mock.calls;
-  for (let change = 0; change < 5; change++) {
-    order({ status: 'OPEN' });
-    vi.advanceTimersByTime(300);
-  }
-  expect(readings).toHaveLength(1);
-  vi.advanceTimersByTime(5000);
-  expect(readings).toHaveLength(2);
-});
-
-it('does not break off every reading of a slow broker while orders go on changing', async () => {
+it('lets a slow broker tell the positions while orders go on changing', async () => {
   const { order } = streamOf('Upstox');
   const slow = { queryKey: positionsKey(1), queryFn: () => pause(450).then(() => ({ data: 'new' })) };
   cache.setQueryData(positionsKey(1), { data: 'old' });

@@ -63,11 +63,9 @@ export class HeardPositions {
     return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
   }
 
-  /** The trade book may list what the positions lack, and no answer that has it is on its way. */
+  /** The trade book may list what the positions lack. */
   get isTradeBookAhead(): boolean {
-    const isBeingRead = this.cache.getQueryState(this.keys.positions)?.fetchStatus === 'fetching';
-    const { positions } = isBeingRead ? this.#askedAt : this.#readAt;
-    return this.#readAt.tradeBook > positions + TOGETHER_MS;
+    return this.#readAt.tradeBook > this.#readAt.positions + TOGETHER_MS;
   }
 
   /** Nothing while the positions have never been read. */

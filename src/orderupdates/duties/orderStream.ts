@@ -22,7 +22,7 @@ import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
 import { streamFormats } from '../streams/formats';
-import { CachedBooks, type DayBook, type ListedBook } from './books';
+import { CachedBooks, type DayBook, type ListedBook, type Refetch } from './books';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
@@ -46,7 +46,7 @@ export interface StreamPage {
   buy(order: CustomBuyInput): void;
   /** Brings the stop-loss orders at the primary's broker in line with its positions. */
   syncStopOrders(): void;
-  refetch: Record<Book, () => unknown>;
+  refetch: Record<Book, Refetch>;
 }
 
 const STOP_ORDER_PAUSE_MS = 1000;

@@ -76,14 +76,12 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
         rolled.some((order) => order.symbol === turn.symbol),
     );
   };
-  /** An order of the primary's has rested and was named. The family copies it when it fills after the exit. */
+  /** The trader has been told of an order of the primary's that rests. The family copies it when it fills. */
   const copiesNamed = (book: Book, symbol: string, exitAt: number) => {
     const [primary] = books as [Book];
-    const isNew = book
-      .orders()
-      .some((order) => order.symbol === symbol && opens(order) && order.placedAt > exitAt);
-    const owned = Object.keys(primary.holdings()).filter((own) => book.copyOf(own) === symbol);
-    return book !== primary && isNew && owned.some((own) => isNamed(exitAt, primary, own));
+    const own = Object.keys(primary.holdings()).find((held) => book.copyOf(held) === symbol);
+    const isNew = book.orders().some((order) => order.symbol === symbol && order.placedAt > exitAt);
+    return book !== primary && isNew && isNamed(exitAt, primary, `${own} waits at the broker`);
   };
   const judgeTurn = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
