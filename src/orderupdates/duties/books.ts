@@ -113,10 +113,17 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
-  /** An order has ended whose trades the trade book lists: the positions may have been read before them. */
+  /**
+   * An order has ended whose trades the trade book lists: the positions may have been read before them. A reading that
+   * is under way is made again if another event breaks it off.
+   */
   readIfBehind(): void {
-    const isBeingRead = this.cache.getQueryState(this.#keys.positions)?.fetchStatus === 'fetching';
-    if (this.#heard.isTradeBookAhead && !isBeingRead) this.#readTogether.ask();
+    if (!this.#heard.isTradeBookAhead) return;
+    const { positions } = this.#keys;
+    const isUnderWay = this.cache.getQueryState(positions)?.fetchStatus === 'fetching';
+    if (isUnderWay)
+      void readAfresh(this.cache, positions, () => this.refetch.positions({ cancelRefetch: false }));
+    else this.#readTogether.ask();
   }
 
   /** Answers the position's row after the fill, if the fill has changed it. */

@@ -135,6 +135,13 @@ const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text
 const refetched = () =>
   Object.keys(page.refetch).filter((book) => vi.mocked(page.refetch[book as 'balance']).mock.calls.length);
 
+const ANSWER_MS = 420;
+/** Reads a book that the broker takes its time to answer. */
+const slowly = (queryKey: readonly unknown[], data: unknown) => {
+  const queryFn = () => pause(ANSWER_MS).then(() => ({ data }));
+  return new QueryObserver<unknown>(cache, { queryKey, queryFn, enabled: false }).refetch;
+};
+
 const rejected = (name: string) => `Order rejected for ${name}, reason: why`;
 const canceled = (name: string, reason = 'why') => `Order canceled for ${name}, reason: ${reason}`;
 const why = { status_message: 'why', rejRsn: 'why', text: 'why', reason: 'why' };
@@ -382,6 +389,19 @@ describe('the positions after a fill', () => {
     },
   );
 
+  it('are read again when a fill breaks a reading off that was to bring an earlier one', async () => {
+    const { order } = streamOf('Zerodha');
+    cache.setQueryData(positionsKey(1), { data: bodyOf('Zerodha', []) });
+    page.refetch.positions = slowly(positionsKey(1), bodyOf('Zerodha', [{ quantity: 300 }]));
+    void slowly(tradeBookKey(1), { data: [{ order_id: '7', quantity: 150 }] })();
+    await vi.advanceTimersByTimeAsync(ANSWER_MS - 1);
+    void page.refetch.positions();
+    await vi.advanceTimersByTimeAsync(1);
+    for (const order_id of ['7', '8']) order({ ...complete, order_id, filled_quantity: 150 });
+    await vi.advanceTimersByTimeAsync(ANSWER_MS + 50);
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: { net: [{ quantity: 300 }] } });
+  });
+
   it.each([
     ['390', '520'],
     ['650', '650'],
@@ -415,9 +435,8 @@ describe('the positions after a fill', () => {
 
 it('lets a slow broker tell the positions while orders go on changing', async () => {
   const { order } = streamOf('Upstox');
-  const slow = { queryKey: positionsKey(1), queryFn: () => pause(450).then(() => ({ data: 'new' })) };
   cache.setQueryData(positionsKey(1), { data: 'old' });
-  page.refetch.positions = new QueryObserver<unknown>(cache, { ...slow, enabled: false }).refetch;
+  page.refetch.positions = slowly(positionsKey(1), 'new');
   for (let change = 0; change < 10; change++) {
     order({ status: 'open' });
     await vi.advanceTimersByTimeAsync(150);

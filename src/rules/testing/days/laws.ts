@@ -80,7 +80,9 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
   const copiesNamed = (book: Book, symbol: string, exitAt: number) => {
     const [primary] = books as [Book];
     const own = Object.keys(primary.holdings()).find((held) => book.copyOf(held) === symbol);
-    const isNew = book.orders().some((order) => order.symbol === symbol && order.placedAt > exitAt);
+    const isNew = book
+      .orders()
+      .some((order) => order.symbol === symbol && opens(order) && order.placedAt > exitAt);
     return book !== primary && isNew && isNamed(exitAt, primary, `${own} waits at the broker`);
   };
   const judgeTurn = (book: Book, symbol: string, net: number) => {
