@@ -110,7 +110,10 @@ const report = (text: string, failure: unknown): void => {
   enqueueSnackbar(text, { variant: 'error' });
 };
 
-/** A stop order that has closed a position unheard is to begin nothing anew after an exit of everything. */
+/**
+ * A stop order may have closed a position without its fill being heard yet. After an exit of everything that fill must
+ * not open the position anew at another strike.
+ */
 const tellOfClosed = (action: BulkAction): void => {
   const { cache, account, filters } = action;
   const closed = storyOf(action).filter((row) => row.netQuantity === 0);

@@ -73,7 +73,7 @@ export interface ExitToWatch {
   leaves: 'flat' | 'rest';
   /** The story does not tell the outcome: the books have to be read. */
   isInDoubt: boolean;
-  /** It is copied from what the primary's fills. */
+  /** It gets no order now: the primary's stream copies the exit to it when that has filled. */
   awaitsCopy?: boolean;
   /** What the account will have opened, in units, once it has copied the primary's entries that are on their way. */
   toCopy?: number;
@@ -325,8 +325,8 @@ const noteRatio = (account: BrokerAccount): Remark => {
 const isOrder = ({ after }: OrderSlice): boolean => after !== 'exits' && after !== 'reading';
 
 /**
- * The same at an account that copies what the primary fills. It may hold nothing yet, and copy the very entry that the
- * exit closes. What is to keep a rest is watched once it is copied.
+ * The exits to watch at an account that copies what the primary fills. It may hold nothing yet, but still copy the
+ * entry that the exit closes. An exit that is to leave a rest is watched only once it is copied.
  */
 const toWatchAtCopy = (
   ticket: OrderTicket,

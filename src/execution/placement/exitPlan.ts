@@ -40,7 +40,7 @@ interface Standing {
   /** On its way: what opens more, and what closes already. */
   entering: number;
   leaving: number;
-  /** Of what is leaving: exits that wait for an entry. They take nothing of what is held. */
+  /** Of what is leaving: exits that still wait for their occasion, and so take nothing of what is held yet. */
   waiting: number;
   /** Exits of the program that wait at the broker for their price. */
   resting: number;

@@ -50,7 +50,7 @@ interface OrderTerms {
   isRetry?: boolean;
   /** It has been counted already, by `foresee`. */
   isForeseen?: boolean;
-  /** An exit that waits for what it is to close. */
+  /** An exit that waits for its occasion, and closes nothing yet. */
   isWaiting?: boolean;
   /** It has not left, so nothing that the story gains can be its fill. */
   isQueued?: boolean;
@@ -99,7 +99,7 @@ export class OrderSum {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
-  /** Since when an order counts that is counted anew in this moment. Another one may begin beside it. */
+  /** The order just taken back to be counted anew. What replaces it, an exit or an entry like it, keeps its age. */
   #recounted: Pick<Entry, 'isExit' | 'begunAt'> | undefined;
 
   constructor(private readonly books: SumBooks) {}
@@ -263,7 +263,7 @@ export class OrderSum {
     this.#shownAfterExit = (this.books.shown() ?? 0) + quantity;
   }
 
-  /** What it has closed at the family is open again, as the trader wants it. */
+  /** A reconcile by hand has opened the position at the family again: from now on an automatic one may, too. */
   forgetExit(): void {
     this.#shownAfterExit = 0;
     this.#shownAtTurn = undefined;
@@ -526,7 +526,7 @@ export class OrderSum {
   #entryOf({ id, quantity, state }: OrderReport): Entry | undefined {
     const isWhole = ({ open }: Entry) => open === quantity;
     const known = this.#withId(id);
-    // Where it has stood for another one, that one stands for it now.
+    // Before the ids were known, the report of another order of its size was taken off it. Its own goes to that one.
     if (known) return known.open < known.quantity && !known.endedAt ? this.#counting.find(isWhole) : known;
     const mayBeOlder = this.#day.some((entry) => entry.id === '' && entry.endedAt && isWhole(entry));
     if (state === 'cancelled' && mayBeOlder) return undefined;

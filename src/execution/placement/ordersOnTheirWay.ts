@@ -23,7 +23,7 @@ export interface ListedOrder extends OpenOrder {
   side: Side;
 }
 
-/** An account's orders at its broker, stop orders left out. */
+/** An account's orders at its broker. A stop order counts as open only once it has been triggered. */
 export interface OrderBook {
   /** Those that may still fill, by a new reading; nothing when the broker does not answer. */
   readOpen(): Promise<ListedOrder[] | undefined>;

@@ -21,7 +21,7 @@ import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
 import { failureText } from './ticket';
 
-/** What an exit has waited for by now. Each occasion comes once, and the broker is asked only at first. */
+/** What an exit has waited for by now: for each occasion once, but for entries until their time is up. */
 export interface Waited {
   for: readonly Occasion[];
   /** On the page's clock. What is ordered later is none of its business. */
@@ -168,7 +168,7 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
   }
 };
 
-/** It would open again what has been closed meanwhile. Any other failure goes on to the next attempt. */
+/** An order that was held back on purpose is not tried again. Any other failure goes on to `retryOrderCall`. */
 const dropIfCalledOff = (order: Order, failure: unknown): null => {
   const { ticket, slice, counted, isCalledOff } = order;
   if (failure === NOTHING_LEFT) {

@@ -40,7 +40,7 @@ export interface OrderSnapshot {
   hasStory: (accountId: number) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
-  /** Of these, the exits that wait for an entry. */
+  /** Of these, the exits that still wait for their occasion. */
   waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
   resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;

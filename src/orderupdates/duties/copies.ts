@@ -240,7 +240,7 @@ export class FamilyCopies {
     after(delay, () => {
       // The primary's feed may not carry the option yet, and an order that knows no price goes out at any.
       if (!cache.getQueryData(quoteKey(order.instrumentId))) writeQuote(cache, order.instrumentId, price);
-      // The exit is decided first, and would be cut to what the entry seems to close.
+      // Both are on the same side: still counted, the entry would pass for another exit, and this one be cut by it.
       entry.uncount();
       void exit.place();
       void entry.place();
@@ -257,7 +257,7 @@ export class FamilyCopies {
     return this.books.closableBefore(order, units, unheard, { owedOf: this.#owedOf, early });
   }
 
-  /** Its event is late, or there is more to come of it. */
+  /** How much of an order's fills is still to be copied: its event is late, or more of them are to come. */
   readonly #owedOf = (listed: ReportedOrder, filled: number): number => {
     const desk = this.deskNow();
     const { copies } = desk.format.duties;

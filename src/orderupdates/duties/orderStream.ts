@@ -337,7 +337,7 @@ export class OrderStream {
     else this.page.buy(order.buy);
   }
 
-  /** What the primary does not sell again gets no rule, no stop loss and no exit there, nor at its family. */
+  /** A price rule's sale is placed only if the primary's stream does so, too: rules and exits follow the primary. */
   #followsUp({ tag }: Fill, { cache }: OrderDesk): boolean {
     const { followsUp } = this.format.duties;
     if (!readOrderTag(tag).priceRule) return followsUp === 'all';
