@@ -36,18 +36,20 @@ it('places, changes, cancels and repeats orders', async () => {
   await press('Buy 24500 CE');
   await expect.poll(() => ordersOf()).toEqual(['BUY 65 open']);
 
-  // The quantity, copied with the keyboard, does for a price.
-  await click(page, '[role="gridcell"][col-id="OrderQuantity"]');
-  await pressWithControl('c');
+  // The quantity, copied with the keyboard, does for a price. The clipboard is written in its own time.
+  await page
+    .browserContext()
+    .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-sanitized-write']);
+  await until(async () => {
+    await click(page, '[role="gridcell"][col-id="OrderQuantity"]');
+    await pressWithControl('c');
+    return page.evaluate(async () => (await navigator.clipboard.readText()) === '65');
+  });
   await press('Modify Order');
   const priceField = '::-p-xpath(//label[.="Limit Price"]/..//input)';
   await click(page, priceField);
-  // The clipboard is written in its own time.
-  const pasted = async () => {
-    await pressWithControl('a', 'v');
-    return page.$eval(priceField, (input) => (input as HTMLInputElement).value);
-  };
-  await expect.poll(pasted).toBe('65');
+  await pressWithControl('a', 'v');
+  await expect.poll(() => page.$eval(priceField, (input) => (input as HTMLInputElement).value)).toBe('65');
   await page.keyboard.press('Enter');
   await expect.poll(() => primary!.orders[0]).toMatchObject({ limitPrice: 65, quantity: 65 });
   await page.locator('::-p-text(Replaced)').wait();
