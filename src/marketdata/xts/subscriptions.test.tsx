@@ -27,8 +27,8 @@ let page: ReturnType<typeof openFeedPage>;
 let subscriptionRequests = 0;
 /** Milliseconds by which the answers to the coming logins are late. */
 let loginDelays: number[];
-/** The answers with last prices wait for it. */
-let beforeQuotes: (() => Promise<void>) | undefined;
+/** The answers with last prices wait for it. It is told what was asked. */
+let beforeQuotes: ((asked: { instruments: XtsInstrumentRef[] }) => Promise<void> | undefined) | undefined;
 
 const subscribed = () => sandbox.feeds.xts.subscriptionsOf(client.clientCode);
 
@@ -71,7 +71,7 @@ beforeEach(async () => {
     const reply = await fetch(address, options);
     const delay = address.endsWith('/auth/login') && loginDelays.shift();
     if (delay) await pause(delay);
-    if (address.endsWith('/instruments/quotes')) await beforeQuotes?.();
+    if (address.endsWith('/instruments/quotes')) await beforeQuotes?.(JSON.parse(String(options.body)));
     return reply;
   });
 });
@@ -207,7 +207,11 @@ test('of two answers that are late the one asked for last holds', async () => {
   await requestsRest();
   const contract = sandbox.market.contract('NIFTY 18AUG2026 CE 25000')!;
   const id = Number(contract.ids.xts);
-  beforeQuotes = () => new Promise((release) => held.push(release));
+  // The chain asks for prices of its own when the index moves.
+  beforeQuotes = ({ instruments }) =>
+    instruments.some(({ exchangeInstrumentID }) => exchangeInstrumentID === id)
+      ? new Promise((release) => held.push(release))
+      : undefined;
   search.quote?.([{ exchangeSegment: 2, exchangeInstrumentID: id }]);
   await vi.waitUntil(() => held.length === 1);
   sandbox.market.step({ NIFTY: 24_700 });
