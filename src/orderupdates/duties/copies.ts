@@ -76,7 +76,9 @@ export class FamilyCopies {
     if (isNews && order.state === 'rejected' && isOwn && !isStopLoss)
       enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
-    const price = order.limitPrice || order.averagePrice;
+    // What a stop order waits for is not the market's price.
+    const isWaitingStop = order.stopPrice > 0 && order.state !== 'filled';
+    const price = isWaitingStop ? 0 : order.limitPrice || order.averagePrice;
     this.#copy(order, { quantity, price, unheard: () => this.books.unheardOf(order) });
   }
 

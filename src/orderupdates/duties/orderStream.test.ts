@@ -98,6 +98,11 @@ it('copies an outside order of the primary once, whole, however often it is repo
   expect(placed()).toEqual(['PV 130 family']);
 });
 
+it('does not take the price that a stop order waits for for the last one', () => {
+  streamOf(PRIMARY).updatedOrder(order({ OrderType: 'StopLimit', OrderStopPrice: 100 }));
+  expect(cache.getQueryData(quoteKey(41_001))).toBeUndefined();
+});
+
 it('asks for the positions where an order has filled and the line has lost its trade', () => {
   streamOf(PRIMARY).updatedOrder(order({ OrderStatus: 'Filled', LeavesQuantity: 0 }));
   vi.advanceTimersByTime(5000);
