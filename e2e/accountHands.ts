@@ -16,8 +16,9 @@ export const handsOn = (page: Page, sandbox: Sandbox) => {
   const fill = (label: string, text: string) => typeOver(page, `::-p-aria(${label})`, text);
   const isOn = (route: string) =>
     until(async () => (await page.evaluate(() => location.hash.slice(1) || location.pathname)) === route);
+  /** A page that is just loading has no body yet, and a look that fails would be the last one. */
   const sees = (text: string) =>
-    page.waitForFunction((words) => document.body.textContent.includes(words), {}, text);
+    page.waitForFunction((words) => document.body?.textContent.includes(words), {}, text);
   const choose = (option: string) =>
     chooseIn(page, 'form [role="combobox"]', `[role="listbox"] ::-p-xpath(.//li[.="${option}"])`);
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
-import { watchNotices } from './eyes';
+import { isRedrawn, watchNotices } from './eyes';
 import { type Desktop, openDesktop, openPlainBrowser, removeFolder, until } from './harness';
 import { choose as chooseIn, click as clickOn } from './mouse';
 import { signIn } from './signIn';
@@ -64,12 +64,6 @@ const moves = async (read: () => Promise<unknown>) => {
   const before = await until(read);
   await until(async () => (await read()) !== before);
 };
-
-/** A chart draws a change in the next frame, and fits its scales to it in the one after. */
-const isRedrawn = (window: Page) =>
-  window.evaluate(async () => {
-    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-  });
 
 /** Does something that copies, and answers the width of the PNG picture that the clipboard then holds. */
 const copiedWidth = async (window: Page, copy: () => Promise<void>) => {

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RECEIVE } from '../src/shell/bridge';
 import { findClipped } from './clipped';
-import { watchNotices } from './eyes';
+import { isRedrawn, watchNotices } from './eyes';
 import { type Desktop, openDesktop } from './harness';
 import { click, typeOver } from './mouse';
 import { signIn } from './signIn';
@@ -94,6 +94,7 @@ it('moves no button below the chain with a price, a scheduled exit or a ticked r
   let before: string[] = [];
   const isSettled = async () => {
     const last = before;
+    await isRedrawn(page);
     before = await places();
     return before.length > 8 * 20 && isDeepStrictEqual(before, last);
   };

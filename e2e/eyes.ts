@@ -54,6 +54,12 @@ export const isUncovered = (page: Page): Promise<boolean> =>
     ),
   );
 
+/** Waits for a few frames: a change is drawn in the next one, and what is fitted to it in the one after. */
+export const isRedrawn = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  });
+
 export const isLoginPage = (address: string) =>
   /connect\/login|authorization\/dialog|authorize\/oauth/.test(address);
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { shownPositions } from './dayHands';
+import { enter, shownPositions } from './dayHands';
 import { openDesktop, until } from './harness';
 import { click, typeOver } from './mouse';
 import { signIn } from './signIn';
@@ -36,7 +36,8 @@ it.each([
 
   // Calls gain with the index: the stop loss of the sold one is reached.
   const level = Math.ceil(await priceOf('24500CE')) + 20;
-  await typeOver(page, '.ag-row.CE [aria-label="SL"]', `${level}\n`);
+  // Not key by key: a level that is begun and then left for a moment is taken as it stands.
+  await enter(page, '.ag-row.CE [aria-label="SL"]', String(level));
   sandbox.market.step({ NIFTY: 24_530 });
   await page.waitForFunction(() => /^[+-]/.test(document.querySelector('.ag-row [col-id=pnl]')!.textContent));
   // The picture of the README: PAVONA_PICTURE names the file to which it goes.

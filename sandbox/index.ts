@@ -81,7 +81,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
   const random = seededRandom(seed);
   const faults = new Faults(random);
   const market = new Market(seed, clock.now());
-  clock.on('change', () => market.followDate());
+  clock.on('change', () => market.followClock());
   const exchange = new Exchange(market, seed);
   const server = new SandboxServer(faults);
   const url = `http://127.0.0.1:${await server.start(port)}`;

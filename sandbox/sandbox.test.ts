@@ -16,6 +16,8 @@ it('gives the same market and the same mishaps under the same seed', async () =>
   const run = async (seed: number) => {
     sandbox = await openSandbox({ seed });
     sandbox.clock.stand();
+    // Prices follow the clock, which has run since the start.
+    sandbox.clock.jump('2026-08-10T10:00:00');
     const seen: unknown[] = [];
     sandbox.faults.set('xts', { kind: 'refuse', chance: 0.5 });
     for (let step = 0; step < 20; step++) {

@@ -90,7 +90,7 @@ it('begins each day with new books, and with what was held the day before', () =
   account.place(order({ contract: expiring }));
   account.place(order({ limitPrice: 0.05 }));
   clock.jump('2026-08-12T10:00:00');
-  market.followDate();
+  market.followClock();
   expect(account.orders.map(({ status }) => status)).toEqual(['filled', 'filled', 'cancelled']);
   expect([account.ordersToday, account.tradesToday]).toEqual([[], []]);
   expect([...account.positions.values()]).toMatchObject([

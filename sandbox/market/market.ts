@@ -44,6 +44,8 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   #everListed = new Map<string, Contract>();
   #ids = new Map<BrokersAlias, Map<string, Contract | Spot>>();
   #date = new Date(now()).toDateString();
+  /** The time for which options are priced. They age with the next move, not by themselves: nobody would hear of it. */
+  #pricedAt = now();
   #symbols = new Map<BrokersAlias, Map<string, Contract>>();
 
   constructor(seed: number, from: number) {
@@ -97,7 +99,7 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   price(instrument: Contract | Spot): number {
     if ('value' in instrument) return instrument.value;
     const { name } = instrument.underlying;
-    return optionPrice(this.spots.get(name)!.value, instrument, now(), this.#volatilities[name]);
+    return optionPrice(this.spots.get(name)!.value, instrument, this.#pricedAt, this.#volatilities[name]);
   }
 
   /** Makes the options of the named underlyings dearer or cheaper: a fraction a year, 0.12 at the start. */
@@ -106,8 +108,9 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
     this.emit('tick');
   }
 
-  /** Begins a new day once the clock shows another date. */
-  followDate(): void {
+  /** Takes over the clock's time, and begins a new day once it shows another date. */
+  followClock(): void {
+    this.#pricedAt = now();
     const date = new Date(now()).toDateString();
     if (date === this.#date) return;
     this.#date = date;
@@ -131,7 +134,7 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
 
   /** Moves every spot one random step or, with values, only the named ones. */
   step(values?: Record<string, number>): void {
-    this.followDate();
+    this.followClock();
     for (const spot of this.spots.values()) {
       const value = values ? values[spot.name] : walk(spot, this.#random() - 0.5);
       if (value === undefined) continue;

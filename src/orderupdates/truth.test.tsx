@@ -281,10 +281,8 @@ test('outside orders that open and close by turns reach the others in full, thou
     await pause(50);
   }
   const held = { [contract!.symbol]: 130 };
-  await vi.waitFor(() => expect(clients.map((client) => client.holdings())).toEqual([held, held, held]), {
-    timeout: 5000,
-  });
-}, 30_000);
+  await vi.waitFor(() => expect(clients.map((client) => client.holdings())).toEqual([held, held, held]));
+});
 
 test('an outside order that turns the primary round turns the others round too, though it comes at once', async () => {
   clients = (['xts', 'xts', 'Zerodha'] as const).map((kind) => sandbox.exchange.open(kind));
@@ -301,8 +299,7 @@ test('an outside order that turns the primary round turns the others round too, 
     clients[0]!.place({ contract, side: 'BUY', quantity: 130, ...atMarket });
   }
   const bought = Object.fromEntries(options.map(({ symbol }) => [symbol, 65]));
-  await vi.waitFor(
-    () => expect(clients.map((client) => client.holdings())).toEqual([bought, bought, bought]),
-    { timeout: 10_000 },
+  await vi.waitFor(() =>
+    expect(clients.map((client) => client.holdings())).toEqual([bought, bought, bought]),
   );
-}, 30_000);
+});

@@ -58,11 +58,12 @@ afterEach(async () => {
 const call = (place: number) => `NIFTY 18AUG2026 CE ${24_500 + 50 * place}`;
 const storyOf = (accountId: number) => page.cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
 const rowOf = (symbol: string) => storyOf(1).find((row) => row.tradingSymbol === symbol)!;
-const errors = () =>
+const notices = () =>
   vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text, options]) => {
     const { variant, brokerId = '' } = (options ?? {}) as { variant?: string; brokerId?: string };
-    return variant === 'error' && !earlierCodes.includes(brokerId) ? `${brokerId}: ${text}` : [];
+    return earlierCodes.includes(brokerId) ? [] : { variant, text: `${brokerId}: ${text}` };
   });
+const errors = () => notices().flatMap(({ variant, text }) => (variant === 'error' ? text : []));
 
 /** Every account has sold 130 of each option. */
 const open = async (symbols: string[], fields?: Partial<BrokerAccount>, settings?: UserSettings) => {
@@ -222,8 +223,7 @@ test('one lot in and out is no news, also with accounts that are too small for i
   }
   // By then an account that may still be open would have been named.
   await pause(5000);
-  const told = vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('NIFTY'));
-  expect(told).toEqual([]);
+  expect(notices().filter(({ text }) => text.includes('NIFTY'))).toEqual([]);
   expect(clients.map(({ orders }) => orders.length)).toEqual([4, 0, 0]);
 });
 

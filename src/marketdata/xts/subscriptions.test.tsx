@@ -25,6 +25,7 @@ let sandbox: Sandbox;
 let client: TradingAccount;
 let page: ReturnType<typeof openFeedPage>;
 let subscriptionRequests = 0;
+let loginsUnderWay = 0;
 /** Milliseconds by which the answers to the coming logins are late. */
 let loginDelays: number[];
 /** The answers with last prices wait for it. It is told what was asked. */
@@ -38,12 +39,14 @@ const turns = async () => {
 };
 
 /** Once the feed has joined, it subscribes everything once more. */
-const requestsRest = () =>
-  vi.waitUntil(async () => {
+const requestsRest = async () => {
+  await vi.waitUntil(() => subscribed().length > 0);
+  await vi.waitUntil(async () => {
     const before = subscriptionRequests;
     await pause(1500);
     return subscriptionRequests === before;
   });
+};
 
 /** Short positions in so many NIFTY options, without strikes beside them. */
 const positions = (count: number) =>
@@ -63,14 +66,18 @@ beforeEach(async () => {
   sandbox = await startSandbox();
   client = sandbox.exchange.open('xts');
   subscriptionRequests = 0;
+  loginsUnderWay = 0;
   loginDelays = [];
   beforeQuotes = undefined;
   const { fetch } = globalThis;
   vi.stubGlobal('fetch', async (address: string, options: RequestInit) => {
     if (address.endsWith('/instruments/subscription')) subscriptionRequests += 1;
+    const isLogin = address.endsWith('/auth/login');
+    if (isLogin) loginsUnderWay += 1;
     const reply = await fetch(address, options);
-    const delay = address.endsWith('/auth/login') && loginDelays.shift();
+    const delay = isLogin && loginDelays.shift();
     if (delay) await pause(delay);
+    if (isLogin) loginsUnderWay -= 1;
     if (address.endsWith('/instruments/quotes')) await beforeQuotes?.(JSON.parse(String(options.body)));
     return reply;
   });
@@ -280,12 +287,21 @@ test.each([
   sandbox.faults.set('xtsmarket', { kind: 'refuse', status, on: '/auth/login' });
   page = openFeedPage(sandbox, sandbox.brokerAccount(client));
   const tries = () => count.mock.calls.filter(([, what]) => what.includes('/auth/login')).length;
-  while (tries() === 0) await turns();
-  for (let second = 0; second < 10; second++) {
+  const answersCome = async () => {
+    do await turns();
+    while (loginsUnderWay > 0);
     await turns();
+  };
+  while (tries() === 0) {
+    await turns();
+    // The instruments are read in slices.
+    vi.advanceTimersByTime(0);
+  }
+  for (let second = 0; second < 10; second++) {
+    await answersCome();
     vi.advanceTimersByTime(1000);
   }
-  await turns();
+  await answersCome();
   expect(page.text()).toContain(`no prices. ${notice}`);
   expect(tries()).toBe(logins);
   vi.useRealTimers();

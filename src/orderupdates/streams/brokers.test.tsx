@@ -2,7 +2,7 @@
 import { inspect } from 'node:util';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { type Contract, type Fault, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { feedIndexIds, quoteKey } from '../../marketdata';
 import { renewLines } from '../../marketdata/page';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
@@ -198,11 +198,15 @@ test.each(['xts', 'Greek', 'Kambala'] as const)(
     place(primary, 'BUY', 1);
     primary.rejects = undefined;
     await vi.waitFor(() => expect(page.notices()).toContain(`BUY 130 ${CALL}: not copied to the family`));
-    await pause(1500);
+    await pause(2500);
     expect(count()).toEqual([4 + followUps, 1]);
 
     answerAgain();
-    await pause(2500);
+    // The events’ own readings are over by now. The next one is the stream’s, which lets it place again.
+    const reading: Fault = { kind: 'late', on: DAY_BOOK, delay: 0, times: 1 };
+    sandbox.faults.set(serviceOf(primary), reading);
+    await vi.waitUntil(() => reading.times === 0);
+    await allAreLive(sandbox, clients, page);
     place(primary, 'BUY', 1, CALL, { tag: '' });
     await vi.waitFor(() => expect(family.orders.at(-1)?.quantity).toBe(65));
     expect(count()).toEqual([5 + followUps, 2]);

@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { quoteKey } from '../../marketdata';
 import { navInsDataKey, positionsStoryKey, primaryBrokerKey } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
@@ -94,6 +94,9 @@ test('chosen instruments are summed for one account, by the ids of the feed', as
 });
 
 test('a price that no tick has brought is counted within a second', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const passSecond = () => act(() => vi.advanceTimersByTimeAsync(1010));
   cache.removeQueries({ queryKey: quoteKey(24_000) });
   // The positions of another account move while the primary's own stand.
   cache.setQueryData(positionsStoryKey(2), { data: [{ ...bought, netQuantity: 4 }] });
@@ -103,11 +106,13 @@ test('a price that no tick has brought is counted within a second', async () => 
   const shown = () => values.map(({ current }) => current.data?.netValue);
   await vi.waitFor(() => expect(shown()).toEqual([-80, 0, -160]));
   cache.setQueryData(quoteKey(24_000), 100);
-  await vi.waitFor(() => expect(shown()).toEqual([120, 200, -160]), 1500);
+  await passSecond();
+  expect(shown()).toEqual([120, 200, -160]);
   cache.setQueryData(positionsStoryKey(1), { data: [] });
   await vi.waitFor(() => expect(shown()[0]).toBe(0));
   cache.setQueryData(quoteKey(80_000), 50);
-  await vi.waitFor(() => expect(shown()[2]).toBe(-200), 1500);
+  await passSecond();
+  expect(shown()[2]).toBe(-200);
 });
 
 test('rows with prices of their own need no cache', () => {

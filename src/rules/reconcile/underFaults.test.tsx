@@ -299,7 +299,7 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
     client.depth = LOT;
     starts.hand(id);
   }
-  await vi.waitUntil(() => family.every(({ client }) => client.orders.length === 4));
+  await vi.waitUntil(() => family.every(({ client }) => client.orders.length >= 4));
   page.close();
 
   page = await openFamilyPage(sandbox, accounts);
@@ -308,7 +308,8 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
   // Each by itself: an account that had to wait for the slowest would give up meanwhile.
   await Promise.all(
     family.map(async ({ client }) => {
-      await vi.waitUntil(() => client.orders.length > 4);
+      const { length } = client.orders;
+      await vi.waitUntil(() => client.orders.length > length);
       fillAll(client);
     }),
   );

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 
 import { act } from '@testing-library/react';
+import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Order, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { orderBookKey } from '../../execution';
@@ -18,11 +19,14 @@ import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
 const OPTION = 'NIFTY 18AUG2026 CE 24500';
 
 let sandbox: Sandbox;
 let client: TradingAccount;
+/** The page of an earlier test still warns of its accounts, some seconds after its last order. */
+const earlierCodes: string[] = [];
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let sync: () => Promise<void>;
 let placeLegs: ReturnType<typeof useExitMultiplePositions>['mutateAsync'];
@@ -39,11 +43,14 @@ beforeEach(async () => {
   vi.stubGlobal('Worker', InteractiveTestWorker);
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();
+  vi.stubGlobal('fetch', vi.fn(fetch));
+  vi.mocked(enqueueSnackbar).mockClear();
   sandbox = await startSandbox();
-  client = sandbox.exchange.open('xts');
+  client = sandbox.exchange.open('xts', { clientCode: `T${earlierCodes.length}` });
 });
 afterEach(async () => {
   page.close();
+  earlierCodes.push(client.clientCode);
   await sandbox.stop();
   clearAllLocalStorageData();
   vi.unstubAllGlobals();
@@ -60,6 +67,8 @@ const openPage = async (quantity: number, settings: UserSettings = {}, family: T
     settings: { isNetWise: 1, sl_broker: 1, ...settings },
     children: <Cell />,
   });
+  // An option without a price would take that of its stop order for the market's.
+  act(() => page.tick());
   const stopLoss = Math.round(sandbox.market.price(contract())) + 20;
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1 E' }));
   return stopLoss;
@@ -68,7 +77,17 @@ const openPage = async (quantity: number, settings: UserSettings = {}, family: T
 const waiting = () => client.orders.filter(({ status }) => status === 'waiting');
 const termsOf = ({ side, quantity, triggerPrice, tag }: Order) =>
   `${side} ${quantity} @${triggerPrice} ${tag}`;
-const answered = () => pause(300);
+const notices = () =>
+  vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text, options]) => {
+    const { brokerId = '' } = (options ?? {}) as { brokerId?: string };
+    return earlierCodes.includes(brokerId) ? [] : String(text);
+  });
+/** Until the page has had all its answers, and the time to act on them. */
+const answered = async () => {
+  const { settledResults } = vi.mocked(fetch).mock;
+  await vi.waitUntil(() => settledResults.every(({ type }) => type !== 'incomplete'));
+  await pause(300);
+};
 /** A run leaves alone what an earlier one has not had answered yet. */
 const syncUntil = (check: () => void) =>
   vi.waitFor(async () => {
@@ -108,7 +127,7 @@ test('the broker carries the stop loss out, and what is left of the position get
     page.tick();
   });
   await answered();
-  expect(page.text()).toBe('');
+  expect(notices()).toEqual([]);
   expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data.value).toBe(stopLoss);
 
   client.depth = Number.POSITIVE_INFINITY;
@@ -120,7 +139,7 @@ test('the broker carries the stop loss out, and what is left of the position get
   const held = () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity;
   await vi.waitFor(() => expect(held()).toBe(-130), { interval: 2 });
   await sync();
-  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`));
+  await vi.waitFor(() => expect(notices()).toEqual([`SL triggered for ${OPTION}`]));
   const price = sandbox.market.price(contract());
   expect(page.cache.getQueryData(slTargetKey('sl', id()))?.data).toEqual({
     value: (price + 30).toFixed(2),
@@ -140,20 +159,20 @@ test('the trader hears of a stop order that the broker rejects, and it is placed
   await sync();
   await vi.waitFor(() => expect(client.orders[0]?.status).toBe('rejected'));
   client.rejects = undefined;
-  await syncUntil(() =>
-    expect(page.text()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`),
-  );
+  await syncUntil(() => expect(notices()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`));
   await syncUntil(() => expect(waiting()).toHaveLength(1));
 });
 
-const isListed = (tag: string) =>
-  JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').includes(tag);
+const isListed = (tag: string, times = 1) =>
+  JSON.stringify(page.cache.getQueryData(orderBookKey(1)) ?? '').split(tag).length > times;
 
 /** The stop order stands at the broker, and in the page's order book. */
 const openWithStopOrder = async () => {
   const stopLoss = await openPage(130);
   await sync();
   await vi.waitUntil(() => isListed('PV SL'));
+  // The broker may tell of the order before he answers. Until then it is withdrawn twice.
+  await answered();
   return stopLoss;
 };
 
@@ -171,7 +190,7 @@ const exitLeg = (quantity: number) => ({ ...legOfSymbol(OPTION, 'BUY', quantity)
 test('beside a primary that takes no orders the program carries the stop loss out itself', async () => {
   await openPage(130, { disable_primary: 1 });
   moveTo(24_700);
-  await vi.waitFor(() => expect(page.text()).toContain(`SL triggered for ${OPTION}`));
+  await vi.waitFor(() => expect(notices()).toContain(`SL triggered for ${OPTION}`));
 });
 
 test('switched off, the stop orders of the program are taken back, and no others', async () => {
@@ -223,6 +242,8 @@ test('an exit takes a stop order back also where the order book does not show it
 test('an exit in several orders takes each stop order back once', async () => {
   await openPage(260, { order_slice_lot: 1 });
   await syncUntil(() => expect(waiting()).toHaveLength(4));
+  await vi.waitUntil(() => isListed('PV SL', 4));
+  await answered();
   client.depth = 0;
   const cancel = vi.spyOn(client, 'cancel');
   await placeLegs({ orders: [exitLeg(260)] });
@@ -264,7 +285,7 @@ test('a stop order that has closed all gets no successor while the positions do 
   sandbox.faults.set('xtsorders', { kind: 'late', on: /trade/, delay: 1500 });
   moveTo(24_700);
   moveTo(24_500);
-  await vi.waitFor(() => expect(page.text()).toBe(`SL triggered for ${OPTION}`));
+  await vi.waitFor(() => expect(notices()).toEqual([`SL triggered for ${OPTION}`]));
   await sync();
   await answered();
   expect(client.orders).toHaveLength(1);
@@ -274,8 +295,8 @@ test('the trader hears of a stop loss that the market has leapt over', async () 
   await openWithStopOrder();
   const notice = `SL of ${OPTION} is passed and the broker's order is not filled`;
   moveTo(24_700);
-  expect(page.text()).toBe('');
-  await vi.waitFor(() => expect(page.text()).toBe(notice));
+  expect(notices()).toEqual([]);
+  await vi.waitFor(() => expect(notices()).toEqual([notice]));
 });
 
 test('a position that changes its side loses its stop loss and its stop order', async () => {

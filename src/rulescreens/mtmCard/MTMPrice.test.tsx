@@ -104,6 +104,7 @@ test('a level that is cleared while it is being saved is none', async () => {
   await vi.waitFor(() => expect(waiting).toHaveLength(2));
   await user.type(field, '-6');
   waiting[1]!();
+  await vi.waitUntil(() => page.cache.getQueryData(mtmSlTargetKey('SL'))?.value === null);
   await answered();
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
   expect(field).toHaveProperty('value', '-6');

@@ -77,7 +77,7 @@ afterEach(() => {
 });
 
 it('a button stays paused while its row is out of view', async () => {
-  await open({ order_action_cooldown: 3 });
+  await open({ order_action_cooldown: 600 });
   answer();
   await press('Exit 1/2');
   await press('Scroll');

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   applyDeploymentSettings,
   type DeploymentSettings,
+  followClock,
   indexMetricsHistoryKey,
   utcDay,
 } from '../../../model';
@@ -79,6 +80,7 @@ const sendLive = (...samples: Samples) =>
 const toggle = (name: string) => userEvent.click(screen.getByRole('checkbox', { name }));
 
 beforeEach(() => {
+  followClock({ time: OPENING, at: 0, rate: 0 });
   applyDeploymentSettings({ app: {} } as DeploymentSettings);
   vi.stubGlobal(
     'ResizeObserver',
@@ -95,6 +97,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  followClock();
   vi.restoreAllMocks();
 });
 

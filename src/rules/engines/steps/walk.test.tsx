@@ -274,7 +274,7 @@ test('one gap past the stop losses of a position and of its rule leaves every ac
   page.tick();
   await runFrame(160, 24_500);
   await allAnswered();
-  await vi.waitUntil(() => !shortOf(1)?.netQuantity);
+  await vi.waitUntil(() => [1, 2, 3].every((account) => !shortOf(account)?.netQuantity));
   const left = [client, ...family].flatMap((each) => Object.entries(each.holdings()));
   expect(left).toEqual([['NIFTY 11AUG2026 CE 25000', 65]]);
 });

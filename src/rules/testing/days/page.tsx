@@ -4,6 +4,8 @@ import { MemoryRouter } from 'react-router';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { useExitAllPositions } from '../../../execution/page';
+// Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+import '../../../marketdata/feeds/upstoxFrames';
 import { createSocketHolder } from '../../../marketdata/line/socketHolder';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { TestWorker } from '../../../marketdata/testing/workers';
