@@ -77,6 +77,11 @@ it('knows a rejected exit before its answer has told the id, also among slices o
   expect(sum.left()).toBe(0);
 });
 
+it('knows an exit before its answer also where a first part of it is reported filled', () => {
+  sum.add({ quantity: 130, isExit: true });
+  expect(sum.wasExit({ id: '1', quantity: 65, unfilled: 0, state: 'filled' })).toBe(true);
+});
+
 it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s")', async (id) => {
   sum.add({ quantity: 130 }).answered(id);
   await vi.advanceTimersByTimeAsync(4000);

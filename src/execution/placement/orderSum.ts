@@ -296,10 +296,16 @@ export class OrderSum {
     for (const { tell } of due) tell();
   }
 
-  /** Whether the reported order was marked as an exit. Without its id it is the last one of that size. */
-  wasExit(report: OrderReport): boolean {
+  /**
+   * Whether the reported order was marked as an exit. Without its id it is the last one of that size. Some brokers report
+   * a part that has filled like an order of its own: then it is the last one that is larger.
+   */
+  wasExit({ id, quantity }: OrderReport): boolean {
+    const unnamed = this.#day.filter((entry) => !entry.id);
     const entry =
-      this.#withId(report.id) ?? this.#day.findLast(({ id, open }) => !id && open === report.quantity);
+      this.#withId(id) ??
+      unnamed.findLast(({ open }) => open === quantity) ??
+      unnamed.findLast(({ open }) => open > quantity);
     return entry?.isExit === true;
   }
 
