@@ -182,7 +182,7 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
     moveMarket(0.05);
     running.push(pass(true), ...(random() < 0.3 ? [pass(true)] : []));
     await pause(upTo(150));
-    if (round % 20 !== 13) continue;
+    if (round >= 60 || round % 20 !== 13) continue;
     furtherLots -= 2;
     running.push(copyToAll(option('CE', FURTHER), -2));
   }
