@@ -77,9 +77,10 @@ it('knows a rejected exit before its answer has told the id, also among slices o
   expect(sum.left()).toBe(0);
 });
 
-it('knows an exit before its answer also where a first part of it is reported filled', () => {
-  sum.add({ quantity: 130, isExit: true });
-  expect(sum.wasExit({ id: '1', quantity: 65, unfilled: 0, state: 'filled' })).toBe(true);
+it('takes no order that waits in its lane, or is of another size, for one that is reported before its answer', () => {
+  sum.add({ quantity: 130, isQueued: true }).leaves();
+  sum.add({ quantity: 130, isExit: true, isQueued: true });
+  expect([130, 65].map((quantity) => sum.wasExit(rejection('1', quantity)))).toEqual([false, undefined]);
 });
 
 it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s")', async (id) => {

@@ -297,16 +297,14 @@ export class OrderSum {
   }
 
   /**
-   * Whether the reported order was marked as an exit. Without its id it is the last one of that size. Some brokers report
-   * a part that has filled like an order of its own: then it is the last one that is larger.
+   * Whether the reported order was marked as an exit; nothing for one that is not known here. Before its answer has told
+   * the id it is the last of that size that has left.
    */
-  wasExit({ id, quantity }: OrderReport): boolean {
-    const unnamed = this.#day.filter((entry) => !entry.id);
-    const entry =
-      this.#withId(id) ??
-      unnamed.findLast(({ open }) => open === quantity) ??
-      unnamed.findLast(({ open }) => open > quantity);
-    return entry?.isExit === true;
+  wasExit({ id, quantity }: OrderReport): boolean | undefined {
+    const mayBeMeant = (entry: Entry) =>
+      !entry.id && !entry.isQueued && !entry.isWaiting && entry.open > 0 && entry.quantity === quantity;
+    const entry = this.#withId(id) ?? this.#day.findLast(mayBeMeant);
+    return entry && entry.isExit === true;
   }
 
   hasPlaced(id: string): boolean {

@@ -2,7 +2,7 @@ import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder } from '../../execution/page';
+import { retrySocketOrder, sumOf } from '../../execution/page';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -40,7 +40,7 @@ const list = vi.hoisted(() => ({
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 vi.mock('../../execution/page', async (original) => ({
   ...(await original<object>()),
-  announceSocketOrder: () => ({ withdraw: () => {} }),
+  announceSocketOrder: (...[, , , kind]: object[]) => ({ ...kind, withdraw: () => {} }),
   retrySocketOrder: vi.fn(async () => {}),
   notifyThrottled: (text: string) => enqueueSnackbar(`throttled: ${text}`),
 }));
@@ -208,6 +208,18 @@ it('copies every fill of a Kambala primary after the delay where the user wants 
   vi.advanceTimersByTime(1);
   expect(placed()).toEqual(['PV 75 family']);
 });
+
+it.each([true, false])(
+  'copies a part of a Kambala primary’s order as what the whole is, before its answer (exit: %s)',
+  (isExit) => {
+    const { order } = streamOf('Kambala', { isDirectCopy: 1 });
+    const sum = sumOf(cache, 1, CALL, 'BUY');
+    sum.add({ quantity: 75, isExit: !isExit }).answered('');
+    sum.add({ quantity: 150, isExit });
+    order({ status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75' });
+    expect(vi.mocked(retrySocketOrder).mock.calls.map(([, , , , kind]) => kind?.isExit)).toEqual([isExit]);
+  },
+);
 
 it.each([
   [

@@ -87,7 +87,8 @@ export class FamilyCopies {
     if (!copy || this.#memory.namedFills.has(id)) return;
     const { format } = this.deskNow();
     const unheard = () => (this.books.isListed(fill) ? 0 : quantity);
-    this.#copy(format.readOrder(row), { quantity: this.#dueOf(copy), price: copy.price, unheard });
+    const order = { ...format.readOrder(row), quantity: copy.orderQuantity };
+    this.#copy(order, { quantity: this.#dueOf(copy), price: copy.price, unheard });
     // A trade book of whole orders lists this one only now: a part of it may have filled while the line was lost.
     if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
@@ -278,11 +279,12 @@ export class FamilyCopies {
     return isOwed ? Math.max(0, filled - this.#namedPartOf(order)) : 0;
   };
 
-  /** An order from outside the program closes what was held, and opens with what goes beyond. */
+  /** An order that this page has not sent closes what was held, and opens with what goes beyond. */
   #closingPart(order: ReportedOrder, quantity: number, closable: number): number {
     const desk = this.deskNow();
-    if (isOutside(desk, order.tag)) return Math.min(closable, quantity);
-    return isExitOrder(desk, order) ? quantity : 0;
+    const isExit = isOutside(desk, order.tag) ? undefined : isExitOrder(desk, order);
+    if (isExit === undefined) return Math.min(closable, quantity);
+    return isExit ? quantity : 0;
   }
 
   #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole'>) {

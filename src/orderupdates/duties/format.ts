@@ -61,6 +61,8 @@ export interface Fill
 
 export interface FillCopy {
   orderId: string;
+  /** What the whole order asked for. */
+  orderQuantity: number;
   quantity: number;
   /** For the quote cache, should it have none. */
   price: number;

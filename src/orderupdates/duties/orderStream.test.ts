@@ -344,6 +344,14 @@ it('copies the program’s own orders where the user wants it, and later where t
   expect(placed()).toEqual(['PV 130 family']);
 });
 
+it('copies what an earlier page has left at the primary by what it closes there', async () => {
+  const stream = streamOf(PRIMARY, {}, { isDirectCopy: 1 });
+  await read(positionsKey(PRIMARY), positions(-130));
+  const filled = { OrderStatus: 'Filled', CumulativeQuantity: 130, OrderUniqueIdentifier: 'PV' };
+  stream.updatedOrder(order(filled));
+  expect(copiedParts()).toEqual(['BUY exit 130']);
+});
+
 it('places what a rejection has left again after a second, once', () => {
   const stream = streamOf(FAMILY);
   const rejected = order({ OrderStatus: 'Rejected', LeavesQuantity: 65 });

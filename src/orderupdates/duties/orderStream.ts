@@ -246,7 +246,7 @@ export class OrderStream {
     const desk = this.#desk;
     if (this.format.duties.keepsStopOrders) this.#forgetRefusedStopLoss(order);
     const isNews = isFirstEnd(this.#memory, order);
-    const isExit = isNews && isExitOrder(desk, order);
+    const isExit = isNews && isExitOrder(desk, order) === true;
     if (isNews) takeOffEnded(desk, order);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);

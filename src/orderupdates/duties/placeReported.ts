@@ -19,8 +19,11 @@ export interface Placing {
 const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
   sumOf(cache, account.id, tradingSymbol, side);
 
-/** A stop-loss order closes a position; so does one that the program has placed as an exit. */
-export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean => {
+/**
+ * A stop-loss order closes a position; so does one that the program has placed as an exit. Nothing for one that an
+ * earlier page has placed.
+ */
+export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
   return isOwn && (isStopLoss || sumFor(desk, order).wasExit(order));
 };

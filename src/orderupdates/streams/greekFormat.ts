@@ -49,6 +49,7 @@ const readFill = (row: BrokerRow): Fill => {
     ...(row.product === 0 && { unpatched: 'read' }),
     copy: {
       orderId: textIn(row.eorderid) || id,
+      orderQuantity: order.quantity,
       // `qty` may be that of the whole order.
       quantity: numberIn(row.traded_qty ?? row.qty),
       price: order.limitPrice || order.averagePrice,

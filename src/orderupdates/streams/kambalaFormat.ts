@@ -56,6 +56,7 @@ const readFill = (row: BrokerRow): Fill => {
     price,
     copy: {
       orderId: order.id,
+      orderQuantity: order.quantity,
       quantity: numberIn(row.flqty || (row.status === 'OPEN' ? 0 : row.qty)),
       price,
       isDue: true,
