@@ -77,3 +77,16 @@ export const openSideWindow = async (desktop: Desktop, name: SideWindow): Promis
   await press(desktop.mainPage, `button[aria-label="${sideWindows[name]}"]`);
   return desktop.window(name);
 };
+
+/**
+ * Moves the market a little all the time: where no price comes the page opens its lines anew, and misses what a broker
+ * rejects meanwhile. Answers what ends it.
+ */
+export const tremble = ({ market }: Desktop['sandbox']): (() => void) => {
+  let tremor = 0.05;
+  const beat = setInterval(() => {
+    tremor = -tremor;
+    market.step({ NIFTY: 24_500 + tremor });
+  }, 1000);
+  return () => clearInterval(beat);
+};

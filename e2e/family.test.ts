@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { demoUsers, type TradingAccount } from '../sandbox';
-import { enter, noticesOf, openSideWindow, shownPositions } from './dayHands';
+import { enter, noticesOf, openSideWindow, shownPositions, tremble } from './dayHands';
 import { type Desktop, openDesktop, until } from './harness';
 import { click } from './mouse';
 import { signIn } from './signIn';
@@ -10,6 +10,7 @@ let desktop: Desktop;
 let window: Page;
 /** The account that copies twice the primary's quantity. */
 let double: TradingAccount;
+let calm: () => void;
 
 const user = () => desktop.sandbox.accountService.store.byEmail(demoUsers[1]!.email)!;
 
@@ -33,12 +34,16 @@ beforeAll(async () => {
   sandbox.accountService.store.save({ id, accounts: accounts.slice(0, 3) });
   changeSettings({ retryOrder: 0, autoReconcile: 1, reconcileAfter: 6 });
   await mainPage.setViewport({ width: 1920, height: 1080 });
+  calm = tremble(sandbox);
   await signIn(desktop, 1);
   await getReady();
   window = await openSideWindow(desktop, 'brokerPositions');
   await window.setViewport({ width: 1920, height: 1080 });
 });
-afterAll(() => desktop.stop());
+afterAll(() => {
+  calm();
+  return desktop.stop();
+});
 
 const redRows = () =>
   window.$$eval('.account.outOfLine td:nth-child(2)', (cells) => cells.map((cell) => cell.textContent));

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { expect, it, onTestFinished } from 'vitest';
 import type { TradingAccount } from '../sandbox';
-import { enter, shownPositions } from './dayHands';
+import { enter, shownPositions, tremble } from './dayHands';
 import { openDesktop, until } from './harness';
 import { choose, click } from './mouse';
 import { signIn } from './signIn';
@@ -58,6 +58,7 @@ it('strategies and a custom order arrive as shown, once each, on the primary and
   const { mainPage: page, sandbox } = desktop;
   await page.setViewport({ width: 1920, height: 1080 });
   await signIn(desktop, 1);
+  onTestFinished(tremble(sandbox));
   const [primary, half, double] = ['XTS1', 'XTS2', 'XTS3'].map((code) => sandbox.exchange.account(code));
 
   /** Side, lots, expiry, type and strike of all legs so far. */
