@@ -67,7 +67,7 @@ const openPage = async (quantity: number, settings: UserSettings = {}, family: T
     settings: { isNetWise: 1, sl_broker: 1, ...settings },
     children: <Cell />,
   });
-  // An option without a price would take that of its stop order for the market's.
+  // The feed has brought the option's price before anything is ordered.
   act(() => page.tick());
   const stopLoss = Math.round(sandbox.market.price(contract())) + 20;
   act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1 E' }));
