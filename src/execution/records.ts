@@ -1,7 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext, OrderRequest } from '../gateway';
-import type { BrokersAlias, InstrumentId } from '../model';
+import type { BrokersAlias, InstrumentId, TradingSymbol } from '../model';
 import type { BrokerAccount, PositionsStoryRow, ShownAccount } from '../model/records';
+
+/** At which price an order may trade. */
+export type WishedType = 'Market' | 'Market Protection' | 'Limit' | 'SL';
 
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {
@@ -24,9 +27,9 @@ export interface OrderTicket {
   isSingleOrder?: boolean;
   /** Copies an order that the primary placed outside the program to the family accounts. */
   isThirdPartyOrder?: boolean;
-  /** "Market", "Limit", "SL" or a percentage type such as "Market Protection"; the settings decide when absent. */
-  orderType?: string;
-  /** Rupees for "Limit", the percentage for a percentage type, the trigger for "SL". */
+  /** The settings decide when absent. */
+  orderType?: WishedType;
+  /** Rupees for "Limit", the percentage for "Market Protection", the trigger for "SL". */
   limitPrice?: number;
   /** Paper order that this one replaces. */
   order_id?: number;
@@ -98,12 +101,17 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   isExit?: boolean;
 }
 
-/** A broker's order row in the form in which it can be placed again. */
-export interface RetryOrder {
-  instrumentID: InstrumentId;
-  orderQuantity: number;
-  orderSide: 'BUY' | 'SELL';
-  TradingSymbol: string;
+/** An order of a broker's stream, as it is placed again or copied. */
+export interface StreamedOrder {
+  tradingSymbol: TradingSymbol;
+  instrumentId: InstrumentId;
+  side: 'BUY' | 'SELL';
+  quantity: number;
+  tag: string;
+  /** Why the broker has ended it. */
+  reason: string;
+  /** The broker's own row, for the log. */
+  row: object;
 }
 
 /** A row of the paper order book that the page adds before the account service has it. */
@@ -217,7 +225,7 @@ export interface CustomOrderLeg {
   type: 'Buy' | 'Sell';
   strike: number | string;
   derivativeType: 'CE' | 'PE';
-  orderType: 'Market' | 'Market Protection' | 'Limit';
+  orderType: Exclude<WishedType, 'SL'>;
   /** Rupees for "Limit", a percentage for "Market Protection". */
   limitPrice: number | '';
   instrumentId: InstrumentId;

@@ -12,7 +12,6 @@ export {
   type Holding,
   type InteractivePortMessage,
   type MovedStrike,
-  type NormalizedOrder,
   type OwnPendingOrder,
   type SlTargetQtyCode,
   type SlTargetRecord,

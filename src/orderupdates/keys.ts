@@ -1,12 +1,7 @@
 import type { InstrumentId } from '../model';
 import { cacheKey } from '../model/cache/cacheKey';
-import type {
-  CachedPositions,
-  NormalizedOrder,
-  SlTargetKind,
-  SlTargetRecord,
-  SpotWiseSlTargetEntry,
-} from './records';
+import type { ReportedOrder } from './duties/format';
+import type { CachedPositions, SlTargetKind, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
 /** The broker's own answer, from which the story is built. */
 export const positionsKey = (accountId: number) =>
@@ -32,4 +27,4 @@ export const spotWiseSlTargetKey = cacheKey<{ data: SpotWiseSlTargetEntry[] }>()
 
 /** Open paper limit order per instrument; the rules fill it when the price crosses its limit. */
 export const limitOrderKey = (instrumentId: InstrumentId) =>
-  cacheKey<NormalizedOrder>()('LIMIT', String(instrumentId));
+  cacheKey<ReportedOrder>()('LIMIT', String(instrumentId));

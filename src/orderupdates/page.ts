@@ -1,7 +1,7 @@
 export { useXtsBalance, useXtsTradeBook } from './accountBooks';
 export { changeOrder, readOrders, withdrawOrder } from './duties/changes';
 export { useExecutionCooldowns } from './duties/cooldowns';
-export type { ReportedOrder } from './duties/format';
+export { isOpen, type ReportedOrder, wasTakenBack } from './duties/format';
 export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
@@ -10,9 +10,13 @@ export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';
 export { type FieldNames, normalizeRows, rowsOf } from './orderRows/normalizeRows';
-export { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
-export { transformOrderData } from './orderRows/orderFields';
-export { resolveOrderTradingSymbol } from './orderRows/resolveOrderTradingSymbol';
+export {
+  cancellableIds,
+  orderFormatOf,
+  ordersIn,
+  ownPendingOrders,
+  pendingOrders,
+} from './orderRows/openOrders';
 export { useCopyTradingPositions } from './positions/hooks';
 export {
   blankSlTarget,

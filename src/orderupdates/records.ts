@@ -1,6 +1,5 @@
 import type { InstrumentId } from '../marketdata/records';
 import type { PositionsStoryRow, TradingSymbol } from '../model';
-import type { BrokersAlias } from '../model/records';
 
 export type SlTargetKind = 'sl' | 'target';
 
@@ -85,44 +84,6 @@ export interface MovedStrike {
 
 /** A broker's own value, handed on unchanged: some send numbers as text. */
 export type BrokerValue = string | number;
-
-/** One order-book row of any broker kind. A field that the broker does not send is absent. */
-export interface NormalizedOrder {
-  /** Broker kind of the account whose book this is. */
-  Broker: BrokersAlias;
-  symbol?: BrokerValue;
-  ExchangeTransactTime?: BrokerValue;
-  /** "LIMIT", "MARKET", "SL", "SLM" or the broker's own code. */
-  OrderType?: BrokerValue;
-  OrderQuantity?: BrokerValue;
-  /** Quantity still open. */
-  LeavesQuantity?: BrokerValue;
-  /** Traded quantity; Greek and the paper account do not tell it. */
-  FilledQuantity?: BrokerValue;
-  /** "BUY", "SELL" or the broker's own code. */
-  OrderSide?: BrokerValue;
-  OrderAverageTradedPrice?: BrokerValue;
-  OrderStatus?: BrokerValue;
-  /** Greek: epoch seconds; paper account: a date-time text. */
-  OrderGeneratedDateTime?: BrokerValue;
-  AppOrderID?: BrokerValue;
-  CancelRejectReason?: BrokerValue;
-  ProductType?: BrokerValue;
-  OrderDisclosedQuantity?: BrokerValue;
-  TimeInForce?: BrokerValue;
-  /** The order's tag. */
-  orderUniqueIdentifier?: BrokerValue;
-  ClientID?: BrokerValue;
-  /** The order's limit price. */
-  OrderPrice?: BrokerValue;
-  instrument_token?: BrokerValue;
-  /** Instrument id of a paper order. */
-  instrumentId?: BrokerValue;
-  TradingSymbol?: BrokerValue;
-  exchangeSegment?: BrokerValue;
-  /** The same code as `exchangeSegment`, from Kambala only. */
-  ExchangeSegment?: BrokerValue;
-}
 
 /** What a reading says of one option, open or closed. */
 export type Holding = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;

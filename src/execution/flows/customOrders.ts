@@ -30,13 +30,12 @@ export interface OrderSurroundings {
   instrumentExpiry: string;
 }
 
-interface CustomOrder extends Pick<OrderTicket, 'smallestLegLots'> {
+interface CustomOrder extends Pick<OrderTicket, 'smallestLegLots' | 'orderType'> {
   strikePrice: number | string;
   type: 'CE' | 'PE';
   /** Without it, or when it is empty, the option of the selected contract. */
   tradingSymbol?: string;
   quantity: number;
-  orderType?: string;
   limitPrice?: number;
   /** Paper order that this one replaces. */
   order_id?: number;

@@ -8,7 +8,7 @@ import type { OrderTicket } from '../records';
 import { accountOf, CALL, primaryAccount } from '../testing/market';
 import { type CustomSell, type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
 import { exitMultiplePositions } from './exitMultiplePositions';
-import { mapBrokerOrderForRetry, retrySocketOrder } from './retrySocketOrder';
+import { retrySocketOrder } from './retrySocketOrder';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -126,59 +126,28 @@ describe('ready-made legs', () => {
 });
 
 describe('orders of the streams, placed again', () => {
-  const common = { orderQuantity: 65, TradingSymbol: CALL };
-  it.each([
-    [
-      'xts',
-      { ExchangeInstrumentID: 45, LeavesQuantity: 65, OrderSide: 'Sell', TradingSymbol: CALL },
-      45,
-      'SELL',
-    ],
-    [
-      'multitrade',
-      { instrument_token: '45', pending_quantity: '65', transaction_type: 'buy', tradingsymbol: CALL },
-      45,
-      'BUY',
-    ],
-    [
-      'Zerodha',
-      { instrument_token: 45, quantity: 65, transaction_type: 'SELL', tradingsymbol: CALL },
-      45,
-      'SELL',
-    ],
-    ['Greek', { exch_token: '45', pending_quantity: 65, side: 1, symbol: CALL }, 45, 'BUY'],
-    ['Kotak', { tok: '45', quantity: '65', trnsTp: 'S', tradingsymbol: CALL }, 45, 'SELL'],
-    ['Kambala', { token: '45', qty: '130', fillshares: '65', trantype: 'B', cname: CALL }, 45, 'BUY'],
-    ['Kambala', { token: '45', qty: '65', fillshares: '65', trantype: 'S', symbol: CALL }, 45, 'SELL'],
-    ['Upstox', { instrumentID: 'NSE_FO|45', orderSide: 'BUY', ...common }, 'NSE_FO|45', 'BUY'],
-  ] as const)('%s', (broker, row, instrumentID, orderSide) => {
-    expect(mapBrokerOrderForRetry(row, broker)).toEqual({ instrumentID, orderSide, ...common });
-  });
+  const streamed = {
+    ...{ tradingSymbol: CALL, instrumentId: 45, side: 'SELL' as const, quantity: 65 },
+    ...{ tag: 'PV PC 24600 R1', reason: 'RMS', row: {} },
+  };
 
   it('keep the tag of their rule', async () => {
     order.mockReturnValue([]);
-    const row = { ExchangeInstrumentID: 45, LeavesQuantity: 65, OrderSide: 'SELL', TradingSymbol: CALL };
-    const tag = 'PV PC 24600 R1';
     const { cache } = surroundings();
-    await retrySocketOrder(
-      cache,
-      { ...row, OrderUniqueIdentifier: tag, CancelRejectReason: 'RMS' },
-      accountOf(2),
-    );
+    await retrySocketOrder(cache, streamed, accountOf(2));
     expect(order.mock.calls[0]?.[0]).toMatchObject({
-      orderUniqueIdentifier: tag,
+      orderUniqueIdentifier: streamed.tag,
       isSingleOrder: true,
       isThirdPartyOrder: false,
       positionBroker: { id: 2 },
-      logContext: { message: `${tag} Retry : RMS`, strategy: 'PC', targetStrike: '24600', qty: 65 },
+      logContext: { message: 'PV PC 24600 R1 Retry : RMS', strategy: 'PC', targetStrike: '24600', qty: 65 },
     });
   });
 
-  it('fail when they name no option or no side', async () => {
+  it('fail when they name no option', async () => {
     const { cache } = surroundings();
-    await expect(retrySocketOrder(cache, { TradingSymbol: CALL }, accountOf(2))).rejects.toThrow('no side');
-    await expect(retrySocketOrder(cache, { TradingSymbol: 'NIFTY' }, accountOf(2))).rejects.toThrow(
-      'no option',
-    );
+    await expect(
+      retrySocketOrder(cache, { ...streamed, tradingSymbol: 'NIFTY' }, accountOf(2)),
+    ).rejects.toThrow('no option');
   });
 });

@@ -9,12 +9,11 @@ import { exitMultiplePositions } from './exitMultiplePositions';
 import { useOrderLatency } from './orderLatency';
 
 /** What the screens and rules hand over; numbers may still be the text of a field. */
-interface CustomOrderInput extends Pick<OrderTicket, 'smallestLegLots'> {
+interface CustomOrderInput extends Pick<OrderTicket, 'smallestLegLots' | 'orderType'> {
   strikePrice: number | string;
   type: 'CE' | 'PE';
   /** Without it, or when it is empty, the option of the selected contract. */
   tradingSymbol?: string;
-  orderType?: string;
   limitPrice?: number | string;
   /** Paper order that this one replaces. */
   order_id?: number | string;

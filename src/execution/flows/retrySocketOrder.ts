@@ -1,107 +1,39 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, BrokersAlias, now, primaryBrokerKey } from '../../model';
+import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import type { OrderTicket, RetryOrder } from '../records';
-
-/** An order as the broker's own order stream sends it, with the program's symbol in its symbol field. */
-type BrokerOrderRow = Record<string, unknown>;
-
-const sideOf = (isBuy: boolean): RetryOrder['orderSide'] => (isBuy ? 'BUY' : 'SELL');
-
-type RowReader = (row: BrokerOrderRow) => Record<keyof RetryOrder, unknown>;
-
-/** Their streams place no order again. */
-const asItStands = (row: BrokerOrderRow) => row as ReturnType<RowReader>;
-
-const readers: Record<BrokersAlias, RowReader> = {
-  [BrokersAlias.UPSTOX]: asItStands,
-  [BrokersAlias.ANGLEONE]: asItStands,
-  [BrokersAlias.PAPERTRADE]: asItStands,
-  [BrokersAlias.XTS]: (row) => ({
-    instrumentID: row.ExchangeInstrumentID,
-    orderQuantity: row.LeavesQuantity,
-    orderSide: row.OrderSideAPI || row.OrderSide,
-    TradingSymbol: row.TradingSymbol,
-  }),
-  [BrokersAlias.MULTITRADE]: (row) => ({
-    instrumentID: row.instrument_token,
-    orderQuantity: row.pending_quantity,
-    orderSide: row.transaction_type,
-    TradingSymbol: row.tradingsymbol,
-  }),
-  [BrokersAlias.Zerodha]: (row) => ({
-    instrumentID: row.instrument_token,
-    orderQuantity: row.quantity,
-    orderSide: row.transaction_type,
-    TradingSymbol: row.tradingsymbol,
-  }),
-  [BrokersAlias.GREEK]: (row) => ({
-    instrumentID: row.exch_token,
-    orderQuantity: row.pending_quantity,
-    orderSide: sideOf(String(row.side) === '1'),
-    TradingSymbol: row.symbol,
-  }),
-  [BrokersAlias.KOTAK]: (row) => ({
-    instrumentID: row.tok,
-    orderQuantity: row.quantity,
-    orderSide: sideOf(row.trnsTp === 'B'),
-    TradingSymbol: row.tradingsymbol,
-  }),
-  [BrokersAlias.KAMBALA]: (row) => ({
-    instrumentID: row.token,
-    orderQuantity: row.pending_quantity || Number(row.qty) - Number(row.fillshares) || row.qty,
-    orderSide: sideOf(row.trantype === 'B' || row.trantype === 'BUY'),
-    TradingSymbol: row.symbol || row.cname || row.tsym,
-  }),
-};
-
-export const mapBrokerOrderForRetry = (row: BrokerOrderRow, brokerName: BrokersAlias): RetryOrder => {
-  const order = readers[brokerName](row);
-  const symbol = String(order.TradingSymbol ?? '');
-  const orderSide = String(order.orderSide).toUpperCase();
-  if (!/^\S+ \S+ (CE|PE) \d/.test(symbol)) throw new Error(`The order names no option: "${symbol}"`);
-  if (orderSide !== 'BUY' && orderSide !== 'SELL') throw new Error(`The order names no side: "${orderSide}"`);
-  return {
-    instrumentID: Number(order.instrumentID) || String(order.instrumentID ?? ''),
-    orderQuantity: Number(order.orderQuantity ?? 0),
-    orderSide,
-    TradingSymbol: symbol,
-  };
-};
+import type { OrderTicket, StreamedOrder } from '../records';
 
 const ticketOf = (
   queryClient: QueryClient,
-  row: BrokerOrderRow,
+  { tradingSymbol, instrumentId, side, quantity, tag, reason, row }: StreamedOrder,
   broker: BrokerAccount,
   isThirdPartyOrder: boolean,
 ): OrderTicket => {
-  const order = mapBrokerOrderForRetry(row, broker.brokerName);
-  const [instrumentName = '', , type, strikePrice = ''] = order.TradingSymbol.split(' ');
-  const tag = String(row.OrderUniqueIdentifier ?? '');
+  if (!/^\S+ \S+ (CE|PE) \d/.test(tradingSymbol))
+    throw new Error(`The order names no option: "${tradingSymbol}"`);
+  const [instrumentName = '', , type, strikePrice = ''] = tradingSymbol.split(' ');
   const [, strategy, targetStrike] = tag.split(' ');
   const logContext: LogContext = {
-    strikePrice: typeof row.symbol === 'string' ? row.symbol.split(' ')[3] : undefined,
-    message: isThirdPartyOrder
-      ? 'Family Account From Third Party Broker'
-      : `${tag} Retry : ${row.CancelRejectReason}`,
+    strikePrice,
+    message: isThirdPartyOrder ? 'Family Account From Third Party Broker' : `${tag} Retry : ${reason}`,
     ObjectData: row,
     executedAt: now(),
-    ...(strategy === 'PC' && { strategy, targetStrike, qty: order.orderQuantity }),
+    ...(strategy === 'PC' && { strategy, targetStrike, qty: quantity }),
   };
   return {
     queryClient,
     positionBroker: broker,
-    instrumentID: order.instrumentID,
+    instrumentID: instrumentId,
     instrumentBroker: broker.brokerName,
     strikePrice,
-    orderQuantity: order.orderQuantity,
+    orderQuantity: quantity,
     type: type as 'CE' | 'PE',
     instrumentName,
-    orderSide: order.orderSide,
-    tradingSymbol: order.TradingSymbol,
+    orderSide: side,
+    tradingSymbol,
     logContext,
     isSingleOrder: !isThirdPartyOrder,
     orderUniqueIdentifier: tag,
@@ -118,12 +50,12 @@ export interface AnnouncedOrder extends Pick<OrderTicket, 'isExit' | 'isWhole'> 
 /** Counts a copy or a retry from its event on: no exit may take its place while it waits for its time. */
 export const announceSocketOrder = (
   queryClient: QueryClient,
-  row: BrokerOrderRow,
+  order: StreamedOrder,
   broker: BrokerAccount,
   { isThirdPartyOrder, ...kind }: { isThirdPartyOrder: boolean } & Pick<OrderTicket, 'isExit' | 'isWhole'>,
 ): AnnouncedOrder => ({
   ...kind,
-  withdraw: announceOrders({ ...ticketOf(queryClient, row, broker, isThirdPartyOrder), ...kind }),
+  withdraw: announceOrders({ ...ticketOf(queryClient, order, broker, isThirdPartyOrder), ...kind }),
 });
 
 /**
@@ -132,12 +64,12 @@ export const announceSocketOrder = (
  */
 export const retrySocketOrder = async (
   queryClient: QueryClient,
-  row: BrokerOrderRow,
+  order: StreamedOrder,
   broker: BrokerAccount,
   isThirdPartyOrder = false,
   announced?: AnnouncedOrder,
 ): Promise<void> => {
-  const ticket = ticketOf(queryClient, row, broker, isThirdPartyOrder);
+  const ticket = ticketOf(queryClient, order, broker, isThirdPartyOrder);
   // The id in the primary's feed is the one that has a price.
   const feedBroker = queryClient.getQueryData(primaryBrokerKey)?.brokerName;
   const feedId = feedBroker && (await getExchangeId(ticket.tradingSymbol, feedBroker));

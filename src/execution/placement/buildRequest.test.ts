@@ -137,7 +137,7 @@ describe('prices of the moment', () => {
     );
     const noPrice = { ...marketLimit, accounts, quotes: {} };
     expect(priceFor({ brokerName: 'xts' }, {}, noPrice)).toBe('24500 MARKET 0 from 0');
-    const stop = { orderType: 'SL', limitPrice: 120 };
+    const stop = { orderType: 'SL' as const, limitPrice: 120 };
     expect(priceFor({ brokerName: 'xts' }, stop, { accounts, quotes })).toBe('24500 StopLimit 120 from 100');
   });
 });

@@ -81,6 +81,12 @@ const limits: Case[] = [
     notices: [`BUY Order Failed for ${CALL}, message : The price is unknown.`],
   },
   {
+    name: 'a protection that takes any price',
+    ticket: { orderType: 'Market Protection', limitPrice: 120 },
+    orders: '',
+    notices: [`BUY Order Failed for ${CALL}, message : 120 % is too far from the market.`],
+  },
+  {
     name: 'a stop-loss order without a trigger',
     ticket: { orderType: 'SL', limitPrice: 0 },
     orders: '',

@@ -29,10 +29,10 @@ import {
   copiedSymbol,
   failureText,
   isBelowMinimum,
+  isPricedByTrader,
   isStopLoss,
   openingSide,
   tagOf,
-  wishedType,
 } from './ticket';
 
 /** Something that the user or the log hears about an order. */
@@ -123,7 +123,7 @@ const priceOf = (
     return { orderType: 'StopLimit', limitPrice: trigger, stopPrice: trigger };
   }
   // A paper market order is booked at the price that it sees.
-  if (isPaperMode && quote !== 0 && wishedType(ticket) !== 'limit') {
+  if (isPaperMode && quote !== 0 && !isPricedByTrader(ticket)) {
     return { orderType: 'MARKET', limitPrice: quote, stopPrice: 0 };
   }
   return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };

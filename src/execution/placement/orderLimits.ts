@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID, setting } from '../../model';
 import type { OrderTicket } from '../records';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
-import { failureText, isStopLoss } from './ticket';
+import { failureText, isPricedByTrader, isStopLoss } from './ticket';
 
 const MOST_PAPER_POSITIONS = 20;
 
@@ -65,6 +65,9 @@ export const strikeLimitRefusal = (
   return strikeRefusal(option, market, [market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id]);
 };
 
+/** The most that the fields allow, in percent. */
+const MOST_PROTECTION = 50;
+
 /** Why the ticket places nothing on any account. */
 export const refusal = (
   ticket: OrderTicket,
@@ -76,8 +79,13 @@ export const refusal = (
     return failureText(ticket, 'Paper trading has no stop-loss orders.');
   }
   if (Number.isNaN(ticket.orderQuantity)) return failureText(ticket, 'The quantity is unknown.');
-  if (Number.isNaN(ticket.limitPrice) || (isStopLoss(ticket) && !ticket.limitPrice)) {
+  const { orderType, limitPrice = 0 } = ticket;
+  const needsPrice = isStopLoss(ticket) || isPricedByTrader(ticket);
+  if (Number.isNaN(limitPrice) || (needsPrice && limitPrice <= 0)) {
     return failureText(ticket, 'The price is unknown.');
+  }
+  if (orderType === 'Market Protection' && limitPrice > MOST_PROTECTION) {
+    return failureText(ticket, `${limitPrice} % is too far from the market.`);
   }
 
   const holder = isPaperMode

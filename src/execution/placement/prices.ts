@@ -1,4 +1,5 @@
 import { DEFAULT_TICK_SIZE, inPaise, setting, type UserSettings } from '../../model';
+import type { OrderTicket } from '../records';
 
 interface OrderPrice {
   orderType: 'LIMIT' | 'MARKET';
@@ -6,14 +7,7 @@ interface OrderPrice {
   limitPrice: number;
 }
 
-/** The part of a ticket that says at which price it may trade. */
-interface PriceWish {
-  /** "Market", "Limit" or a percentage type such as "Market Protection"; the settings decide when absent. */
-  orderType?: string;
-  /** Rupees for "Limit", a percentage for a percentage type. */
-  limitPrice?: number;
-  orderSide: 'BUY' | 'SELL';
-}
+type PriceWish = Pick<OrderTicket, 'orderType' | 'limitPrice' | 'orderSide'>;
 
 const MARKET: OrderPrice = { orderType: 'MARKET', limitPrice: 0 };
 
@@ -50,16 +44,16 @@ const percentagePrice = (
  */
 export const computeOrderPrice = (
   quote: number,
-  { orderType = '', limitPrice = 0, orderSide }: PriceWish,
+  { orderType, limitPrice = 0, orderSide }: PriceWish,
   settings: UserSettings,
   marketLimitStep?: number,
 ): OrderPrice => {
-  const wish = orderType.toLowerCase();
   const limit = (price: number): OrderPrice => ({ orderType: 'LIMIT', limitPrice: price });
 
-  if (wish === 'limit' && limitPrice !== 0) return limit(roundToTick(limitPrice));
-  if (quote === 0 || wish === 'market') return MARKET;
-  if (wish && limitPrice !== 0) return limit(percentagePrice(quote, limitPrice, orderSide));
+  if (orderType === 'Limit' && limitPrice !== 0) return limit(roundToTick(limitPrice));
+  if (quote === 0 || orderType === 'Market') return MARKET;
+  if (orderType === 'Market Protection' && limitPrice !== 0)
+    return limit(percentagePrice(quote, limitPrice, orderSide));
 
   const openOrderType = setting(settings, 'open_order_type');
   const protection = setting(settings, 'limit_price');

@@ -42,14 +42,11 @@ export const failureText = (
 
 export const beingClosedText = (tradingSymbol: string): string => `${tradingSymbol} is being closed already`;
 
-/** The order type in lower case; empty when the settings decide. */
-export const wishedType = (ticket: OrderTicket): string => ticket.orderType?.toLowerCase() ?? '';
-
 /** It may wait all day, and is meant to. */
-export const isPricedByTrader = (ticket: OrderTicket): boolean => wishedType(ticket) === 'limit';
+export const isPricedByTrader = (ticket: OrderTicket): boolean => ticket.orderType === 'Limit';
 
 /** Stop-loss orders wait at the primary account's broker alone. */
-export const isStopLoss = (ticket: OrderTicket): boolean => wishedType(ticket) === 'sl';
+export const isStopLoss = (ticket: OrderTicket): boolean => ticket.orderType === 'SL';
 
 /** Tells the broker, and whoever reads its books, what the order is for. */
 export const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {

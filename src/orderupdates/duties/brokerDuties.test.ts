@@ -126,10 +126,9 @@ const streamOf = (kind: Kind, { settings = {} as UserSettings, family = 0, isDir
 
 /** What went to the placement core, as "tag quantity family". */
 const placed = () =>
-  vi.mocked(retrySocketOrder).mock.calls.map(([, row, , onFamily]) => {
-    expect(row.tradingsymbol).toBe(CALL);
-    const quantity = row.pending_quantity ?? row.quantity;
-    return [row.OrderUniqueIdentifier, quantity, onFamily && 'family'].filter(Boolean).join(' ');
+  vi.mocked(retrySocketOrder).mock.calls.map(([, { tag, quantity, tradingSymbol }, , onFamily]) => {
+    expect(tradingSymbol).toBe(CALL);
+    return [tag, quantity, onFamily && 'family'].filter(Boolean).join(' ');
   });
 const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
 const refetched = () =>

@@ -37,6 +37,7 @@ export const chasePrice = (
  */
 const isChased = (order: ReportedOrder, { chasesPartFills }: StreamDuties): boolean =>
   order.state === 'open' &&
+  !order.stopPrice &&
   order.id !== '' &&
   order.tag.startsWith(ORDER_TAG) &&
   !readOrderTag(order.tag).isStopLoss &&

@@ -10,8 +10,8 @@ export interface ReportedOrder {
   tag: string;
   /** The broker's own word for how far the order is. */
   status: string;
-  /** The same in one of our words; nothing for what no duty asks about. */
-  state?: 'open' | 'partlyFilled' | 'filled' | 'cancelled' | 'rejected';
+  /** The same in one of our words: 'busy' is open, but not to be changed now. Nothing where it is not told. */
+  state?: 'open' | 'busy' | 'filled' | 'cancelled' | 'rejected';
   /** Why it was cancelled or rejected. */
   reason: string;
   /** False for a product that the stream leaves alone: the program trades only what is carried to the next day. */
@@ -22,6 +22,8 @@ export interface ReportedOrder {
   tradingSymbol: TradingSymbol;
   /** What the stream's notices call the option. */
   shownSymbol: string;
+  /** What the broker calls it. */
+  brokerSymbol: string;
   instrumentId: InstrumentId;
   side: 'BUY' | 'SELL';
   quantity: number;
@@ -32,7 +34,14 @@ export interface ReportedOrder {
   averagePrice: number;
   /** The trigger of a stop-loss order; 0 for any other. */
   stopPrice: number;
+  /** "LIMIT", "MARKET" or the broker's own word for another type. */
+  type: string;
+  /** As the broker writes it, or epoch milliseconds. */
+  placedAt: string | number;
 }
+
+/** Whether the order may still fill. */
+export const isOpen = ({ state }: ReportedOrder): boolean => state === 'open' || state === 'busy';
 
 /** Whether the order has ended without being filled in full. */
 export const wasTakenBack = ({ state }: ReportedOrder): boolean =>
@@ -144,8 +153,6 @@ export type Book = 'orderBook' | 'tradeBook' | 'positions' | 'balance';
 /** How one broker's order stream writes, and what it does. Every stream fills this record. */
 export interface StreamFormat {
   readOrder(row: BrokerRow): ReportedOrder;
-  /** The fields that, laid over the row, let `retrySocketOrder` place that quantity. */
-  fieldsToPlace?(order: ReportedOrder, quantity: number): BrokerRow;
   /** A change of the order that changes nothing yet. */
   changeOf(order: ReportedOrder): ModifyOrderRequest;
 

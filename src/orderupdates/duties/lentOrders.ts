@@ -9,7 +9,7 @@ import { type ReportedOrder, wasTakenBack } from './format';
 
 /** By the last price. Not every broker tells of it at once. */
 const isTriggered = (cache: QueryClient, order: ReportedOrder): boolean =>
-  order.state === 'partlyFilled' ||
+  order.unfilled < order.quantity ||
   isStopPassed(order, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
 
 /** A stop order waits for its trigger. */

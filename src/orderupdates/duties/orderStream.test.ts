@@ -79,8 +79,8 @@ const order = (fields: object) => ({
 const placed = () =>
   vi
     .mocked(retrySocketOrder)
-    .mock.calls.map(([, row, , onFamily]) =>
-      [row.OrderUniqueIdentifier, row.LeavesQuantity, onFamily && 'family'].filter(Boolean).join(' '),
+    .mock.calls.map(([, { tag, quantity }, , onFamily]) =>
+      [tag, quantity, onFamily && 'family'].filter(Boolean).join(' '),
     );
 
 it('copies an outside order of the primary once, whole, however often it is reported', () => {
@@ -134,7 +134,7 @@ describe('an outside fill of the primary', () => {
   const copies = () =>
     vi
       .mocked(retrySocketOrder)
-      .mock.calls.map(([, row, , , kind]) => `${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`);
+      .mock.calls.map(([, { quantity }, , , kind]) => `${kind?.isExit ? 'exit' : 'entry'} ${quantity}`);
 
   it.each<[held: number, copies: string[]]>([
     [0, ['entry 130']],
@@ -199,7 +199,7 @@ const copiedParts = () =>
   vi
     .mocked(retrySocketOrder)
     .mock.calls.map(
-      ([, row, , , kind]) => `${row.OrderSide} ${kind?.isExit ? 'exit' : 'entry'} ${row.LeavesQuantity}`,
+      ([, { side, quantity }, , , kind]) => `${side} ${kind?.isExit ? 'exit' : 'entry'} ${quantity}`,
     );
 
 describe('two outside orders of the primary, of which the second closes a part of the first', () => {

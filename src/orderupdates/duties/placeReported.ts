@@ -75,13 +75,8 @@ export const prepareOrder = (
     reportOmitted(desk, order, NOT_LISTED, onFamily ? 'copied' : 'placed again');
     return nothing;
   }
-  const { cache, account, format } = desk;
-  const row = {
-    ...order.row,
-    ...format.fieldsToPlace?.(order, quantity),
-    OrderUniqueIdentifier: tag,
-    CancelRejectReason: order.reason,
-  };
+  const { cache, account } = desk;
+  const placed = { ...order, quantity, tag };
   let announced: AnnouncedOrder | undefined;
   const fail = (failure: unknown) => {
     announced?.withdraw();
@@ -90,7 +85,7 @@ export const prepareOrder = (
     enqueueSnackbar(notice, errorNoticeOf(desk));
   };
   try {
-    announced = announceSocketOrder(cache, row, account, { isThirdPartyOrder: onFamily, ...kind });
+    announced = announceSocketOrder(cache, placed, account, { isThirdPartyOrder: onFamily, ...kind });
   } catch (failure) {
     fail(failure);
     return nothing;
@@ -99,7 +94,7 @@ export const prepareOrder = (
   const place = async () => {
     // Trading on paper may have begun meanwhile, and this order is a real one.
     if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) uncount();
-    else await retrySocketOrder(cache, row, deskNow().account, onFamily, announced).catch(fail);
+    else await retrySocketOrder(cache, placed, deskNow().account, onFamily, announced).catch(fail);
   };
   return { place, uncount };
 };

@@ -1,114 +1,49 @@
 import { BrokersAlias, ORDER_TAG } from '../../model';
+import { getInstrumentData } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
-import type { NormalizedOrder, OwnPendingOrder } from '../records';
-import { transformOrderData } from './orderFields';
-import { resolveOrderTradingSymbol } from './resolveOrderTradingSymbol';
+import { isOpen, type ReportedOrder, type StreamFormat } from '../duties/format';
+import type { OwnPendingOrder } from '../records';
+import { streamFormats } from '../streams/formats';
+import { plainChange, plainOrder } from '../streams/rows';
 
-/** An order that has been moved towards the market is as pending as a new one. */
-const CHANGED = ['open pending', 'modified'];
-
-const PENDING_ORDER_STATUSES = [
-  'pendingnew',
-  'new',
-  'partiallyfilled',
-  'pendingreplace',
-  'replaced',
-  'pending',
-  'open',
-  ...CHANGED,
-];
-
-const word = (status: unknown): string => textIn(status).trim().toLowerCase();
-
-/** The orders of a book that may still fill. */
-export const pendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias): NormalizedOrder[] =>
-  transformOrderData(rows, broker).filter(({ OrderStatus }) =>
-    PENDING_ORDER_STATUSES.includes(word(OrderStatus)),
-  );
-
-const sides: Partial<Record<string, 'BUY' | 'SELL'>> = { b: 'BUY', buy: 'BUY', s: 'SELL', sell: 'SELL' };
-
-/** At Kotak the program's orders come without `GuiOrdId`, and their tag does not always come back. */
-const mayBeOwn = ({ GuiOrdId, strategyCode }: BrokerRow, broker: BrokersAlias): boolean =>
-  broker === BrokersAlias.KOTAK && !GuiOrdId && !strategyCode;
-
-/** The program's orders that may still fill. In doubt an order counts as one: an exit beside it would sell twice. */
-export const ownPendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias) =>
-  Promise.all(
-    rows
-      .flatMap((row) => pendingOrders([row], broker).map((order) => ({ row, order })))
-      .filter(
-        ({ row, order }) =>
-          textIn(order.orderUniqueIdentifier).startsWith(ORDER_TAG) || mayBeOwn(row, broker),
-      )
-      .map(
-        async ({ order }): Promise<OwnPendingOrder> => ({
-          side: sides[word(order.OrderSide)],
-          tradingSymbol: (await resolveOrderTradingSymbol(order).catch(() => '')) || undefined,
-          quantity:
-            numberIn(order.LeavesQuantity) || numberIn(order.OrderQuantity) - numberIn(order.FilledQuantity),
-        }),
-      ),
-  );
-
-/** Which orders of a broker can be cancelled, and by what they are named. */
-interface CancelRule {
-  statusOf(row: BrokerRow): unknown;
-  isOpen(status: string): boolean;
-  idOf(row: BrokerRow): unknown;
-}
-
-const among =
-  (...open: string[]) =>
-  (status: string) =>
-    open.includes(status) || CHANGED.includes(status);
-
-const unless =
-  (...ended: string[]) =>
-  (status: string) =>
-    status !== '' && !status.includes('reject') && !ended.includes(status);
-
-const commonRule: CancelRule = {
-  statusOf: (row) => row.status || row.ordSt,
-  isOpen: unless('execute', 'complete', 'cancelled'),
-  idOf: (row) => row.order_id ?? row.nOrdNo,
+/** The paper account has no stream, but an order book. */
+const paperFormat: Pick<StreamFormat, 'readOrder' | 'changeOf'> = {
+  readOrder: (row) => ({
+    ...plainOrder(BrokersAlias.PAPERTRADE, row),
+    isCarried: true,
+    tradingSymbol: textIn(row.tradingsymbol),
+    instrumentId: textIn(row.instrument_token),
+    unfilled: numberIn(row.quantity),
+    placedAt: Date.parse(textIn(row.order_timestamp)) || '',
+  }),
+  changeOf: plainChange,
 };
 
-const cancelRules: Record<BrokersAlias, CancelRule> = {
-  // It finds nothing in an XTS book, whose orders are cancelled by segment.
-  [BrokersAlias.XTS]: commonRule,
-  [BrokersAlias.UPSTOX]: commonRule,
-  [BrokersAlias.PAPERTRADE]: commonRule,
-  [BrokersAlias.KOTAK]: commonRule,
-  [BrokersAlias.ANGLEONE]: {
-    statusOf: (row) => row.status || row.orderstatus,
-    isOpen: among('open', 'pending'),
-    idOf: (row) => row.orderid,
-  },
-  [BrokersAlias.MULTITRADE]: {
-    statusOf: (row) => row.status || row.orderstatus,
-    isOpen: among('open', 'pending'),
-    idOf: (row) => row.order_id,
-  },
-  [BrokersAlias.Zerodha]: {
-    statusOf: (row) => row.status,
-    isOpen: unless('complete', 'cancelled'),
-    idOf: (row) => row.order_id,
-  },
-  [BrokersAlias.GREEK]: {
-    statusOf: (row) => row.order_status,
-    isOpen: unless('traded', 'cancelled'),
-    idOf: (row) => row.gorderid,
-  },
-  [BrokersAlias.KAMBALA]: {
-    statusOf: (row) => row.status,
-    isOpen: among('pendingnew', 'new', 'replaced', 'pending', 'open'),
-    idOf: (row) => row.norenordno,
-  },
+export const orderFormatOf = (broker: BrokersAlias) => streamFormats[broker] ?? paperFormat;
+
+/** The orders of a book; their options are known only once the instrument lists are there. */
+export const ordersIn = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
+  rows.map(orderFormatOf(broker).readOrder);
+
+/** The orders of a book that may still fill. */
+export const pendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
+  ordersIn(rows, broker).filter(isOpen);
+
+/** The program's orders that may still fill. In doubt an order counts as one: an exit beside it would sell twice. */
+export const ownPendingOrders = async (
+  rows: readonly BrokerRow[],
+  broker: BrokersAlias,
+): Promise<OwnPendingOrder[]> => {
+  await getInstrumentData();
+  return pendingOrders(rows, broker)
+    .filter(({ tag, isDoubtful }) => tag.startsWith(ORDER_TAG) || (isDoubtful && !tag))
+    .map(({ side, tradingSymbol, unfilled }) => ({
+      side: tradingSymbol ? side : undefined,
+      tradingSymbol: tradingSymbol || undefined,
+      quantity: unfilled,
+    }));
 };
 
 /** The ids of the orders that can be cancelled, whoever has placed them. */
-export const cancellableIds = (rows: readonly BrokerRow[], broker: BrokersAlias): string[] => {
-  const { statusOf, isOpen, idOf } = cancelRules[broker] ?? commonRule;
-  return rows.filter((row) => isOpen(word(statusOf(row)))).map((row) => textIn(idOf(row)));
-};
+export const cancellableIds = (rows: readonly BrokerRow[], broker: BrokersAlias): string[] =>
+  pendingOrders(rows, broker).map((order) => textIn(orderFormatOf(broker).changeOf(order).appOrderID));

@@ -1,25 +1,17 @@
 import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
-import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
+import type { Fill, StreamFormat } from '../duties/format';
 import {
   averageOf,
   completionOf,
   listedOption,
   orNone,
-  plainEndings,
   replacing,
   sideIn,
   sidesOf,
-  stateReader,
+  stateIn,
+  typeIn,
 } from './rows';
-
-const stateOf = stateReader(plainEndings, 'open pending', 'modified');
-
-/** An end counts in either of the two fields; whether an order is open, `orderstatus` alone tells. */
-const stateIn = ({ status, orderstatus }: BrokerRow): ReportedOrder['state'] => {
-  const ending = stateOf(status);
-  return ending && ending !== 'open' && orderstatus !== 'complete' ? ending : stateOf(orderstatus);
-};
 
 const newPosition = ({ row }: Fill): BrokerRow => {
   const {
@@ -91,17 +83,20 @@ export const angelOneFormat: StreamFormat = {
     id: textIn(row.orderid),
     tag: textIn(row.ordertag),
     status: textIn(row.status),
-    state: stateIn(row),
+    state: stateIn(row.orderstatus, row.status),
     reason: textIn(row.text),
     isCarried: row.producttype === 'CARRYFORWARD',
-    ...listedOption(BrokersAlias.ANGLEONE, { id: row.symboltoken }),
+    ...listedOption(BrokersAlias.ANGLEONE, { id: row.symboltoken, side: row.transactiontype ?? '' }),
     shownSymbol: textIn(row.tradingsymbol),
+    brokerSymbol: textIn(row.tradingsymbol),
     side: sideIn(row.transactiontype),
     quantity: numberIn(row.quantity),
     unfilled: numberIn(row.quantity) - numberIn(row.filledshares),
     limitPrice: numberIn(row.price),
     averagePrice: numberIn(row.averageprice),
     stopPrice: numberIn(row.triggerprice),
+    type: typeIn(row.ordertype),
+    placedAt: textIn(row.exchtime),
   }),
   changeOf: ({ row, id, tag, quantity, limitPrice }) => ({
     appOrderID: id,

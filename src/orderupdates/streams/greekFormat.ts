@@ -2,24 +2,27 @@ import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { greekSymbol } from '../positions/greek';
-import { adding, listedOption, orNone, replacing, sidesOf, stateReader } from './rows';
-
-/** The socket says "Executed", "Cancel" and "Reject"; the order book "Traded", "Cancelled" and "RMS Rejected". */
-const stateOf = stateReader(
-  { executed: 'filled', traded: 'filled', cancel: 'cancelled', cancelled: 'cancelled', reject: 'rejected' },
-  'open pending',
-  'modified',
-);
+import {
+  adding,
+  listedOption,
+  namesSide,
+  orNone,
+  replacing,
+  restOf,
+  sideIn,
+  sidesOf,
+  stateIn,
+  typeIn,
+} from './rows';
 
 const readOrder = (row: BrokerRow): ReportedOrder => {
-  const status = textIn(row.order_status);
-  const state = status.includes('Rejected') ? 'rejected' : stateOf(status);
-  const tradingSymbol = greekSymbol(textIn(row.symbol));
+  const state = stateIn(row.order_status);
+  const tradingSymbol = namesSide(row.side) ? greekSymbol(textIn(row.symbol)) : '';
   return {
     row,
     id: textIn(row.gorderid),
     tag: textIn(row.userTag || row.tag),
-    status,
+    status: textIn(row.order_status),
     state,
     reason: textIn(row.reason),
     isCarried: true,
@@ -27,12 +30,15 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     shownSymbol: state === 'cancelled' ? textIn(row.tradeSymbol) : tradingSymbol,
     instrumentId:
       Number(row.exch_token) || listedOption(BrokersAlias.GREEK, { symbol: tradingSymbol }).instrumentId || 0,
-    side: textIn(row.side) === '1' ? 'BUY' : 'SELL',
+    brokerSymbol: textIn(row.symbol),
+    side: sideIn(row.side),
     quantity: numberIn(row.qty),
-    unfilled: numberIn(row.pending_qty),
+    unfilled: restOf(state, row.qty, row.pending_qty),
     limitPrice: numberIn(row.price),
     averagePrice: numberIn(row.AvgTrdPrice),
     stopPrice: numberIn(row.trigger_price),
+    type: typeIn(row.order_type),
+    placedAt: numberIn(row.LogTime) * 1000,
   };
 };
 
@@ -97,12 +103,6 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
 
 export const greekFormat: StreamFormat = {
   readOrder,
-  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
-    symbol: tradingSymbol,
-    tradingsymbol: tradingSymbol,
-    exch_token: instrumentId,
-    pending_quantity: quantity,
-  }),
   changeOf: ({ row, id, tag, unfilled, limitPrice, stopPrice }) => ({
     appOrderID: id,
     instrument_token: textIn(row.token),
@@ -130,7 +130,7 @@ export const greekFormat: StreamFormat = {
     read: readFill,
     idOf: fillId,
     wholeOrderOf: (row) =>
-      !row.tradeid && stateOf(row.order_status) === 'filled' ? textIn(row.eorderid) : '',
+      !row.tradeid && stateIn(row.order_status) === 'filled' ? textIn(row.eorderid) : '',
     holdsPart,
     positions: orNone(rowsAt('data')),
     isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken),

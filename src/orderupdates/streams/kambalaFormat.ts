@@ -2,25 +2,16 @@ import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, type RowsPlace, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { isPositionOf, positionAfter } from './kambalaPosition';
-import { listedOption, orNone, sideIn, stateReader } from './rows';
-
-const stateOf = stateReader(
-  { complete: 'filled', cancel: 'cancelled', canceled: 'cancelled', cancelled: 'cancelled' },
-  'open pending',
-  'modified',
-);
-
-/** `status` tells how an order has ended; whether it is open, `st_intrn` tells first. */
-const stateIn = ({ status, st_intrn }: BrokerRow): ReportedOrder['state'] => {
-  const ending = /REJECT/i.test(textIn(status)) ? 'rejected' : stateOf(status);
-  if (ending && ending !== 'open') return ending;
-  return stateOf(st_intrn || status) === 'open' ? 'open' : undefined;
-};
+import { listedOption, orNone, sideIn, stateIn, typeIn } from './rows';
 
 const readOrder = (row: BrokerRow): ReportedOrder => {
-  const option = listedOption(BrokersAlias.KAMBALA, { id: row.token, symbol: row.tsym });
+  const option = listedOption(BrokersAlias.KAMBALA, {
+    id: row.token,
+    symbol: row.tsym,
+    side: row.trantype ?? '',
+  });
   const name = textIn(row.cname || row.dname);
-  const state = stateIn(row);
+  const state = stateIn(row.status, row.st_intrn);
   const reason = textIn(row.rejreason).trim() || textIn(row.reason).trim();
   return {
     row,
@@ -32,12 +23,15 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     isCarried: true,
     ...option,
     shownSymbol: name && name !== row.tsym ? name : option.tradingSymbol || textIn(row.tsym || row.token),
+    brokerSymbol: textIn(row.cname || row.tsym),
     side: sideIn(row.trantype),
     quantity: numberIn(row.qty),
     unfilled: Math.max(numberIn(row.pending_quantity), 0) || numberIn(row.qty) - numberIn(row.fillshares),
     limitPrice: numberIn(row.prc || row.price),
     averagePrice: numberIn(row.avgprc),
-    stopPrice: numberIn(row.trgprc),
+    stopPrice: numberIn(row.trgprc || row.rprc),
+    type: typeIn(row.prctyp),
+    placedAt: textIn(row.norentm),
   };
 };
 
@@ -80,12 +74,6 @@ const merging = (rows: BrokerRow[], message: BrokerRow, isSame: (row: BrokerRow)
 
 export const kambalaFormat: StreamFormat = {
   readOrder,
-  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
-    token: instrumentId,
-    symbol: tradingSymbol,
-    tradingsymbol: tradingSymbol,
-    pending_quantity: quantity,
-  }),
   changeOf: ({ row, id, tag, instrumentId, tradingSymbol, quantity, limitPrice }) => ({
     appOrderID: id,
     instrument_token: instrumentId,

@@ -1,15 +1,7 @@
 import { BrokersAlias, readOrderTag } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
-import type { ReportedOrder, StreamFormat } from '../duties/format';
-import { listedOption, orNone, plainEndings, sideIn, stateReader } from './rows';
-
-const stateOf = stateReader(plainEndings, 'open pending', 'modified');
-
-/** `ordSt` tells how an order has ended; whether it is open, `stat` tells first. */
-const stateIn = ({ stat, ordSt }: BrokerRow): ReportedOrder['state'] => {
-  const ending = stateOf(ordSt);
-  return ending && ending !== 'open' ? ending : stateOf(stat || ordSt);
-};
+import type { StreamFormat } from '../duties/format';
+import { listedOption, orNone, sideIn, stateIn, typeIn } from './rows';
 
 /** What has been traded in a day only grows: a reading has overtaken a message that tells of less. */
 const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
@@ -17,20 +9,24 @@ const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
 
 export const kotakFormat: StreamFormat = {
   readOrder: (row) => {
-    const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, { symbol: row.trdSym });
+    const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, {
+      symbol: row.trdSym,
+      side: row.trnsTp ?? '',
+    });
     const tag = textIn(row.strategyCode);
     return {
       row,
       id: textIn(row.nOrdNo),
       tag,
       status: textIn(row.stat),
-      state: stateIn(row),
+      state: stateIn(row.stat, row.ordSt),
       reason: textIn(row.rejRsn),
       isCarried: row.prod === 'NRML',
       // The program's orders come without `GuiOrdId`, and their tag does not always come back.
       isDoubtful: !row.GuiOrdId && !readOrderTag(tag).isOwn,
       tradingSymbol,
       shownSymbol: textIn(row.trdSym),
+      brokerSymbol: textIn(row.trdSym),
       instrumentId: Number(row.tok) || instrumentId,
       side: sideIn(row.trnsTp),
       quantity: numberIn(row.qty),
@@ -38,13 +34,10 @@ export const kotakFormat: StreamFormat = {
       limitPrice: numberIn(row.prc),
       averagePrice: numberIn(row.avgPrc),
       stopPrice: numberIn(row.trgPrc),
+      type: typeIn(row.prcTp),
+      placedAt: textIn(row.ordDtTm),
     };
   },
-  fieldsToPlace: ({ tradingSymbol, instrumentId }, quantity) => ({
-    tok: instrumentId,
-    tradingsymbol: tradingSymbol,
-    quantity,
-  }),
   changeOf: ({ row, id, tag, instrumentId, limitPrice, stopPrice }) => ({
     appOrderID: id,
     instrument_token: instrumentId,

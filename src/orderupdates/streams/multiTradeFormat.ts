@@ -1,13 +1,7 @@
 import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
-import { adding, averageOf, orNone, plainChange, plainOrder, replacing, sidesOf, stateReader } from './rows';
-
-const stateOf = stateReader(
-  { execute: 'filled', cancel: 'cancelled', reject: 'rejected' },
-  'open pending',
-  'unknown',
-);
+import { adding, averageOf, orNone, plainChange, plainOrder, replacing, sidesOf } from './rows';
 
 /** `parent_order_id` stays with an order, `exchange_order_id` finds its row, `order_id` changes and cancels it. */
 const readOrder = (row: BrokerRow): ReportedOrder => {
@@ -15,7 +9,6 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
   return {
     ...order,
     id: textIn(row.parent_order_id ?? row.order_id),
-    state: stateOf(row.status),
     isCarried: true,
     shownSymbol: order.tradingSymbol || order.shownSymbol,
   };
@@ -62,10 +55,6 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
 
 export const multiTradeFormat: StreamFormat = {
   readOrder,
-  fieldsToPlace: ({ tradingSymbol }, quantity) => ({
-    tradingsymbol: tradingSymbol,
-    pending_quantity: String(quantity),
-  }),
   changeOf: plainChange,
 
   orderBook: rowsAt('data'),

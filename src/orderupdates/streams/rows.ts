@@ -4,32 +4,57 @@ import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import type { Fill, KnownOfOrder, ReportedOrder } from '../duties/format';
 
-const OPEN_STATUSES = ['pendingnew', 'new', 'replaced', 'pending', 'open'];
+const among = (...words: string[]) => new Set(words);
 
-/** Reads a broker's status, in any letter case: its words for an end, and for an open order beyond the common ones. */
-export const stateReader = (endings: Record<string, ReportedOrder['state']>, ...open: string[]) => {
-  const states = new Map<string, ReportedOrder['state']>([
-    ...[...OPEN_STATUSES, ...open].map((status) => [status, 'open'] as const),
-    ...Object.entries(endings),
-  ]);
-  return (status: unknown): ReportedOrder['state'] => states.get(textIn(status).toLowerCase());
+/** All brokers' words for how far an order is. */
+const states = {
+  filled: among('filled', 'complete', 'execute', 'executed', 'traded'),
+  cancelled: among('cancelled', 'canceled', 'cancel'),
+  open: among(
+    ...['pendingnew', 'new', 'replaced', 'modified', 'pending', 'open', 'open pending'],
+    ...['trigger pending', 'trigger_pending', 'unknown'],
+  ),
 };
 
-/** As Zerodha, Upstox, Kotak and AngelOne say it. */
-export const plainEndings = { complete: 'filled', cancelled: 'cancelled', rejected: 'rejected' } as const;
+const stateOf = (word: string): ReportedOrder['state'] => {
+  if (states.open.has(word)) return 'open';
+  if (states.filled.has(word)) return 'filled';
+  if (states.cancelled.has(word)) return 'cancelled';
+  return word.includes('reject') ? 'rejected' : 'busy';
+};
+
+/** Where a broker has several words for it, an end that one of them tells counts, else the first. */
+export const stateIn = (...statuses: unknown[]): ReportedOrder['state'] => {
+  const told = statuses.flatMap((status) => textIn(status).trim().toLowerCase() || []).map(stateOf);
+  return told.find((state) => state !== 'open' && state !== 'busy') ?? told[0];
+};
 
 export const sideIn = (word: unknown): ReportedOrder['side'] =>
-  /^B(UY)?$/i.test(textIn(word)) ? 'BUY' : 'SELL';
+  /^(B(UY)?|1)$/i.test(textIn(word)) ? 'BUY' : 'SELL';
+
+/** Some brokers tell of an order that was taken back that nothing is left, though it was not filled. */
+export const restOf = (state: ReportedOrder['state'], quantity: unknown, rest: unknown): number =>
+  numberIn(rest) || (state === 'cancelled' || state === 'rejected' ? numberIn(quantity) : 0);
+
+/** Without a side an order names no option either: nothing is placed for it. */
+export const namesSide = (word: unknown): boolean => /^(B(UY)?|S(ELL)?|1|2)$/i.test(textIn(word));
+
+const types: Partial<Record<string, string>> = {
+  ...{ l: 'LIMIT', lmt: 'LIMIT', limit: 'LIMIT', mkt: 'MARKET', market: 'MARKET' },
+  ...{ 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' },
+};
+
+export const typeIn = (word: unknown): string => types[textIn(word).toLowerCase()] ?? textIn(word);
 
 /** The program's symbol and the broker's id of an option, found by id or else by the broker's symbol. */
 export const listedOption = (
   broker: BrokersAlias,
-  { id, symbol }: { id?: unknown; symbol?: unknown },
+  { id, symbol, side = 'BUY' }: { id?: unknown; symbol?: unknown; side?: unknown },
 ): { tradingSymbol: TradingSymbol; instrumentId: InstrumentId } => {
   const instruments = loadedInstruments();
   const list = instruments && instrumentsOf(instruments, broker);
   const row = id ? list?.byId(textIn(id)) : list?.byBrokerSymbol(textIn(symbol));
-  return list && row
+  return list && row && namesSide(side)
     ? { tradingSymbol: list.symbolOf(row), instrumentId: list.idOf(row) }
     : { tradingSymbol: '', instrumentId: Number(id) || textIn(id) };
 };
@@ -71,15 +96,19 @@ export const plainOrder = (broker: BrokersAlias, row: BrokerRow): Omit<ReportedO
   id: textIn(row.order_id),
   tag: textIn(row.tag),
   status: textIn(row.status),
+  state: stateIn(row.status),
   reason: textIn(row.status_message),
-  ...listedOption(broker, { id: row.instrument_token }),
+  ...listedOption(broker, { id: row.instrument_token, side: row.transaction_type ?? '' }),
   shownSymbol: textIn(row.tradingsymbol),
+  brokerSymbol: textIn(row.tradingsymbol),
   side: sideIn(row.transaction_type),
   quantity: numberIn(row.quantity),
   unfilled: numberIn(row.quantity) - numberIn(row.filled_quantity),
   limitPrice: numberIn(row.price),
   averagePrice: numberIn(row.average_price),
   stopPrice: numberIn(row.trigger_price),
+  type: typeIn(row.order_type),
+  placedAt: textIn(row.order_timestamp),
 });
 
 export const plainChange = ({ row, tag, limitPrice, stopPrice }: ReportedOrder): ModifyOrderRequest => ({

@@ -1,14 +1,11 @@
 import { BrokersAlias } from '../../model';
 import { rowsAt } from '../brokerRows';
 import type { StreamFormat } from '../duties/format';
-import { plainChange, plainEndings, plainOrder, stateReader } from './rows';
-
-const stateOf = stateReader(plainEndings, 'open pending', 'modified');
+import { plainChange, plainOrder } from './rows';
 
 export const upstoxFormat: StreamFormat = {
   readOrder: (row) => ({
     ...plainOrder(BrokersAlias.UPSTOX, row),
-    state: stateOf(row.status),
     isCarried: true,
     // The one notice of this stream names the option after the reason.
     shownSymbol: '',

@@ -1,43 +1,35 @@
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
-import { sideIn, stateReader } from './rows';
+import { namesSide, restOf, sideIn, stateIn, typeIn } from './rows';
 
-const stateOf = stateReader({
-  partiallyfilled: 'partlyFilled',
-  filled: 'filled',
-  cancelled: 'cancelled',
-  rejected: 'rejected',
-});
-
-/** Some servers tell of an ended order that nothing is left, though it was never filled. */
 const unfilledOf = (row: BrokerRow): number =>
   row.CumulativeQuantity === undefined
-    ? numberIn(row.LeavesQuantity)
+    ? restOf(stateIn(row.OrderStatus), row.OrderQuantity, row.LeavesQuantity)
     : numberIn(row.OrderQuantity) - numberIn(row.CumulativeQuantity);
 
 const fillId = (row: BrokerRow): string => textIn(row.ExecutionID);
 
-const readOrder = (row: BrokerRow): ReportedOrder => {
-  const status = textIn(row.OrderStatus);
-  return {
-    row,
-    id: textIn(row.AppOrderID),
-    tag: textIn(row.OrderUniqueIdentifier),
-    status,
-    state: stateOf(status),
-    reason: textIn(row.CancelRejectReason),
-    isCarried: row.ProductType === 'NRML',
-    tradingSymbol: textIn(row.TradingSymbol),
-    shownSymbol: textIn(row.TradingSymbol),
-    instrumentId: Number(row.ExchangeInstrumentID),
-    side: sideIn(row.OrderSide),
-    quantity: numberIn(row.OrderQuantity),
-    unfilled: unfilledOf(row),
-    limitPrice: numberIn(row.OrderPrice),
-    averagePrice: numberIn(row.OrderAverageTradedPrice),
-    stopPrice: row.OrderType === 'StopLimit' ? numberIn(row.OrderStopPrice) : 0,
-  };
-};
+const readOrder = (row: BrokerRow): ReportedOrder => ({
+  row,
+  id: textIn(row.AppOrderID),
+  tag: textIn(row.OrderUniqueIdentifier),
+  status: textIn(row.OrderStatus),
+  state: stateIn(row.OrderStatus),
+  reason: textIn(row.CancelRejectReason),
+  isCarried: row.ProductType === 'NRML',
+  tradingSymbol: namesSide(row.OrderSide) ? textIn(row.TradingSymbol) : '',
+  shownSymbol: textIn(row.TradingSymbol),
+  brokerSymbol: textIn(row.TradingSymbol),
+  instrumentId: Number(row.ExchangeInstrumentID),
+  side: sideIn(row.OrderSide),
+  quantity: numberIn(row.OrderQuantity),
+  unfilled: unfilledOf(row),
+  limitPrice: numberIn(row.OrderPrice),
+  averagePrice: numberIn(row.OrderAverageTradedPrice),
+  stopPrice: row.OrderType === 'StopLimit' ? numberIn(row.OrderStopPrice) : 0,
+  type: typeIn(row.OrderType),
+  placedAt: textIn(row.OrderGeneratedDateTime),
+});
 
 const positionAfter = ({ row, side, quantity, price }: Fill, position: BrokerRow | undefined): BrokerRow => {
   const isBuy = side === 'BUY';
@@ -65,7 +57,6 @@ const positionAfter = ({ row, side, quantity, price }: Fill, position: BrokerRow
 
 export const xtsFormat: StreamFormat = {
   readOrder,
-  fieldsToPlace: (_order, quantity) => ({ LeavesQuantity: quantity }),
   changeOf: ({ row, id, tag, unfilled, limitPrice }) => ({
     appOrderID: id,
     modifiedProductType: textIn(row.ProductType),

@@ -1,18 +1,8 @@
 import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, StreamFormat } from '../duties/format';
-import {
-  averageOf,
-  completionOf,
-  plainChange,
-  plainEndings,
-  plainOrder,
-  replacing,
-  sidesOf,
-  stateReader,
-} from './rows';
+import { averageOf, completionOf, plainChange, plainOrder, replacing, sidesOf } from './rows';
 
-const stateOf = stateReader(plainEndings, 'open pending');
 const netRows = rowsAt('data', 'net');
 const dayRows = rowsAt('data', 'day');
 
@@ -55,12 +45,7 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
 };
 
 export const zerodhaFormat: StreamFormat = {
-  readOrder: (row) => ({
-    ...plainOrder(BrokersAlias.Zerodha, row),
-    state: stateOf(row.status),
-    isCarried: row.product === 'NRML',
-  }),
-  fieldsToPlace: ({ tradingSymbol }, quantity) => ({ tradingsymbol: tradingSymbol, quantity }),
+  readOrder: (row) => ({ ...plainOrder(BrokersAlias.Zerodha, row), isCarried: row.product === 'NRML' }),
   changeOf: plainChange,
 
   orderBook: rowsAt('data'),

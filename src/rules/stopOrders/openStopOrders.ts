@@ -8,15 +8,14 @@ import {
   primaryBrokerKey,
   userSettingsKey,
 } from '../../model';
-import { type ReportedOrder, readOrders, withdrawOrder, xtsFormat } from '../../orderupdates/page';
+import { isOpen, type ReportedOrder, readOrders, withdrawOrder, xtsFormat } from '../../orderupdates/page';
 import { areStopsAtBroker } from './areStopsAtBroker';
 
 /** The primary's orders, as the page has its book. */
 export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOrder[] =>
   readOrders(xtsFormat, cache.getQueryData(orderBookKey(primary.id))?.data);
 
-export const isOpenStopOrder = ({ stopPrice, state }: ReportedOrder): boolean =>
-  stopPrice > 0 && (state === 'open' || state === 'partlyFilled');
+export const isOpenStopOrder = (order: ReportedOrder): boolean => order.stopPrice > 0 && isOpen(order);
 
 /**
  * A position as it will be when the exits on their way have filled, and when the story shows the stop orders that the

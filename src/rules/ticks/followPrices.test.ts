@@ -21,6 +21,7 @@ import {
 } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
+import type { ReportedOrder } from '../../orderupdates/page';
 import type { IpcBridge } from '../../shell/bridge/page';
 import { positionValueKey } from '../keys';
 import { positionOf } from '../testing/positions';
@@ -148,10 +149,10 @@ test('a closed position loses its levels, one without a lot size keeps them', ()
 });
 
 test('paper limit orders fill once, at a price better than their limit', () => {
-  const order = { Broker: 'PaperTrade' as const, symbol: CALL, OrderQuantity: '65', AppOrderID: '17' };
-  cache.setQueryData(limitOrderKey(7), { ...order, OrderSide: 'BUY', OrderPrice: '100' });
-  cache.setQueryData(limitOrderKey(8), { ...order, OrderSide: 'SELL', OrderPrice: 100 });
-  cache.setQueryData(limitOrderKey('NSE_FO|7'), { ...order, OrderSide: 'BUY', OrderPrice: '100' });
+  const order = { tradingSymbol: CALL, quantity: 65, id: '17' } as ReportedOrder;
+  cache.setQueryData(limitOrderKey(7), { ...order, side: 'BUY', limitPrice: 100 });
+  cache.setQueryData(limitOrderKey(8), { ...order, side: 'SELL', limitPrice: 100 });
+  cache.setQueryData(limitOrderKey('NSE_FO|7'), { ...order, side: 'BUY', limitPrice: 100 });
   tick(50, 'NSE_FO|8', 'Upstox');
   for (const price of [100, 99.95, 99.9]) tick(price, 7, 'PaperTrade');
   for (const price of [99, 100, 100.05]) tick(price, 8, 'PaperTrade');

@@ -9,26 +9,24 @@ const watches = cacheFamily(limitOrderKey);
 export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy, sell }: TickPage): void => {
   const watch = watches.read(cache, id);
   if (!watch) return;
-  const limit = Number(watch.OrderPrice);
-  const isBuy = watch.OrderSide === 'BUY' && price < limit;
-  if (!isBuy && !(watch.OrderSide === 'SELL' && price > limit)) return;
+  const { side, limitPrice, tradingSymbol, quantity } = watch;
+  const isBuy = side === 'BUY';
+  if (isBuy ? price >= limitPrice : price <= limitPrice) return;
 
   // Gone before the order is on its way: the next tick must not fill it again.
   cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });
-  const tradingSymbol = String(watch.symbol);
   const [, , type, strike] = tradingSymbol.split(' ');
   const order = {
     strikePrice: Number(strike),
     type: type as OptionType,
     tradingSymbol,
-    order_id: Number(watch.AppOrderID),
+    order_id: Number(watch.id),
     logContext: {
       strikePrice: strike,
       message: 'User Action Limit Orders Triggered',
       executedAt: now(),
     },
   };
-  const quantity = Number(watch.OrderQuantity);
   if (isBuy) void buy({ ...order, exitQty: quantity });
   else void sell({ ...order, orderQuantity: quantity, isHedge: false });
 };

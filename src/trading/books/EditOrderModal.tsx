@@ -10,12 +10,10 @@ import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId } from 'react';
-import type { ModifyOrderRequest } from '../../gateway';
 import { DEFAULT_TICK_SIZE } from '../../model';
-import type { NormalizedOrder } from '../../orderupdates';
 import { logInfo } from '../../shell/logging/page';
 import { ignoreWheel } from '../quantity/QuantityField';
-import { faultIn, modifyRequestOf } from './orderActions';
+import { changeTo, faultIn, type OrderChange } from './orderActions';
 
 const BoxStyled = styled(Box)(({ theme }) => ({
   position: 'absolute',
@@ -31,9 +29,8 @@ const BoxStyled = styled(Box)(({ theme }) => ({
 
 interface EditOrderModalProps {
   isEditModalOpen: boolean;
-  order: NormalizedOrder;
   onClose: () => void;
-  onSubmit: (change: ModifyOrderRequest) => void;
+  onSubmit: (change: OrderChange) => void;
   /** "MARKET" or "LIMIT". */
   modifiedOrderType: string;
   setModifiedOrderType: (type: string) => void;
@@ -45,7 +42,6 @@ interface EditOrderModalProps {
 /** Asks for another type or limit price of an open order. */
 export const EditOrderModal = ({
   isEditModalOpen,
-  order,
   onClose,
   onSubmit,
   modifiedOrderType,
@@ -57,7 +53,7 @@ export const EditOrderModal = ({
 
   const save = (event: SubmitEvent) => {
     event.preventDefault();
-    const change = modifyRequestOf(order, modifiedOrderType, modifiedLimitPrice);
+    const change = changeTo(modifiedOrderType, modifiedLimitPrice);
     const fault = faultIn(change);
     if (fault) {
       enqueueSnackbar(fault, { variant: 'error' });

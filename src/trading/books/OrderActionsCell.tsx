@@ -3,17 +3,17 @@ import Edit from '@mui/icons-material/Edit';
 import Refresh from '@mui/icons-material/Refresh';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
-import type { NormalizedOrder } from '../../orderupdates';
-import { canCancel, canModify, canRetry, retryQuantity } from './orderActions';
+import type { ReportedOrder } from '../../orderupdates/page';
+import { canCancel, canModify, canRetry } from './orderActions';
 
 export interface OrderActions {
-  onModify: (order: NormalizedOrder) => void;
-  onCancel: (order: NormalizedOrder) => void;
-  onRetry: (order: NormalizedOrder) => void;
+  onModify: (order: ReportedOrder) => void;
+  onCancel: (order: ReportedOrder) => void;
+  onRetry: (order: ReportedOrder) => void;
 }
 
 interface OrderActionsCellProps extends OrderActions {
-  data?: NormalizedOrder;
+  data?: ReportedOrder;
 }
 
 /** What can be done with the order of a row. */
@@ -32,7 +32,7 @@ export const OrderActionsCell = ({ data: order, onModify, onCancel, onRetry }: O
         </IconButton>
       )}
       {canRetry(order) && (
-        <Tooltip title={`Retry Order With ${retryQuantity(order)} Quantity`} placement="right">
+        <Tooltip title={`Retry Order With ${order.unfilled} Quantity`} placement="right">
           <IconButton size="small" edge="end" onClick={() => onRetry(order)}>
             <Refresh fontSize="small" />
           </IconButton>

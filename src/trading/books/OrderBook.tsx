@@ -2,15 +2,13 @@ import { useTheme } from '@mui/material/styles';
 import { useMemo, useState } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { useInstrumentStoreContext } from '../../model/page';
-import type { NormalizedOrder } from '../../orderupdates';
-import { rowsOf, transformOrderData } from '../../orderupdates/page';
+import { ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 import { BookGrid } from './BookGrid';
 import { EditOrderModal } from './EditOrderModal';
-import { editedType } from './orderActions';
 import { buildOrderBookColumns } from './orderColumns';
 import { useOrderActions } from './useOrderActions';
 
-const nameOf = ({ AppOrderID }: NormalizedOrder) => AppOrderID;
+const nameOf = ({ id }: ReportedOrder) => id;
 
 /** The day's orders of the account whose positions are shown, each with what can still be done about it. */
 export const OrderBook = () => {
@@ -20,21 +18,18 @@ export const OrderBook = () => {
   const { data } = useXtsOrderBook(positionBroker);
   const { handleModifyOrderSubmit, handleCancelOrder, handleRetryOrder } = useOrderActions();
   const [isEditModalOpen, setIsEditModalOpen] = useState(false);
-  const [edited, setEdited] = useState<NormalizedOrder | null>(null);
+  const [edited, setEdited] = useState<ReportedOrder | null>(null);
   const [modifiedLimitPrice, setModifiedLimitPrice] = useState('');
   const [modifiedOrderType, setModifiedOrderType] = useState('LIMIT');
 
-  const orders = useMemo(
-    () => transformOrderData(rowsOf(data?.data, brokerName), brokerName),
-    [data, brokerName],
-  );
+  const orders = useMemo(() => ordersIn(rowsOf(data?.data, brokerName), brokerName), [data, brokerName]);
   const columns = useMemo(
     () =>
       buildOrderBookColumns(brokerName, mode, {
         onModify: (order) => {
           setEdited(order);
-          setModifiedLimitPrice(String(order.OrderPrice ?? ''));
-          setModifiedOrderType(editedType(order));
+          setModifiedLimitPrice(String(order.limitPrice || ''));
+          setModifiedOrderType(order.type);
           setIsEditModalOpen(true);
         },
         onCancel: handleCancelOrder,
@@ -54,7 +49,6 @@ export const OrderBook = () => {
       {edited && (
         <EditOrderModal
           isEditModalOpen={isEditModalOpen}
-          order={edited}
           onClose={closeDialog}
           onSubmit={(change) => handleModifyOrderSubmit(edited, change)}
           modifiedOrderType={modifiedOrderType}

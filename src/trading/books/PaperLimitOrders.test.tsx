@@ -3,7 +3,8 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { orderBookKey } from '../../execution';
-import { limitOrderKey, type NormalizedOrder } from '../../orderupdates';
+import { limitOrderKey } from '../../orderupdates';
+import { ordersIn, type ReportedOrder } from '../../orderupdates/page';
 import { PaperLimitOrders, waitingOrders } from './PaperLimitOrders';
 
 const store = vi.hoisted(() => ({ positionBroker: { id: -1, brokerName: 'PaperTrade' } }));
@@ -13,9 +14,9 @@ vi.mock(import('../../model/page'), async (original) => ({
 }));
 
 /** "5 New on 40" is the order 5 for the instrument 40. */
-const orderOf = (text: string): NormalizedOrder => {
-  const [id, OrderStatus, , instrumentId] = text.split(' ');
-  return { Broker: 'PaperTrade', AppOrderID: id === '?' ? undefined : Number(id), OrderStatus, instrumentId };
+const orderOf = (text: string): ReportedOrder => {
+  const [id, status, , instrument_token] = text.split(' ');
+  return ordersIn([{ order_id: id === '?' ? undefined : id, status, instrument_token }], 'PaperTrade')[0]!;
 };
 
 it.each([
@@ -27,7 +28,7 @@ it.each([
   ['an order without an id does not wait yet', ['? New on 40'], {}],
   ['an instrument may have a name for an id', ['1 New on NSE_FO|40'], { 'NSE_FO|40': 1 }],
 ])('%s', (_, orders, waiting) => {
-  const found = [...waitingOrders(orders.map(orderOf))].map(([id, order]) => [id, order.AppOrderID]);
+  const found = [...waitingOrders(orders.map(orderOf))].map(([id, order]) => [id, Number(order.id)]);
   expect(Object.fromEntries(found)).toEqual(waiting);
 });
 
@@ -41,7 +42,7 @@ it('leaves no paper order to the tick once another account is shown', () => {
     </QueryClientProvider>
   );
   const { rerender } = render(page());
-  expect(cache.getQueryData(limitOrderKey(40))).toMatchObject({ AppOrderID: 1 });
+  expect(cache.getQueryData(limitOrderKey(40))).toMatchObject({ id: '1' });
 
   store.positionBroker = { id: 1, brokerName: 'xts' };
   rerender(page());

@@ -3,18 +3,16 @@ import { useEffect } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
 import { BrokersAlias } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
-import { limitOrderKey, type NormalizedOrder } from '../../orderupdates';
-import { rowsOf, transformOrderData } from '../../orderupdates/page';
+import { limitOrderKey } from '../../orderupdates';
+import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
 /** For each instrument the open order that its price may fill, the last of them. */
-export const waitingOrders = (orders: readonly NormalizedOrder[]): Map<string, NormalizedOrder> => {
+export const waitingOrders = (orders: readonly ReportedOrder[]): Map<string, ReportedOrder> => {
   // Filled without its id, an order that the account service has not answered would fill a second time.
-  const known = orders.filter(({ AppOrderID }) => AppOrderID !== undefined);
+  const known = orders.filter(({ id }) => id !== '');
   // A change shows as a further row until then: the last one counts.
-  const current = new Map(known.map((order) => [String(order.AppOrderID), order]));
-  const open = [...current.values()].filter(
-    ({ OrderStatus }) => OrderStatus !== 'Execute' && OrderStatus !== 'Cancelled',
-  );
+  const current = new Map(known.map((order) => [order.id, order]));
+  const open = [...current.values()].filter(isOpen);
   return new Map(open.map((order) => [String(order.instrumentId), order]));
 };
 
@@ -27,7 +25,7 @@ export const PaperLimitOrders = () => {
 
   useEffect(() => {
     if (brokerName !== BrokersAlias.PAPERTRADE) return;
-    const waiting = waitingOrders(transformOrderData(rowsOf(data?.data, brokerName), brokerName));
+    const waiting = waitingOrders(ordersIn(rowsOf(data?.data, brokerName), brokerName));
     for (const [instrument, order] of waiting) cache.setQueryData(limitOrderKey(instrument), order);
     // Taken back once they are out of date: after a change to live trading, the tick would fill them at the broker.
     return () => {

@@ -1,6 +1,6 @@
 import type { GridApi } from 'ag-grid-community';
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { NormalizedOrder } from '../../orderupdates';
+import { ordersIn, type ReportedOrder } from '../../orderupdates/page';
 import { downloadSheet } from '../export/downloadSheet';
 import type { NormalizedTrade } from '../records';
 import { exportOrders, exportTrades } from './exportRows';
@@ -26,17 +26,11 @@ const gridOf = <Row>(rows: Row[], ...sorted: string[]) =>
 const lastFile = () => vi.mocked(downloadSheet).mock.lastCall!;
 beforeEach(() => vi.clearAllMocks());
 
-const order: NormalizedOrder = {
-  Broker: 'multitrade',
-  symbol: 'NIFTY2681124500CE',
-  OrderQuantity: '130',
-  OrderAverageTradedPrice: '0.00',
-  OrderPrice: '101.5',
-  AppOrderID: 1234567890123,
-};
+const row = { quantity: '130', average_price: '0.00', price: '101.5', order_id: 1234567890123 };
+const [order] = ordersIn([row], 'multitrade') as [ReportedOrder];
 
 it('exports orders as they are shown, their own prices only once they are filled', () => {
-  exportOrders(gridOf([order, { ...order, OrderAverageTradedPrice: 101.456 }]));
+  exportOrders(gridOf([order, { ...order, averagePrice: 101.456 }]));
   const [fileName, { name, rows }] = lastFile();
   expect([fileName, name]).toEqual(['OrderBook_20260810_090507.xlsx', 'Orders']);
   const place = (header: string) => rows[0]!.indexOf(header);
@@ -48,7 +42,7 @@ it('exports orders as they are shown, their own prices only once they are filled
   expect(rows[1]![place('Order ID')]).toBe('1234567890123');
   expect(place('Exchange Transact Time')).toBe(-1);
 
-  exportOrders(gridOf([order, { ...order, ExchangeTransactTime: '09:00' }]));
+  exportOrders(gridOf([order, { ...order, row: { ExchangeTransactTime: '09:00' } }]));
   expect(lastFile()[1].rows.map((row) => row[8])).toEqual(['Exchange Transact Time', undefined, '09:00']);
 });
 

@@ -1,9 +1,11 @@
 import type { GridApi } from 'ag-grid-community';
 import dayjs from 'dayjs';
 import { now } from '../../model';
-import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
+import type { BrokerValue } from '../../orderupdates';
+import type { ReportedOrder } from '../../orderupdates/page';
 import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downloadSheet';
 import type { NormalizedTrade } from '../records';
+import { shownOrderTime } from './orderTime';
 
 /** Header to what stands below it, from the left. */
 type Columns<Row> = Record<string, (row: Row) => Cell>;
@@ -18,22 +20,22 @@ const price = (value: BrokerValue | undefined): Cell =>
 /** As text: a spreadsheet rounds long ids. */
 const id = (value: BrokerValue | undefined): Cell => value?.toString();
 
-const transactTime: Columns<NormalizedOrder> = {
-  'Exchange Transact Time': (order) => order.ExchangeTransactTime,
+const transactTime: Columns<ReportedOrder> = {
+  'Exchange Transact Time': ({ row }) => row.ExchangeTransactTime as Cell,
 };
 
-const orderColumns = (orders: readonly NormalizedOrder[]): Columns<NormalizedOrder> => ({
-  Symbol: (order) => order.symbol,
-  Type: (order) => order.OrderType,
-  'Order Side': (order) => order.OrderSide,
-  Quantity: (order) => quantity(order.OrderQuantity),
-  'Remaining Quantity': (order) => quantity(order.LeavesQuantity),
-  'Order Price': (order) => price(order.OrderAverageTradedPrice),
-  Status: (order) => order.OrderStatus,
-  Date: (order) => order.OrderGeneratedDateTime,
-  ...(orders.some((order) => order.ExchangeTransactTime) && transactTime),
-  'Order ID': (order) => id(order.AppOrderID),
-  'Error Message': (order) => order.CancelRejectReason,
+const orderColumns = (orders: readonly ReportedOrder[]): Columns<ReportedOrder> => ({
+  Symbol: (order) => order.brokerSymbol,
+  Type: (order) => order.type,
+  'Order Side': (order) => order.side,
+  Quantity: (order) => order.quantity,
+  'Remaining Quantity': (order) => order.unfilled,
+  'Order Price': (order) => price(order.averagePrice),
+  Status: (order) => order.status,
+  Date: shownOrderTime,
+  ...(orders.some(({ row }) => row.ExchangeTransactTime) && transactTime),
+  'Order ID': (order) => order.id,
+  'Error Message': (order) => order.reason,
 });
 
 const tradeColumns: Columns<NormalizedTrade> = {
@@ -63,7 +65,7 @@ const shownRows = <Row>(grid: GridApi<Row>): Row[] => {
 
 const timeOfExport = (): string => dayjs(now()).format('YYYYMMDD_HHmmss');
 
-export const exportOrders = (grid: GridApi<NormalizedOrder>): Promise<void> => {
+export const exportOrders = (grid: GridApi<ReportedOrder>): Promise<void> => {
   const orders = shownRows(grid);
   return downloadSheet(`OrderBook_${timeOfExport()}.xlsx`, sheetOf('Orders', orders, orderColumns(orders)));
 };

@@ -1,30 +1,21 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { BrokersAlias } from '../../model';
-import { rowsOf, transformOrderData } from '../../orderupdates/page';
+import { ordersIn, rowsOf } from '../../orderupdates/page';
 import { transformTradeBookData } from './tradeFields';
 
 it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
-  ['Greek', { side: 2, order_type: 4 }, { OrderSide: 'SELL', OrderType: 'SLM' }],
-  ['Greek', { side: '1', order_type: '1' }, { OrderSide: 'BUY', OrderType: 'LIMIT' }],
-  ['Kambala', { trantype: 'S', prctyp: 'LMT' }, { OrderSide: 'SELL', OrderType: 'LIMIT', LeavesQuantity: 0 }],
-  [
-    'Kambala',
-    { qty: '150', fillshares: '75', prctyp: 'SL-LMT' },
-    { LeavesQuantity: 75, OrderType: 'SL-LMT' },
-  ],
-  ['Kambala', { cname: '', tsym: 'SENSEX2681380000PE' }, { symbol: 'SENSEX2681380000PE' }],
-  ['AngleOne', { unfilledshares: 0, unFldSz: '65' }, { LeavesQuantity: 0 }],
-  ['AngleOne', { unFldSz: '65' }, { LeavesQuantity: '65' }],
-  ['Kambala', { qty: 150 }, { LeavesQuantity: 150, OrderQuantity: 150 }],
-  ['PaperTrade', { instrument_token: '7', tag: null }, { instrument_token: '7', instrumentId: '7' }],
+  ['xts', { OrderStatus: 'PendingReplace' }, { state: 'busy' }],
+  ['multitrade', { status: 'unknown' }, { state: 'open' }],
+  ['Greek', { side: 2, order_type: 4 }, { side: 'SELL', type: 'SLM' }],
+  ['Greek', { side: '1', order_type: '1' }, { side: 'BUY', type: 'LIMIT' }],
+  ['Greek', { order_status: 'Cancelled', qty: 130, pending_qty: 0 }, { unfilled: 130 }],
+  ['Kambala', { trantype: 'S', prctyp: 'LMT' }, { side: 'SELL', type: 'LIMIT', unfilled: 0 }],
+  ['Kambala', { qty: '150', fillshares: '75', prctyp: 'SL-LMT' }, { unfilled: 75, type: 'SL-LMT' }],
+  ['Kambala', { cname: '', tsym: 'SENSEX2681380000PE' }, { brokerSymbol: 'SENSEX2681380000PE' }],
+  ['AngleOne', { quantity: '130', filledshares: '65' }, { unfilled: 65 }],
+  ['PaperTrade', { instrument_token: '7', tag: null, status: 'New' }, { instrumentId: '7', state: 'open' }],
 ])('reads an order of %s: %o', (broker, row, order) => {
-  expect(transformOrderData([row], broker)[0]).toMatchObject({ Broker: broker, ...order });
-});
-
-it('leaves out what a row lacks', () => {
-  expect(transformOrderData([{ status: 'open', tag: null }], 'Zerodha')).toEqual([
-    { Broker: 'Zerodha', OrderStatus: 'open' },
-  ]);
+  expect(ordersIn([row], broker)[0]).toMatchObject(order);
 });
 
 it.each<[BrokersAlias, row: Record<string, unknown>, trade: object]>([
@@ -54,10 +45,4 @@ it.each<[BrokersAlias, book: unknown, count: number]>([
   ['Zerodha', undefined, 0],
 ])('finds the rows of a book of %s: %o', (broker, book, count) => {
   expect(rowsOf(book, broker)).toHaveLength(count);
-});
-
-it('shows no rows of an unknown broker', () => {
-  const error = vi.spyOn(console, 'error').mockReturnValue();
-  expect(transformOrderData([{}], 'Other' as BrokersAlias)).toEqual([]);
-  expect(error).toHaveBeenCalledWith('No field mapping found for broker: Other');
 });

@@ -1,6 +1,6 @@
 import type { ColDef } from 'ag-grid-community';
 import { BrokersAlias, type ThemeMode } from '../../model';
-import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
+import type { ReportedOrder } from '../../orderupdates/page';
 import { readable } from '../../ui/page';
 import { idColumn, numberColumn, symbolColumn, textColumn, timeColumn } from './bookColumns';
 import { withExport } from './ExportHeader';
@@ -8,69 +8,58 @@ import { exportOrders } from './exportRows';
 import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
 import { shownOrderTime } from './orderTime';
 
-const statusColours: Partial<Record<string, (mode: ThemeMode) => string>> = {
-  pendingnew: readable.info,
-  open: readable.info,
-  new: readable.info,
-  partiallyfilled: readable.warning,
-  filled: readable.success,
-  pendingreplace: readable.success,
-  replaced: readable.success,
-  complete: readable.success,
-  cancelled: readable.error,
-  rejected: readable.error,
-  cancel: readable.error,
-  reject: readable.error,
-};
+const colours = {
+  open: 'info',
+  busy: 'warning',
+  filled: 'success',
+  cancelled: 'error',
+  rejected: 'error',
+} as const;
 
-const statusColour = (status: BrokerValue | undefined, mode: ThemeMode): string | undefined =>
-  statusColours[String(status).toLowerCase()]?.(mode);
-
-/** The price at which an order was filled, or may be. */
-const shownPrice = ({ OrderAverageTradedPrice, OrderPrice }: NormalizedOrder): number =>
-  Number(OrderAverageTradedPrice) || Number(OrderPrice) || 0;
+const exchangeTimeOf = ({ data }: { data?: ReportedOrder }) => data?.row.ExchangeTransactTime;
 
 /** The columns for the orders of one broker kind. */
 export const buildOrderBookColumns = (
   broker: BrokersAlias,
   mode: ThemeMode,
   actions: OrderActions,
-): ColDef<NormalizedOrder>[] => [
-  { ...symbolColumn, headerName: 'Symbol', field: 'symbol' },
-  { ...textColumn, headerName: 'Type', field: 'OrderType' },
-  { ...textColumn, headerName: 'Order Side', field: 'OrderSide' },
-  { ...numberColumn, headerName: 'Quantity', field: 'OrderQuantity' },
-  { ...numberColumn, headerName: 'Rem Qty', field: 'LeavesQuantity' },
+): ColDef<ReportedOrder>[] => [
+  { ...symbolColumn, headerName: 'Symbol', field: 'brokerSymbol' },
+  { ...textColumn, headerName: 'Type', field: 'type' },
+  { ...textColumn, headerName: 'Order Side', field: 'side' },
+  { ...numberColumn, headerName: 'Quantity', field: 'quantity' },
+  { ...numberColumn, headerName: 'Rem Qty', field: 'unfilled' },
   {
     ...numberColumn,
     headerName: 'Order Price',
-    colId: 'OrderAverageTradedPrice',
-    valueGetter: ({ data }) => data && shownPrice(data),
+    colId: 'price',
+    // At which it was filled, or may be.
+    valueGetter: ({ data }) => data && (data.averagePrice || data.limitPrice),
     valueFormatter: ({ value }) => value?.toFixed(2),
     filter: false,
   },
   {
     ...textColumn,
     headerName: 'Status',
-    field: 'OrderStatus',
+    field: 'status',
     minWidth: 130,
-    cellStyle: ({ value }) => ({ color: statusColour(value, mode) ?? 'inherit' }),
+    cellStyle: ({ data }) => ({ color: data?.state ? readable[colours[data.state]](mode) : 'inherit' }),
   },
   {
     ...timeColumn,
     headerName: 'Date',
-    field: 'OrderGeneratedDateTime',
+    field: 'placedAt',
     initialSort: 'desc',
-    valueFormatter: ({ data }) => (data ? String(shownOrderTime(data)) : ''),
+    valueFormatter: ({ data }) => (data ? shownOrderTime(data) : ''),
     filterValueGetter: ({ data }) => data && shownOrderTime(data),
   },
   // XTS has short ids, and needs the room for one more column.
-  { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'AppOrderID' },
-  { ...idColumn, headerName: 'Unique Id', field: 'orderUniqueIdentifier' },
+  { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'id' },
+  { ...idColumn, headerName: 'Unique Id', field: 'tag' },
   {
     ...textColumn,
     headerName: 'Error Msg',
-    field: 'CancelRejectReason',
+    field: 'reason',
     tooltip: ({ value }) => value,
   },
   {
@@ -84,6 +73,6 @@ export const buildOrderBookColumns = (
     ...withExport(exportOrders),
   },
   ...(broker === BrokersAlias.XTS
-    ? [{ ...timeColumn, headerName: 'Exchange Transact Time', field: 'ExchangeTransactTime' as const }]
+    ? [{ ...timeColumn, headerName: 'Exchange Transact Time', valueGetter: exchangeTimeOf }]
     : []),
 ];

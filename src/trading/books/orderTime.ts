@@ -1,5 +1,4 @@
-import { BrokersAlias } from '../../model';
-import type { BrokerValue, NormalizedOrder } from '../../orderupdates';
+import type { ReportedOrder } from '../../orderupdates/page';
 
 const indianTime = new Intl.DateTimeFormat('en-IN', {
   timeZone: 'Asia/Kolkata',
@@ -12,9 +11,6 @@ const indianTime = new Intl.DateTimeFormat('en-IN', {
   hour12: true,
 });
 
-/** When an order was made, as its broker writes it; Greek and the paper account have no time of day to read. */
-export const shownOrderTime = ({ Broker, OrderGeneratedDateTime: time }: NormalizedOrder): BrokerValue => {
-  if (!time || (Broker !== BrokersAlias.GREEK && Broker !== BrokersAlias.PAPERTRADE)) return time ?? '';
-  const date = new Date(Broker === BrokersAlias.GREEK ? Number(time) * 1000 : time);
-  return Number.isNaN(date.getTime()) ? time : indianTime.format(date).replace(/\s/g, ' ');
-};
+/** When an order was made, as its broker writes it, or else in India's time. */
+export const shownOrderTime = ({ placedAt }: ReportedOrder): string =>
+  typeof placedAt === 'number' ? indianTime.format(placedAt).replace(/\s/g, ' ') : placedAt;

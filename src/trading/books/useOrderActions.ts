@@ -9,13 +9,12 @@ import {
   useExitMultiplePositions,
   verifyOrder,
 } from '../../execution/page';
-import { catchErrors, type ModifyOrderRequest } from '../../gateway';
+import { catchErrors } from '../../gateway';
 import { BrokersAlias, now } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
-import type { NormalizedOrder } from '../../orderupdates';
-import { resolveOrderTradingSymbol, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
+import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
+import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
-import { legOf } from './orderActions';
+import { legOf, type OrderChange, orderIdOf } from './orderActions';
 
 const sayWhy = (failure: unknown): void => {
   const answer = catchErrors(failure);
@@ -24,8 +23,8 @@ const sayWhy = (failure: unknown): void => {
   enqueueSnackbar(reason || 'Something went wrong', { variant: 'error' });
 };
 
-const sayUnknown = ({ symbol }: NormalizedOrder): void => {
-  const notice = `The order for ${symbol} was not sent: its option or its side is not known.`;
+const sayUnknown = ({ brokerSymbol }: ReportedOrder): void => {
+  const notice = `The order for ${brokerSymbol} was not sent: its option or its side is not known.`;
   enqueueSnackbar(notice, { variant: 'error' });
 };
 
@@ -54,20 +53,28 @@ export const useOrderActions = () => {
       else buy({ ...order, exitQty: netQuantity });
     };
 
-    const handleModifyOrderSubmit = async (order: NormalizedOrder, change: ModifyOrderRequest) => {
+    /** As the broker wants it named. */
+    const requestFor = (order: ReportedOrder) => {
+      const request = orderFormatOf(positionBroker.brokerName).changeOf(order);
+      return { ...request, appOrderID: orderIdOf(request.appOrderID) };
+    };
+
+    const handleModifyOrderSubmit = async (order: ReportedOrder, change: OrderChange) => {
       if (!isPaper) {
-        await modify({ modifiedOrder: change, broker: positionBroker }).catch(sayWhy);
+        const whole = { modifiedOrderQuantity: order.quantity, modifiedStopPrice: 0 };
+        const modifiedOrder = { ...requestFor(order), ...whole, ...change };
+        await modify({ modifiedOrder, broker: positionBroker }).catch(sayWhy);
         return;
       }
       // A paper order is changed by placing it again under its own id.
-      const leg = legOf(order, String(order.symbol));
+      const leg = legOf(order);
       if (!leg) return sayUnknown(order);
       place(
-        { ...leg, netQuantity: change.modifiedOrderQuantity },
+        { ...leg, netQuantity: order.quantity },
         {
-          orderType: change.modifiedOrderType,
+          orderType: change.modifiedOrderType === 'LIMIT' ? 'Limit' : 'Market',
           limitPrice: change.modifiedLimitPrice,
-          order_id: Number(order.AppOrderID),
+          order_id: Number(order.id),
           logContext: {
             strikePrice: leg.strikePrice,
             message: 'User Action Modify Order',
@@ -77,8 +84,8 @@ export const useOrderActions = () => {
       );
     };
 
-    const handleCancelOrder = async (order: NormalizedOrder) => {
-      const appOrderID = order.AppOrderID!;
+    const handleCancelOrder = async (order: ReportedOrder) => {
+      const { appOrderID } = requestFor(order);
       try {
         await cancel({ appOrderID });
       } catch (failure) {
@@ -90,10 +97,12 @@ export const useOrderActions = () => {
       if (isPaper) await verifyOrder(cache);
     };
 
-    const handleRetryOrder = async (order: NormalizedOrder) => {
+    const handleRetryOrder = async (listed: ReportedOrder) => {
       const executedAt = now();
-      const tradingSymbol = await resolveOrderTradingSymbol(order).catch(() => '');
-      const leg = legOf(order, tradingSymbol);
+      // The book may have been read before the instrument lists were there.
+      await getInstrumentData().catch(() => {});
+      const order = orderFormatOf(positionBroker.brokerName).readOrder(listed.row);
+      const leg = legOf(order);
       if (!leg) return sayUnknown(order);
       const message = `User Action Retry Order From OrderBook ${leg.action === 'SELL' ? 'Sell' : 'Buy'}`;
       const logContext = { strikePrice: leg.strikePrice, message, executedAt, order };

@@ -9,7 +9,7 @@ import {
   useOrderStoreContext,
   useTimeStoreContext,
 } from '../../../model/page';
-import { rowsOf, transformOrderData, useExecutionCooldowns } from '../../../orderupdates/page';
+import { ordersIn, rowsOf, useExecutionCooldowns } from '../../../orderupdates/page';
 import { autoDeltaRuleKey } from '../../keys';
 import { usePositionValueForInstrument } from '../../positionValue/positionValue';
 import { sumNetValues } from '../../positionValue/summarize';
@@ -48,7 +48,7 @@ const PRICES_SETTLE = 250;
 const hasNewOrder = ({ cache, primary }: TickPage): boolean => {
   const broker = primary.isPaperTrade ? BrokersAlias.PAPERTRADE : primary.brokerName;
   const rows = rowsOf(cache.getQueryData(orderBookKey(primary.id))?.data, broker);
-  return transformOrderData(rows, broker).some(({ OrderStatus }) => OrderStatus === 'New');
+  return ordersIn(rows, broker).some(({ status }) => status === 'New');
 };
 
 /** The underlying's positions and their values while the rule is due; nothing while any of it is unknown. */
