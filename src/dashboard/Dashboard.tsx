@@ -3,7 +3,7 @@ import Card from '@mui/material/Card';
 import GlobalStyles from '@mui/material/GlobalStyles';
 import { BrokerMarketSubscription } from '../marketdata/page';
 import { MultiBrokerSubscriptions } from '../orderupdates/page';
-import { TickRules } from '../rules/page';
+import { RulesRunner, TickRules } from '../rules/page';
 import { PaperLimitOrders } from '../trading/page';
 import { NoticesInFooter, useUtilityStoreContext } from '../ui/page';
 import { BooksArea } from './BooksArea';
@@ -35,6 +35,7 @@ export const Dashboard = () => {
       {scrollBarStays}
       {instruments && <BrokerMarketSubscription {...instruments} />}
       <TickRules />
+      <RulesRunner />
       <PaperLimitOrders />
       <Box
         sx={{

@@ -11,13 +11,7 @@ import { useState } from 'react';
 import { AtmStraddleLabel, useInstrumentOhlc, usePrefetchOhlc } from '../marketdata/page';
 import { byExpiry, ExpiringInstrumentOptions, formatIsoExpiryDate, stocks } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
-import {
-  IepTicker,
-  RulesRunner,
-  SpotPriceTicker,
-  SyntheticFutureTicker,
-  useOpenSpotWindow,
-} from '../rules/page';
+import { IepTicker, SpotPriceTicker, SyntheticFutureTicker, useOpenSpotWindow } from '../rules/page';
 import { green, red, selectMenuProps } from '../ui/page';
 import { IndexSpotsWindow } from './headerBar/IndexSpotsWindow';
 import { useContractChoice } from './headerBar/useContractChoice';
@@ -151,7 +145,6 @@ export const InstrumentSelectionPanel = () => {
         </span>
         <VixTicker />
       </Box>
-      <RulesRunner />
       {spotWindow.popup}
     </Box>
   );

@@ -58,10 +58,12 @@ export { strikeLimitRefusal } from './placement/orderLimits';
 export {
   exitsUnderWay,
   hasOrderedSince,
+  isAllLeaving,
   isLeaving,
   type ListedOrder,
   quantityOnItsWay,
   quantityOrderedSince,
+  quantityResting,
   readAccountBooks,
   refuseIfLeaving,
   registerBookReader,

@@ -5,7 +5,7 @@ import { fetchServerTime } from './clock';
 const REFERENCE_LASTS = 15 * 60_000;
 const SECOND = 1000;
 /** 03:00 UTC: 08:30 in India, before the market opens. */
-const EXPIRY = { hour: 3, seconds: 5 };
+const EXPIRY = { hour: 3 };
 
 let timer: NodeJS.Timeout | undefined;
 
@@ -26,18 +26,18 @@ export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWi
   }, SECOND);
 };
 
-/** True once on every UTC day, within the first seconds of the expiry. */
+/** True once when an expiry has passed since the check before, also where the computer has slept over it. */
 export const createExpiryCheck = () => {
-  let lastDay = '';
-  return (time: number): boolean => {
+  const lastExpiry = (time: number) => {
     const date = new Date(time);
-    const day = date.toISOString().slice(0, 10);
-    const isDue =
-      date.getUTCHours() === EXPIRY.hour &&
-      date.getUTCMinutes() === 0 &&
-      date.getUTCSeconds() < EXPIRY.seconds &&
-      day !== lastDay;
-    if (isDue) lastDay = day;
+    const today = date.setUTCHours(EXPIRY.hour, 0, 0, 0);
+    return today <= time ? today : today - 86_400_000;
+  };
+  let told: number | undefined;
+  return (time: number): boolean => {
+    const expiry = lastExpiry(time);
+    const isDue = told !== undefined && expiry > told;
+    told = Math.max(told ?? expiry, expiry);
     return isDue;
   };
 };

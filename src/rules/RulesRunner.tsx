@@ -1,4 +1,3 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useIndexMetricsRecorder } from '../marketdata/page';
 import { useBrokerMtmSlTargetExit } from './engines/accountLimits';
 import { useAtmLimits } from './engines/atmLimits/useAtmLimits';
@@ -44,33 +43,9 @@ const engines: Record<string, () => void> = {
   useIndexMetricsRecorder,
 };
 
-/** Each header bar brings a runner. The one that has been there longest runs the rules, the others stand by. */
-const runners: symbol[] = [];
-const listeners = new Set<() => void>();
-
-const listen = (listener: () => void): (() => void) => {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-};
-const tell = (): void => {
-  for (const listener of listeners) listener();
-};
-
-/** Runs the rule engines while it is mounted, once in the page however often it is. Shows nothing. */
-export const RulesRunner = () => {
-  const [self] = useState(() => Symbol('runner'));
-  const isOnDuty = useSyncExternalStore(listen, () => runners[0] === self);
-  useEffect(() => {
-    runners.push(self);
-    tell();
-    return () => {
-      runners.splice(runners.indexOf(self), 1);
-      tell();
-    };
-  }, [self]);
-  if (!isOnDuty) return null;
-  return Object.entries(engines).map(([name, useEngine]) => <Engine key={name} useEngine={useEngine} />);
-};
+/** Runs the rule engines while it is mounted. Shows nothing. */
+export const RulesRunner = () =>
+  Object.entries(engines).map(([name, useEngine]) => <Engine key={name} useEngine={useEngine} />);
 
 const Engine = ({ useEngine }: { useEngine: () => void }) => {
   useEngine();

@@ -16,7 +16,9 @@ import { AppRoutes } from './AppRoutes';
 import { ContextProviders } from './ContextProviders';
 import { FloatingCommunityButton } from './footer/FloatingCommunityButton';
 import { Footer } from './footer/Footer';
+import { FullPageMessage } from './guards/FullPageMessage';
 import { TimeSyncGateManager } from './guards/TimeSyncGate';
+import { becomeOnlyPage } from './onlyPage';
 import { DownloadProgressModal } from './pushes/DownloadProgressModal';
 import { ServiceUnreachable } from './ServiceUnreachable';
 import { FamilyActions } from './screens';
@@ -25,12 +27,24 @@ import { AppNav } from './topBar/AppNav';
 
 const queryClient = createQueryCache();
 
+const ELSEWHERE_AFTER_MS = 1000;
+
+const openElsewhere = (
+  <FullPageMessage
+    mark="⧉"
+    title="Pavona is open in another tab"
+    text="Two of them would place every exit twice, so stop losses and rules act in the other one. Close it to go on here."
+  >
+    {null}
+  </FullPageMessage>
+);
+
 /** On these pages nobody trades yet; they stand alone. */
 const ACCOUNT_PAGES = ['/login', '/register', '/forget-password', '/verify', '/'];
 
 export const App = () => {
   const { pathname } = useLocation();
-  const [startup, setStartup] = useState<'loading' | StartupOutcome>('loading');
+  const [startup, setStartup] = useState<'loading' | 'elsewhere' | StartupOutcome>('loading');
   const [resetKey, setResetKey] = useState(0);
   const { appendLoading, removeLoading } = useLoading();
   const { access_token } = getUserData();
@@ -49,7 +63,11 @@ export const App = () => {
 
   const start = useEffectEvent(() => {
     appendLoading();
-    void load();
+    const told = setTimeout(() => setStartup('elsewhere'), ELSEWHERE_AFTER_MS);
+    void becomeOnlyPage().then(() => {
+      clearTimeout(told);
+      return load();
+    });
     const stopFlushes = [
       setupMtmPersistenceInterval(queryClient),
       setupIndexMetricsPersistenceInterval(queryClient),
@@ -66,6 +84,7 @@ export const App = () => {
   useEffect(() => start(), []);
 
   if (startup === 'loading') return null;
+  if (startup === 'elsewhere') return openElsewhere;
   if (startup === 'unreachable') {
     const signInAgain = () => {
       forgetUser(queryClient);

@@ -1,8 +1,10 @@
 import CloudOff from '@mui/icons-material/CloudOff';
 import Button from '@mui/material/Button';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { ErrorBoundary } from './guards/ErrorBoundary';
 import { FullPageMessage } from './guards/FullPageMessage';
+
+const RETRY_EVERY_MS = 5000;
 
 interface ServiceUnreachableProps {
   onRetry: () => Promise<void>;
@@ -20,12 +22,19 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
     await onRetry();
     setIsRetrying(false);
   };
+  const retryByItself = useEffectEvent(() => {
+    if (!isRetrying) void retry();
+  });
+  useEffect(() => {
+    const timer = setInterval(() => retryByItself(), RETRY_EVERY_MS);
+    return () => clearInterval(timer);
+  }, []);
   return (
     <ErrorBoundary>
       <FullPageMessage
         mark={<CloudOff fontSize="inherit" />}
         title="The account service cannot be reached"
-        text="Your sign-in and your rules are still here. Try again in a moment. Signing in again deletes the rules, stop losses and targets that are stored on this computer."
+        text="Stop losses and limits cannot act until it answers; it is asked every few seconds. Your sign-in and your rules are still here. Signing in again deletes the rules, stop losses and targets that are stored on this computer."
       >
         <Button variant="outlined" disabled={isRetrying} onClick={onSignInAgain}>
           Sign in again

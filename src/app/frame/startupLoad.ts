@@ -2,7 +2,14 @@ import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
 import { createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
-import { type BrokerAccount, brokerAccountsKey, isOn, primaryOf, xtsMarketSessionKey } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  isOn,
+  pause,
+  primaryOf,
+  xtsMarketSessionKey,
+} from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import type { AccountBootstrapData } from '../../model/user/records';
@@ -21,7 +28,7 @@ export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored'
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
   const isSignedIn = getUserData().access_token !== '';
   try {
-    const reply = await userPreloadData();
+    const reply = await askTwice(userPreloadData);
     if (!isSignedIn) {
       forgetUser(cache);
       return 'signedOut';
@@ -44,6 +51,16 @@ export const forgetUser = (cache: QueryClient): void => {
   cache.clear();
 };
 
+const ASK_AGAIN_MS = 2000;
+
+/** To forget a user deletes his stop losses, and a refusal may come from whatever stands before the service. */
+const askTwice = <Reply>(ask: () => Promise<Reply>): Promise<Reply> =>
+  ask().catch(async (failure) => {
+    if (!isRefusal(failure)) throw failure;
+    await pause(ASK_AGAIN_MS);
+    return ask();
+  });
+
 const isRefusal = (failure: unknown): boolean => [401, 403].includes(catchErrors(failure).statusCode ?? 0);
 
 /** Without a settings record, a profile and accounts an answer says nothing, least of all that there are none. */
@@ -55,12 +72,14 @@ const checked = (reply: AccountBootstrapData | null | undefined): AccountBootstr
 const restoreSessions = async (
   cache: QueryClient,
   received: readonly BrokerAccount[],
-): Promise<'seeded' | 'restored'> => {
+): Promise<StartupOutcome> => {
   if (received.length === 0) return 'seeded';
-  let outcome: 'seeded' | 'restored' = 'seeded';
+  let outcome: StartupOutcome = 'seeded';
   try {
     for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
-    const { success } = await createMultipleBrokerCredentials(accountsToLogIn(received));
+    const { success, isError } = await createMultipleBrokerCredentials(accountsToLogIn(received));
+    // The sessions of before have ended, and nobody has the new ones.
+    if (isError) return 'unreachable';
     const accounts = success?.length ? success : [...received];
     const primary = primaryOf(accounts)!;
     outcome = 'restored';

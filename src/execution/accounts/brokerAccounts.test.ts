@@ -142,7 +142,7 @@ describe('logging accounts in', () => {
     expect(await createMultipleBrokerCredentials([account(1)])).toMatchObject({ success: [] });
     expect(invoke).toHaveBeenCalledOnce();
 
-    invoke.mockResolvedValueOnce(session).mockRejectedValueOnce(new Error('offline'));
+    invoke.mockResolvedValueOnce(session).mockRejectedValue(new Error('offline'));
     expect(await createMultipleBrokerCredentials([account(1)])).toEqual({
       isError: true,
       message: 'Parallel verification failed',

@@ -4,6 +4,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   choosePrimaryBroker,
+  pause,
   setting,
   userSettingsKey,
   type XtsMarketSession,
@@ -122,9 +123,7 @@ export const createMultipleBrokerCredentials = async (
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
-  const results = await Promise.all(
-    accounts.map((account) => askBroker('fetchInteractiveLogin', account).catch(failedLogin)),
-  );
+  const results = await Promise.all(accounts.map(logInClearly));
   for (const [index, data] of accounts.entries()) {
     const login = results[index]!;
     if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });
@@ -132,13 +131,34 @@ export const createMultipleBrokerCredentials = async (
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {
-    const reply = await askAccountService('createMultipleUserBroker', {
-      reqPayload: { raw_datas: logins },
-      authToken: authToken(),
-    });
+    const reply = await saveLogins(logins);
     return { isError: false, success: reply?.data ?? [], failed };
   } catch (failure) {
     return { isError: true, message: 'Parallel verification failed', error: reasonOf(failure) };
+  }
+};
+
+/** A login without an answer may have ended the session of before all the same: only a second one tells. */
+const logInClearly = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
+  const logIn = () => askBroker('fetchInteractiveLogin', account).catch(failedLogin);
+  const login = await logIn();
+  return hasFailed(login) && /no answer|failed to fetch|socket|ECONN/i.test(login.message) ? logIn() : login;
+};
+
+const SAVE_TRIES = 5;
+const SAVE_AGAIN_MS = 1000;
+
+/** The login has ended the sessions of before: with those that are saved no order would leave, and no book be read. */
+const saveLogins = async (logins: AccountLogin[], tries = SAVE_TRIES): Promise<AccountListReply> => {
+  try {
+    return await askAccountService('createMultipleUserBroker', {
+      reqPayload: { raw_datas: logins },
+      authToken: authToken(),
+    });
+  } catch (failure) {
+    if (tries <= 1) throw failure;
+    await pause(SAVE_AGAIN_MS);
+    return saveLogins(logins, tries - 1);
   }
 };
 

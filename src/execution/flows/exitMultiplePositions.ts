@@ -1,9 +1,16 @@
 import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, setting, userSettingsKey } from '../../model';
+import {
+  type BrokerAccount,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  setting,
+  userSettingsKey,
+} from '../../model';
 import { getExchangeId } from '../../model/page';
 import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { strikeLimitRefusal } from '../placement/orderLimits';
 import type { FlowResult, OrderLeg, OrderTicket } from '../records';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
@@ -15,7 +22,21 @@ interface LegOrders extends FlowPage {
   logContext?: LogContext;
   /** On each account the sells wait for all its buys, and are not sent without them. */
   isRoll?: boolean;
+  /** The roll of a stop loss or a target: it closes, whatever becomes of the new strike. */
+  isLevel?: boolean;
 }
+
+/** Of several legs that open together: the lots of the smallest. */
+const smallestOf = ({ legs, isRoll, cache }: LegOrders): number | undefined => {
+  const openings = legs.filter(({ isExit, positionBroker }) => !isExit && !positionBroker);
+  if (isRoll || openings.length < 2) return undefined;
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const lots = openings.map(({ tradingSymbol, netQuantity }) => {
+    const [underlying = '', expiry] = tradingSymbol.split(' ');
+    return Math.abs(netQuantity) / (getInstrumentDetails(contracts, underlying, expiry).LotSize || 1);
+  });
+  return Math.min(...lots);
+};
 
 const ticketOf = async (
   leg: OrderLeg,
@@ -38,6 +59,7 @@ const ticketOf = async (
     tradingSymbol,
     logContext: orders.logContext,
     isExit: leg.isExit,
+    smallestLegLots: leg.isExit || leg.positionBroker ? undefined : smallestOf(orders),
     isWhole: leg.isWhole,
     isExitSecondary: leg.isExitSecondary,
     corrects: leg.corrects,
@@ -87,6 +109,17 @@ const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResul
 export const exitMultiplePositions = async (orders: LegOrders): Promise<FlowResult> => {
   const legs = orders.legs.filter(({ netQuantity }) => netQuantity !== 0);
   if (legs.length === 0) return 'successful';
+  const refusal =
+    orders.isRoll &&
+    !orders.isLevel &&
+    legs
+      .filter(({ isExit }) => !isExit)
+      .map((leg) => strikeLimitRefusal(orders.cache, leg))
+      .find(Boolean);
+  if (refusal) {
+    enqueueSnackbar(`The roll is not sent: ${refusal}`, { variant: 'error' });
+    return 'refused';
+  }
   try {
     return await placeLegs(legs, orders);
   } catch (failure) {

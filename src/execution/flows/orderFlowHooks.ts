@@ -41,6 +41,8 @@ export interface LegsInput {
   logContext?: LogContext;
   /** On each account the sells wait for all its buys, and are not sent without them. */
   isRoll?: boolean;
+  /** The roll of a stop loss or a target: it closes, whatever becomes of the new strike. */
+  isLevel?: boolean;
 }
 
 const asNumbers = ({ limitPrice, order_id }: CustomOrderInput) => ({

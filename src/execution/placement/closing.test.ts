@@ -12,7 +12,7 @@ import {
   sumOf,
 } from './ordersOnTheirWay';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 
 const account = accountOf(1);
 const read = vi.fn(async () => true);

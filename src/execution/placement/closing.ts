@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
@@ -27,6 +27,8 @@ interface Closing {
   /** Parts that wait for their occasion. */
   waiting: Set<Promise<unknown>>;
   watch?: Watch;
+  /** The notice that it is still open. */
+  told?: string;
 }
 
 interface Watch {
@@ -179,10 +181,38 @@ const settleOutcome = async (option: Option, account: BrokerAccount, sum: OrderS
 
 let notices = 0;
 
-const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): void => {
+const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): string => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} ${outcomes[outcome]}. Please check the order book.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `still-open-${++notices}` });
+  const key = `still-open-${++notices}`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key, persist: outcome === 'open' });
+  return key;
+};
+
+/** What is still open has no stop loss any more: the notice stays until it is closed. */
+const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: Closing): Promise<void> => {
+  if (closing.told) closeSnackbar(closing.told);
+  const key = nameOutcome(account, option.tradingSymbol, 'open');
+  closing.told = key;
+  const held = netOf(option);
+  do await pause(LOOK_AGAIN_MS);
+  while (closing.told === key && held > 0 && netOf(option) >= held);
+  if (held > 0) closeSnackbar(key);
+};
+
+/** An order of the trader's own that was to close the position would open one now. */
+const nameLeftOver = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const isLeft = (order: ListedOrder) =>
+    order.tradingSymbol === tradingSymbol && order.side === side && !sum.restingIds.includes(order.id);
+  if (!openOrdersOf(cache, accountId).some(isLeft)) return;
+  // The fill of the exit itself may not have been told yet.
+  const left = (await readOpenOrders(cache, accountId))?.filter(isLeft) ?? [];
+  if (left.length === 0 || netOf(option) !== 0) return;
+  const brokerId = orderLabel(account);
+  const list = left.map(({ unfilled }) => `${side} ${unfilled} ${tradingSymbol}`).join(', ');
+  const notice = `${brokerId} : ${list} waits at the broker and may now open a position.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `left-over-${++notices}` });
 };
 
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
@@ -254,6 +284,8 @@ export const watchExit = async (
     .finally(() => {
       closing.watch = undefined;
     });
-  if (outcome) nameOutcome(account, tradingSymbol, outcome);
+  if (outcome === 'open') void nameUntilClosed(option, account, closing);
+  else if (outcome) nameOutcome(account, tradingSymbol, outcome);
+  else if (watch.openedBefore !== undefined && netOf(option) === 0) void nameLeftOver(option, account, sum);
   if (sum.resting() > 0) void followResting(option, account, sum, closing);
 };

@@ -126,12 +126,20 @@ it.each<Case>([
     watched: '1+',
   },
   {
-    name: 'the last exit goes up to whole lots, and whoever stays open is watched',
+    name: 'whoever follows is flat with the primary, and whoever stays open is watched',
     accounts: [...small({ multiplier: 1.5 }), accountOf(3, { multiplier: 0 })],
     ticket: one,
     held: { 1: -65, 2: -195, 3: -65 },
-    orders: '1:65 2:130',
+    orders: '1:65 2:195',
     watched: '1 2 3',
+  },
+  {
+    name: 'what rounding has left to an account goes with a later copy, by less than a lot each time',
+    accounts: small(),
+    ticket: one,
+    held: { 1: -195, 2: -260 },
+    orders: '1:65 2:65',
+    watched: '1+ 2+',
   },
   {
     name: 'a copy below one lot asks nobody',

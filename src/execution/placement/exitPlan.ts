@@ -83,6 +83,8 @@ export interface ExitOfPrimary {
   isLast: boolean;
   /** In units, what its own cut leaves of the exit: for an account whose positions have never been read. */
   quantity: number;
+  /** What it holds afterwards; nothing where that is not known. */
+  keeps?: number;
 }
 
 export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
@@ -91,7 +93,11 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
   const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
   const left = standing && leftOf(standing);
+  // An exit that rests may never fill.
+  const held = standing && leftOf({ ...standing, resting: 0, stops: 0 });
+  const isUnknown = held === undefined || setting(market.settings, 'disable_primary');
   return {
+    keeps: isUnknown ? undefined : Math.max(0, held - (isThirdPartyOrder ? 0 : orderQuantity)),
     isLast: isLastExit(ticket, market, left),
     quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
   };
@@ -183,7 +189,7 @@ export const planExit = (
 ): ExitPlan => {
   const copyOf = (units: number) =>
     units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
-  const { isLast } = atPrimary;
+  const { isLast, keeps } = atPrimary;
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
     const share = Math.min(quantity, atPrimary.quantity * factor);
@@ -192,8 +198,14 @@ export const planExit = (
   }
   const shown = Math.max(0, standing.held + standing.entering);
   // 650 times 1.1 is a little more than eleven lots.
-  const upwards = isLast && shown > 0 ? Math.ceil(Number((quantity / lotSize).toFixed(6))) * lotSize : 0;
-  const wanted = Math.max(copyOf(quantity), upwards);
+  const upwards = (units: number) => Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
+  const isFollower = factor > 0 && !ticket.isSingleOrder;
+  // Copies are rounded one by one, and the multiplier may have changed since: what an account holds beyond its share of
+  // what the primary keeps goes with the next copy, by less than a lot each time, and all of it with the last one.
+  const surplus = isFollower && keeps !== undefined ? leftOf(standing) - upwards(keeps * factor) : 0;
+  const all = isLast && isFollower && !keeps ? leftOf(standing) : 0;
+  const most = shown > 0 ? upwards(quantity) : 0;
+  const wanted = Math.max(copyOf(quantity), all, isLast ? most : Math.min(surplus, most));
   const parts = partsOf(standing, wanted, lotSize);
   if (shown === 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };

@@ -41,3 +41,20 @@ it('follows a changed rate', () => {
   expect(orderQueueManager.getQueue(8, 10)).toMatchObject({ activeLanes: 10 });
   expect(orderQueueManager.getQueue(8, 2)).toMatchObject({ activeLanes: 2, laneDelay: 1000 });
 });
+
+it('keeps to the rate while an answer stays away, and lets the others pass', async () => {
+  const lanes = orderQueueManager.getQueue(9, 2);
+  const starts: number[] = [];
+  const order = async (answersAfter: number) => {
+    starts.push(Date.now());
+    await new Promise((resolve) => setTimeout(resolve, answersAfter));
+  };
+  for (const answersAfter of [20_000, 0, 20_000, 0, 20_000, 0, 0, 0])
+    void lanes.add(() => order(answersAfter));
+  await vi.runAllTimersAsync();
+  const inOneSecond = starts.map(
+    (start) => starts.filter((other) => other >= start && other < start + 1000).length,
+  );
+  expect(Math.max(...inOneSecond)).toBe(2);
+  expect(starts.at(-1)).toBeLessThan(10_000);
+});

@@ -39,12 +39,15 @@ export class OrderLanes {
   /** Settles with the task's result after the lane's rest, or with its failure at once. */
   add<Result>(task: () => Promise<Result>): Promise<Result> {
     const lane = this.currentLaneIndex++ % this.activeLanes;
-    const link = Promise.resolve(this.lanes[lane]).then(async () => {
+    const before = Promise.resolve(this.lanes[lane]);
+    const link = before.then(async () => {
       const result = await task();
       await pause(this.laneDelay);
       return result;
     });
-    this.lanes[lane] = link.catch(() => {});
+    // An answer that stays away holds no later order back for long.
+    const longest = before.then(() => pause(this.laneDelay + 1000));
+    this.lanes[lane] = Promise.race([link.catch(() => {}), longest]);
     return link;
   }
 }

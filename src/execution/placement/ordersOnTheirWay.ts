@@ -255,6 +255,11 @@ export const hasOrderedSince = (cache: QueryClient, accountId: number, moment: n
 
 const closingSide = ({ netQuantity }: Position): Side => (netQuantity < 0 ? 'BUY' : 'SELL');
 
+/** Whether exits on their way are closing all of a position: until then its stop loss has something to close. */
+export const isAllLeaving = (cache: QueryClient, accountId: number, position: Position): boolean =>
+  quantityOnItsWay(cache, accountId, position.tradingSymbol, closingSide(position)) >=
+  Math.abs(position.netQuantity);
+
 /** Whether a position is larger on the page than it will be in a moment. */
 export const isLeaving = (cache: QueryClient, accountId: number, position: Position): boolean =>
   position.netQuantity !== 0 &&

@@ -85,13 +85,18 @@ const followInitialLegs = (underlying: string, entry: AtmValuesEntry, quoteOf: Q
 const followAtmLegs = (entry: AtmValuesEntry, quoteOf: QuoteOf): AtmValuesEntry => {
   const ceQuote = quoteOf(entry.ceInstrumentId);
   const peQuote = quoteOf(entry.peInstrumentId);
-  if (entry.ceQuote === ceQuote && entry.peQuote === peQuote) return entry;
-  const atmValue = ceQuote === undefined || peQuote === undefined ? undefined : ceQuote + peQuote;
+  const areKnown = ceQuote !== undefined && peQuote !== undefined;
+  // After a jump the legs are those of the old strike until the new ones are found.
+  const atmValue = areKnown && areLegsAtm(entry) ? ceQuote + peQuote : undefined;
+  if (entry.ceQuote === ceQuote && entry.peQuote === peQuote && entry.atmValue === atmValue) return entry;
   return { ...entry, ceQuote, peQuote, atmValue };
 };
 
 const hasLegsAt = ({ ceInstrumentId, ceTradingSymbol }: AtmValuesEntry, strike: number): boolean =>
   Boolean(ceInstrumentId) && ceTradingSymbol?.split(' ').at(-1) === String(strike);
+
+const areLegsAtm = ({ atmPrice, ceTradingSymbol, peTradingSymbol }: AtmValuesEntry): boolean =>
+  [ceTradingSymbol, peTradingSymbol].every((symbol) => symbol?.split(' ').at(-1) === String(atmPrice));
 
 /** The entry with the legs that were found for its ATM strike; a side that was not found stays as it was. */
 export const takeAtmLegs = (entry: AtmValuesEntry, { ce, pe }: StrikeLegs): AtmValuesEntry => ({

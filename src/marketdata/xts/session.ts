@@ -17,6 +17,8 @@ import { loginAtXts, type XtsMarketAccess } from './marketApi';
 const SESSION_FRESH_FOR = 3_600_000;
 const LOGIN_AGAIN_MS = 5000;
 const LOGIN_PATIENCE_MS = 10_000;
+const LONGEST_PATIENCE_MS = 40_000;
+let patience = LOGIN_PATIENCE_MS;
 
 /**
  * The market session of an XTS primary account. It has nothing to do with the tokens of the broker login, and
@@ -67,7 +69,14 @@ const loginXtsMarketApi = async (
   { MarketUrl = '', MarketApiKey = '', MarketSecretKey = '' }: BrokerAccount,
   forgetSubscriptions: () => void,
 ): Promise<{ data: XtsMarketLoginReply }> => {
-  const reply = await within(LOGIN_PATIENCE_MS, loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey));
+  // A slow server never gets to answer one who gives up each time just before it does.
+  const reply = await within(patience, loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey)).catch(
+    (failure) => {
+      patience = Math.min(2 * patience, LONGEST_PATIENCE_MS);
+      throw failure;
+    },
+  );
+  patience = LOGIN_PATIENCE_MS;
   if (!reply.data.result?.token) throw new Error('The XTS server has answered without a session.');
   forgetSubscriptions();
   return reply;

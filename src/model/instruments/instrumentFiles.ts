@@ -56,6 +56,8 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
     const timer = setTimeout(() => request.abort(late), limit);
     return part.finally(() => clearTimeout(timer));
   };
+  const kept = 'caches' in globalThis ? await caches.open('instruments').catch(() => undefined) : undefined;
+  const latest = () => kept?.match(address);
   const reply = await within(
     BEGIN_MS,
     fetch(address, {
@@ -63,9 +65,16 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
       headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
       signal: request.signal,
     }),
-  );
-  if (!reply.ok) throw new Error(`Failed to fetch ${address}: ${reply.statusText}`);
-  return within(FILE_MS, reply.blob());
+  ).catch((failure: Error) => failure);
+  // Without the list of instruments no exit leaves: that of the page before is better than none.
+  if (reply instanceof Error || !reply.ok) {
+    const earlier = await latest();
+    if (earlier) return earlier.blob();
+    throw reply instanceof Error ? reply : new Error(`Failed to fetch ${address}: ${reply.statusText}`);
+  }
+  const file = await within(FILE_MS, reply.blob());
+  void kept?.put(address, new Response(file)).catch(() => {});
+  return file;
 };
 
 /** Bytes that are read in one go: a few milliseconds' worth. */

@@ -1,7 +1,7 @@
 import type { DataTag, QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, pause } from '../../model';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
 import { isNoData, rowsIn } from '../freshReading';
@@ -9,7 +9,7 @@ import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { readOrders } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
-import { HeardPositions } from './heardPositions';
+import { HeardPositions, READ_AGAIN_MS } from './heardPositions';
 
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
@@ -51,7 +51,17 @@ export class CachedBooks {
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
-    this.#heard = new HeardPositions(cache, this.#keys, brokerName);
+    this.#heard = new HeardPositions(cache, this.#keys, brokerName, {
+      readAgain: () => void readAfresh(cache, this.#keys.positions, refetch.positions),
+      filled: () =>
+        this.orders
+          .filter(({ isCarried, tradingSymbol }) => isCarried && tradingSymbol)
+          .map(({ tradingSymbol, side, quantity, unfilled }) => ({
+            tradingSymbol,
+            side,
+            units: quantity - unfilled,
+          })),
+    });
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
       const meanwhile = book === 'positions' ? this.#positionsMeanwhile(delay) : undefined;
@@ -81,8 +91,16 @@ export class CachedBooks {
 
   /** Answers whether the broker's own answer has come. */
   async read(book: ListedBook): Promise<boolean> {
-    const isFresh = await readAfresh(this.cache, this.#keys[book], this.refetch[book]);
-    if (book === 'positions') return isFresh;
+    const read = () => readAfresh(this.cache, this.#keys[book], this.refetch[book]);
+    let isFresh = await read();
+    if (book === 'positions') {
+      // They may be behind what the orders have filled, and whoever asks decides by them.
+      while (isFresh && this.#heard.lacksFills()) {
+        await pause(READ_AGAIN_MS);
+        isFresh = await read();
+      }
+      return isFresh;
+    }
     const isEmpty = isNoData(this.cache.getQueryState(this.#keys[book])?.fetchFailureReason);
     return isEmpty || (isFresh && !this.isMissing(book));
   }
@@ -157,7 +175,9 @@ export class CachedBooks {
   isListed(fill: Fill): boolean {
     const { idOf, wholeOrderOf } = this.format.fills ?? {};
     const isOfFill = (row: BrokerRow) =>
-      idOf?.(row) === fill.id || (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId);
+      idOf?.(row) === fill.id ||
+      (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId) ||
+      (!idOf?.(row) && this.format.fills?.holdsPart?.(row, fill) === true);
     return idOf !== undefined && this.trades.some(isOfFill);
   }
 

@@ -19,6 +19,8 @@ import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
 import { registerCatchUp } from '../uncopiedFills';
 
+const BOOKS_PATIENCE_MS = 5000;
+
 /**
  * The cache may still hold what the book was before the account was last switched off. While a broker does not answer,
  * its events are listened to all the same.
@@ -73,6 +75,11 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   }, [stream, areOrdersAsked]);
 
   const [hasBegun, setBegun] = useState(false);
+  // A slow broker's events are listened to as well: what the day's books do not tell yet is copied by nobody.
+  useEffect(() => {
+    const timer = setTimeout(setBegun, BOOKS_PATIENCE_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
   if (!hasBegun && areOrdersAsked && isAsked(tradeBook)) setBegun(true);
   useEffect(() => {
     if (!hasBegun) return;

@@ -19,6 +19,7 @@ interface RuleOrders {
   orders: OrderLeg[];
   logContext: LogContext;
   isRoll?: boolean;
+  isLevel?: boolean;
 }
 
 export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {

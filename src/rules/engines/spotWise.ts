@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
+import { isAllLeaving } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
@@ -16,7 +17,7 @@ import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
 import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
-import { mustWait, placeForRule } from './ruleOrders';
+import { hasOrdersOut, mustWait, placeForRule } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
 
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
@@ -45,11 +46,18 @@ export const writeSpotLevel = (cache: QueryClient, id: InstrumentId, entry: Spot
     { orAppend: entry ?? undefined, isWrapped: true },
   );
 
+/** What only closes need not wait for a smaller exit: the placement core cuts it to what that one leaves. */
+const isHeldUp = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsStoryRow, page: TickPage) => {
+  const { fraction, action } = readQtyCode(entry.qty);
+  if (action === 'A' || moves[fraction]) return mustWait(page, name, [row]);
+  return hasOrdersOut(page, name) || isAllLeaving(page.cache, page.primary.id, row);
+};
+
 const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const { cache, primary, orderQuantity } = page;
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === entry.instrumentId);
   const name = `Spot ${entry.instrumentId}`;
-  if (!row?.netQuantity || mustWait(page, name, [row])) return;
+  if (!row?.netQuantity || isHeldUp(entry, name, row, page)) return;
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
   if (!lotSize || lotSize > Math.abs(row.netQuantity)) {
@@ -60,7 +68,8 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const orders = spotWiseOrders(entry.qty, row, { lotSize, orderQuantity, toWholeLots });
   const logContext = { reason: `${entry.type}_SpotWise`, item: entry };
   writeSpotLevel(cache, entry.instrumentId, null);
-  if (orders.length > 1 && isShort(row)) void placeForRule(page, name, { orders, logContext, isRoll: true });
+  if (orders.length > 1 && isShort(row))
+    void placeForRule(page, name, { orders, logContext, isRoll: true, isLevel: true });
   else for (const leg of orders) void placeAlone(page, leg, logContext);
   enqueueSnackbar(`${entry.type} triggered for ${row.tradingSymbol}`, { variant: 'success' });
 };

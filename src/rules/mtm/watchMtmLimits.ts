@@ -5,12 +5,13 @@ import { mtmKey } from '../../execution';
 import { useAddAllPositions, useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
-import { useWhenChanged } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { endRulesOfClosedBook } from '../resetRules';
+import { isPausing, isSpentBy } from '../ticks/triedLevels';
 import { useMtmData } from './mtmHooks';
 import { changeMtmRecord } from './mtmRecords';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
@@ -42,22 +43,17 @@ const logContextOf = (
 
 /** Places the orders that a reached limit asks for. */
 const useLimitOrders = () => {
-  const cache = useQueryClient();
-  const saving = useUpsertSettings();
   const { mutate: addAll } = useAddAllPositions();
-  const { mutate: exitAll } = useExitAllPositions();
+  const { mutateAsync: exitAll } = useExitAllPositions();
   const raiseExitFlag = useRaiseExitFlag();
-  return ({ fraction, letter, isFullExit }: ReachedLimit, logContext: LogContext): void => {
+  return async ({ fraction, letter, isFullExit }: ReachedLimit, logContext: LogContext): Promise<unknown> => {
     const quantity = Number(fraction);
     const onlyBuySell = ['B', 'S', 'L'].includes(letter) ? letter : undefined;
     const exit = { logContext, exitQty: quantity, onlyBuySell };
-    if (letter === 'A') addAll({ logContext, addQty: quantity });
-    else exitAll(exit);
-    if (!isFullExit) return;
+    if (letter === 'A') return addAll({ logContext, addQty: quantity });
     // No other rule may act on positions that are on their way out.
-    raiseExitFlag();
-    // The caller saves the cleared levels itself.
-    void endRulesOfClosedBook(cache, { ...saving, isPending: true });
+    if (isFullExit) raiseExitFlag();
+    return exitAll(exit);
   };
 };
 
@@ -66,16 +62,28 @@ export const useMtmLimitWatch = (accountId: number): void => {
   const cache = useQueryClient();
   const { data: mtmData } = useMtmData(accountId);
   const save = useSaveMtmLimits();
+  const saving = useUpsertSettings();
   const placeOrders = useLimitOrders();
   const trailSavedAt = useRef(0);
+  const { primaryBroker: primary } = useInstrumentStoreContext();
 
   const carryOut = async (reached: ReachedLimit, mtm: number) => {
     const logContext = logContextOf(cache, reached, mtm);
     mtmLimitState(cache).endings += 1;
+    const before = kinds.map((kind) => recordOf(cache, kind));
     // The levels go first: the next MTM must not reach them again while the orders are on their way.
     for (const kind of kinds)
       changeMtmRecord(cache, kind, { value: null, isManual: true, qty: '1', trailing: false });
-    placeOrders(reached, logContext);
+    const placed = placeOrders(reached, logContext);
+    // Whatever becomes of the exit, no other rule opens anything. The limit itself stands until the book is closed.
+    if (reached.isFullExit) void endRulesOfClosedBook(cache, { ...saving, isPending: true });
+    const armAgain = () => {
+      for (const [place, kind] of kinds.entries())
+        if (before[place] && !recordOf(cache, kind)?.value) changeMtmRecord(cache, kind, before[place]);
+    };
+    const isArmed = () => isValidValue(recordOf(cache, reached.kind)?.value);
+    const tried = { cache, primary, level: `the MTM ${reached.kind}`, armAgain, isArmed };
+    if (reached.letter !== 'A' && !(await isSpentBy(placed, tried))) return;
     if (await save(NO_MTM_LIMITS, 'SL and Target'))
       enqueueSnackbar(`MTM ${reached.kind} reached`, { variant: 'success' });
   };
@@ -92,6 +100,7 @@ export const useMtmLimitWatch = (accountId: number): void => {
     const sl = recordOf(cache, 'SL');
     const settings = cache.getQueryData(userSettingsKey) ?? {};
     const reached = reachedLimit(mtm, sl, recordOf(cache, 'Target'));
+    if (reached && isPausing(cache, `the MTM ${reached.kind}`)) return;
     if (reached) void carryOut(reached, mtm);
     else if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
     for (const kind of kinds) updateMTMPredefine(cache, kind, settings, recordOf(cache, kind));

@@ -33,7 +33,11 @@ import { addMtmMultiplierRule, mtmMultiplierRules } from './mtmMultiplierRules';
 import { SafeExit } from './safeExit';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
 
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);

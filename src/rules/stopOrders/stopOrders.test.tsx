@@ -19,7 +19,11 @@ import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
 
 const OPTION = 'NIFTY 18AUG2026 CE 24500';
 

@@ -1,3 +1,4 @@
+import { enqueueSnackbar } from 'notistack';
 import { type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
 import { type NavInsData, navInsDataKey, now, type PositionsStoryRow } from '../../model';
 import type { Direction } from '../../orderupdates';
@@ -67,7 +68,15 @@ export const handleBandRules = (
       if (orders.length === 0) continue;
       void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true })
         .then(() => ordersEnded(page, name))
-        .then(() => rearmRolledRules(cache, id, storyOf(cache, primary.id) ?? []));
+        .then(() => {
+          rearmRolledRules(cache, id, storyOf(cache, primary.id) ?? []);
+          const isLeft = (each: BandRule) => each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
+          if (!readBandRules(cache, kind, id).some(isLeft)) return;
+          changeBandRules(cache, kind, id, (rules) => rules.filter((each) => !isLeft(each)));
+          enqueueSnackbar(`${name}: its roll has not gone through, and the rule has ended.`, {
+            variant: 'error',
+          });
+        });
     }
   }
 };

@@ -67,9 +67,9 @@ test('a day of ticks with slow and failing orders: one crossing, one action', as
   );
   expect(crossed.size).toBeGreaterThan(10);
   expect(crossed.size).toBeLessThan(held.length);
-  expect(
-    orders.map(({ state }) => (state.variables as { tradingSymbol: string }).tradingSymbol).sort(),
-  ).toEqual([...crossed].map(({ symbol }) => symbol).sort());
+  // A refused exit is tried again.
+  const acted = orders.map(({ state }) => (state.variables as { tradingSymbol: string }).tradingSymbol);
+  expect([...new Set(acted)].sort()).toEqual([...crossed].map(({ symbol }) => symbol).sort());
 
   // No position is turned round, whatever became of its order.
   await vi.waitFor(() => expect(orders.every(({ state }) => state.status === 'success')).toBe(true));

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult } from '../../execution';
-import { isLeaving, type LegsInput } from '../../execution/page';
+import { isAllLeaving, type LegsInput, quantityOnItsWay } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   accountLabel,
@@ -28,6 +28,7 @@ import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { noteStopNotPassed, noteStopPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
+import { isPausing, isSpentBy } from './triedLevels';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage extends LoneOrders {
@@ -54,13 +55,33 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   }
   const reached = reachedLevel(row, { sl, target }, price);
   if (reached !== 'sl') noteStopNotPassed(cache, id);
-  if (reached && !isLeaving(cache, page.primary.id, row)) {
-    exitFunction(reached, (reached === 'sl' ? sl : target) ?? {}, row, price, page);
+  if (reached) {
+    const record = (reached === 'sl' ? sl : target) ?? {};
+    const rest = withoutLeaving(page, row, record);
+    if (rest) exitFunction(reached, record, rest, price, page);
   }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
   if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
+
+/**
+ * The position as a level acts on it while exits are closing some of it; nothing while they are closing all. What only
+ * closes asks for the whole, so that it stands in for those exits if they fail; what also opens is sized by the rest.
+ */
+const withoutLeaving = (
+  { cache, primary }: TickPage,
+  row: PositionsStoryRow,
+  record: SlTargetRecord,
+): PositionsStoryRow | undefined => {
+  if (isAllLeaving(cache, primary.id, row)) return undefined;
+  if (readQtyCode(record.qty).action === 'E') return row;
+  const { tradingSymbol, netQuantity } = row;
+  const leaving = quantityOnItsWay(cache, primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
+  return { ...row, netQuantity: netQuantity + (netQuantity < 0 ? leaving : -leaving) };
+};
+
+const isEqual = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
 const exitFunction = (
   kind: SlTargetKind,
@@ -76,6 +97,10 @@ const exitFunction = (
     return;
   }
 
+  const word = kind === 'sl' ? 'SL' : 'TARGET';
+  const level = `${word} of ${row.tradingSymbol}`;
+  if (isPausing(cache, level)) return;
+
   const brokerId = accountLabel(primary);
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
@@ -89,7 +114,6 @@ const exitFunction = (
     orderQuantity,
     toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),
   });
-  const word = kind === 'sl' ? 'SL' : 'TARGET';
   const logContext = {
     strikePrice: row.strikePrice,
     orderQty: quantity,
@@ -102,10 +126,18 @@ const exitFunction = (
     queryData: record,
   };
   // The records change first: the next tick must not find the level that has been reached.
-  for (const changed of Object.keys(records) as SlTargetKind[]) {
-    writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
-  }
-  placeOrders(orders, row, logContext, page);
+  const changes = Object.keys(records) as SlTargetKind[];
+  const before = changes.map((changed) => readSlTarget(cache, changed, row.instrumentId));
+  for (const changed of changes) writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
+  const armAgain = () => {
+    for (const [place, changed] of changes.entries())
+      if (before[place] && isEqual(readSlTarget(cache, changed, row.instrumentId), records[changed]))
+        writeSlTarget(cache, changed, row.instrumentId, before[place]);
+  };
+  const isArmed = () => isValidValue(readSlTarget(cache, kind, row.instrumentId)?.value);
+  const placed = placeOrders(orders, row, logContext, page);
+  if (action !== 'A')
+    void isSpentBy(placed, { cache, primary, level, tradingSymbol: row.tradingSymbol, armAgain, isArmed });
   enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
 };
 
@@ -114,7 +146,7 @@ const placeOrders = (
   row: PositionsStoryRow,
   logContext: LogContext,
   page: TickPage,
-): void => {
+): Promise<unknown> => {
   const { derivativeType } = row;
   const legs = orders.map(({ side, quantity, ...option }) => ({
     ...option,
@@ -123,8 +155,9 @@ const placeOrders = (
     netQuantity: quantity,
   }));
   // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
-  if (legs.length > 1 && row.netQuantity < 0) void page.placeLegs({ orders: legs, logContext, isRoll: true });
-  else for (const leg of legs) void placeAlone(page, leg, logContext);
+  if (legs.length > 1 && row.netQuantity < 0)
+    return page.placeLegs({ orders: legs, logContext, isRoll: true, isLevel: true });
+  return Promise.all(legs.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
 };
 
 const updateTrailingStopLoss = (

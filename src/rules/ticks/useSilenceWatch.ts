@@ -1,11 +1,13 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { readAccountBooks } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
 import { createStandingNotice, priceMoves, registerCatchUp, renewLines } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
+  isOn,
   now,
   pause,
   primaryBrokerKey,
@@ -16,6 +18,8 @@ import { mtmAccounts } from '../mtm/computeBrokerMtm';
 
 /** An index moves every second. */
 const SILENCE_MS = 15_000;
+/** How long a page may have no prices, or an account no positions, before the trader is told. */
+const START_MS = 4000;
 /** On a holiday no new line helps: the waits between two renewals double up to this. */
 const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
@@ -38,7 +42,7 @@ const isAnythingHeld = (cache: QueryClient): boolean =>
 /** Looks once a second whether prices move that should. The last prices, which a new line sends again, are no move. */
 const watchSilence = (cache: QueryClient, label: string): (() => void) => {
   const notice = createStandingNotice();
-  const text = `${label}: no prices for ${SILENCE_MS / 1000} seconds, stop losses cannot act. Press (Ctrl + R)`;
+  const text = `${label}: no prices, stop losses cannot act. Press (Ctrl + R)`;
   let last = { moves: priceMoves(), clock: now() };
   let silentSince = performance.now();
   let renewsAfter = SILENCE_MS;
@@ -55,10 +59,47 @@ const watchSilence = (cache: QueryClient, label: string): (() => void) => {
       return notice.takeDown();
     }
     const silence = performance.now() - silentSince;
-    if (silence >= SILENCE_MS && !notice.isUp()) notice.show(text, label);
+    if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS) && !notice.isUp()) notice.show(text, label);
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
     renewLines();
+  };
+  const timer = setInterval(look, LOOK_EVERY_MS);
+  return () => {
+    clearInterval(timer);
+    notice.takeDown();
+  };
+};
+
+/** What keeps the stop losses of a page from acting though prices come. */
+const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): string | undefined => {
+  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
+  const unread = accounts.filter(
+    ({ id, copyTradeStatus }) => (id === primary.id || isOn(copyTradeStatus)) && !storyOf(cache, id),
+  );
+  if (unread.length > 0) return `${unread.map(accountLabel).join(', ')}: the positions cannot be read`;
+  const unpriced = storyOf(cache, primary.id)?.filter(
+    ({ netQuantity, instrumentId }) => netQuantity !== 0 && !cache.getQueryData(quoteKey(instrumentId)),
+  );
+  const symbols = unpriced?.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  return symbols && `${accountLabel(primary)}: no price of ${symbols}`;
+};
+
+const watchWhatIsMissing = (cache: QueryClient, primary: BrokerAccount): (() => void) => {
+  const notice = createStandingNotice();
+  let missing: string | undefined;
+  let since = 0;
+  let isTold = false;
+  const look = () => {
+    const present = whatIsMissing(cache, primary);
+    if (present !== missing) {
+      if (!present) notice.takeDown();
+      if (!missing) since = performance.now();
+      [missing, isTold] = [present, false];
+    }
+    if (!missing || isTold || performance.now() - since < START_MS) return;
+    isTold = true;
+    notice.show(`${missing}, stop losses cannot act. Press (Ctrl + R)`, accountLabel(primary));
   };
   const timer = setInterval(look, LOOK_EVERY_MS);
   return () => {
@@ -83,4 +124,5 @@ export const useSilenceWatch = (primary: BrokerAccount): void => {
   useEffect(() => registerCatchUp(() => readBooks(cache, primary.id)), [cache, primary.id]);
   const label = accountLabel(primary);
   useEffect(() => watchSilence(cache, label), [cache, label]);
+  useEffect(() => watchWhatIsMissing(cache, primary), [cache, primary]);
 };

@@ -35,21 +35,34 @@ export const userAuthRegister = (signUp: SignUpRequest) => askAccountService('us
 export const updatePassword = (change: PasswordChange) => askAccountService('userUpdatePassword', change);
 export const userAuthLogout = () => askAccountService('userLogout', authToken());
 
+/**
+ * A page trades on paper or live from its start to its end. What another copy has switched to counts from the next page
+ * on: in the middle of the day it would leave the live positions without their stop losses.
+ */
+let ownMode: Pick<UserSettings, 'isPaperMode'> | undefined;
+const inOwnMode = <Settings extends UserSettings | null | undefined>(settings: Settings): Settings =>
+  settings && ownMode ? { ...settings, ...ownMode } : settings;
+
 /** Null, without a request, when nobody is signed in. */
 export const userPreloadData = async () => {
   const token = authToken();
-  return token ? askAccountService('userPreload', token) : null;
+  const reply = token ? await askAccountService('userPreload', token) : null;
+  ownMode = reply?.setting && { isPaperMode: reply.setting.isPaperMode };
+  return reply;
 };
 
 /** Null, without a request, when nobody is signed in. */
 export const loadUserSettings = async () => {
   const token = authToken();
-  return token ? askAccountService('fetchUserSettings', { authToken: token }) : null;
+  return token ? inOwnMode(await askAccountService('fetchUserSettings', { authToken: token })) : null;
 };
 
 /** Saves these settings and answers all of them as they stand afterwards. */
-export const upsertUserSettings = (reqPayload: UserSettings) =>
-  askAccountService('upsertUserSetting', { reqPayload, authToken: authToken() });
+export const upsertUserSettings = async (reqPayload: UserSettings) => {
+  const reply = await askAccountService('upsertUserSetting', { reqPayload, authToken: authToken() });
+  if (reqPayload.isPaperMode !== undefined) ownMode = undefined;
+  return inOwnMode(reply);
+};
 
 export const deleteBrokerCredentials = (id: number) =>
   askAccountService('deleteUserBrokerCredentials', { id, authToken: authToken() });

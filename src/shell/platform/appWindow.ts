@@ -165,6 +165,12 @@ export class EngineWindow implements AppWindow {
       this.#ports.get(targetInfo.title)?.connect(this.#engine.workerSession(sessionId)),
     );
 
+    // A page that has run out of memory leaves its positions without a stop loss until it starts again.
+    session.on('Inspector.targetCrashed', () => {
+      console.error('The page has crashed and starts again.');
+      session.tell('Page.reload');
+    });
+    session.tell('Inspector.enable');
     session.tell('Page.enable');
     // Without it the binding ends with the document.
     session.tell('Runtime.enable');

@@ -7,7 +7,7 @@ import { receiveLinks, registerLinkScheme } from './links';
 import { EngineLoginView } from './loginView';
 import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
-import { makeInstanceFolder, removeOldInstances, userDataFolder } from './profiles';
+import { makeInstanceFolder, removeOldInstances, runningInstances, userDataFolder } from './profiles';
 import { RESTART } from './restart';
 import { fitToScreen } from './screenZoom';
 import { Signal } from './signal';
@@ -54,6 +54,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const allClosed = new Signal();
   let screen: Size = { width: 0, height: 0 };
   let isFirstPageTaken = false;
+  let isSecondCopy = false;
 
   const prepare = async () => {
     const { session } = await engine.firstPage;
@@ -93,10 +94,22 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     const page = isFirstPageTaken
       ? engine.openPage(opener, address, windowOptions.size)
       : isReady.then(() => engine.firstPage);
+    if (!isFirstPageTaken && runningInstances().some((id) => id !== process.pid)) isSecondCopy = true;
     isFirstPageTaken = true;
     const source = { address, script };
     const window = new EngineWindow(engine, page, source, windowOptions);
     windows.add(window);
+    if (isSecondCopy) {
+      isSecondCopy = false;
+      window.onLoaded(() => {
+        void window.showMessageBox({
+          kind: 'warning',
+          title: 'Pavona is already running',
+          message:
+            'Two copies on the same accounts place the orders of stop losses, limits and copies twice. Close one of them.',
+        });
+      });
+    }
     window.onMessage((message) => channels.hear(window, message));
     window.onClosed(() => {
       windows.delete(window);

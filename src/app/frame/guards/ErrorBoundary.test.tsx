@@ -40,12 +40,12 @@ const fail = (error: unknown, message = '') =>
     () => void window.dispatchEvent(new ErrorEvent('error', { error, message, filename: 'x.js', lineno: 3 })),
   );
 
-it('replaces the page after an uncaught error, and logs it with its user', () => {
+it('covers the page after an uncaught error, and logs it with its user', () => {
   open();
   const error = Object.assign(new Error('no quote'), { status: 502 });
   fail(error);
   expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
-  expect(screen.queryByText('Page')).toBeNull();
+  expect(screen.getByText('Page').closest('[inert]')).toBeTruthy();
   expect(logError).toHaveBeenCalledExactlyOnceWith('502 User a@b.in Encountered no quote', error);
 });
 

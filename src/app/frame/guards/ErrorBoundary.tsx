@@ -16,7 +16,7 @@ const offlineScreen = (
   <FullPageMessage
     mark="📶❌"
     title="No Internet Connection"
-    text="Please check your internet and try again."
+    text="Please check your internet and try again. Stop losses and limits cannot act meanwhile."
   >
     {refreshButton}
   </FullPageMessage>
@@ -37,10 +37,17 @@ interface GuardProps {
   children: ReactNode;
 }
 
-class Guard extends Component<GuardProps, { hasSeenError: boolean; isOffline: boolean }> {
-  override state = { hasSeenError: false, isOffline: !navigator.onLine };
+interface GuardState {
+  hasSeenError: boolean;
+  /** A part of the page could not be drawn, and React has taken all of it away. */
+  isBroken: boolean;
+  isOffline: boolean;
+}
 
-  static getDerivedStateFromError = () => ({ hasSeenError: true });
+class Guard extends Component<GuardProps, GuardState> {
+  override state = { hasSeenError: false, isBroken: false, isOffline: !navigator.onLine };
+
+  static getDerivedStateFromError = () => ({ hasSeenError: true, isBroken: true });
 
   override componentDidMount() {
     addEventListener('error', this.onError);
@@ -100,12 +107,23 @@ class Guard extends Component<GuardProps, { hasSeenError: boolean; isOffline: bo
   };
 
   override render() {
-    if (this.state.isOffline) return offlineScreen;
-    return this.state.hasSeenError ? errorScreen : this.props.children;
+    const { hasSeenError, isBroken, isOffline } = this.state;
+    const message = isOffline ? offlineScreen : hasSeenError && errorScreen;
+    // Stop losses act in what stands beneath, so it stays.
+    return (
+      <>
+        {message}
+        {!isBroken && (
+          <div inert={Boolean(message)} style={{ display: message ? 'none' : 'contents' }}>
+            {this.props.children}
+          </div>
+        )}
+      </>
+    );
   }
 }
 
-/** Logs what fails unnoticed, and replaces the page after an uncaught error and while the network is down. */
+/** Logs what fails unnoticed, and covers the page after an uncaught error and while the network is down. */
 export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
   <Guard cache={useQueryClient()}>{children}</Guard>
 );

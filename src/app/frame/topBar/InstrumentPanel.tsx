@@ -8,7 +8,6 @@ import Typography from '@mui/material/Typography';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { Suspense, useState } from 'react';
 import { InstrumentSelectionPanel } from '../screens';
-import { useMovablePanel } from './useMovablePanel';
 
 const panel = (
   <Suspense>
@@ -23,15 +22,9 @@ const panel = (
 export const InstrumentPanel = () => {
   const isNarrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const [isDrawerOpen, setIsDrawerOpen] = useState(false);
-  const { homeRef, guestRef, portal } = useMovablePanel(panel);
   return (
     <>
-      <Box
-        ref={homeRef}
-        inert={isNarrow}
-        sx={{ flex: 1, minWidth: 0, display: 'flex', opacity: isNarrow ? 0 : 1 }}
-      />
-      {portal}
+      <Box sx={{ flex: 1, minWidth: 0, display: 'flex' }}>{!isNarrow && panel}</Box>
       {isNarrow && (
         <Tooltip title="Instruments & market data">
           <IconButton size="small" aria-label="Open instruments panel" onClick={() => setIsDrawerOpen(true)}>
@@ -53,7 +46,7 @@ export const InstrumentPanel = () => {
         <Typography component="h2" variant="subtitle1">
           Instrument & Market Data
         </Typography>
-        <Box ref={guestRef} />
+        {panel}
       </Drawer>
     </>
   );

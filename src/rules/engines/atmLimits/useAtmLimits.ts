@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useAddAllPositions } from '../../../execution/page';
-import { readQuote } from '../../../marketdata';
+import { feedIndexIds, readQuote } from '../../../marketdata';
 import { useContractQuote } from '../../../marketdata/page';
-import { inPaise, now } from '../../../model';
+import { InstrumentIntervals, inPaise, now } from '../../../model';
 import { useInstrumentStoreContext, usePositionStories, useWhenChanged } from '../../../model/page';
 import { useSLTargetAtmData } from '../../ruleEntries';
 import { useExitShare } from '../useExitShare';
@@ -37,6 +37,22 @@ export const useAtmPremiumNow = (): (() => number) => {
   return () => premiumOf(readQuote(cache, callId), readQuote(cache, putId));
 };
 
+/** Whether the ATM strike has followed the prices of this moment: after a jump it comes later than they do. */
+export const useIsAtmNow = (): (() => boolean) => {
+  const cache = useQueryClient();
+  const { atmPrice, strikePriceMapper, thirdPartyBroker, instrumentName } = useInstrumentStoreContext();
+  return () => {
+    const interval = InstrumentIntervals[instrumentName] ?? 50;
+    const nearest = (price: number) => Math.round(price / interval) * interval;
+    const spot = readQuote(cache, feedIndexIds(thirdPartyBroker)[instrumentName] ?? 0) ?? 0;
+    const [call, put] = ['CE', 'PE'].map((type) => {
+      const id = strikePriceMapper.get(`${nearest(spot)}${type}`);
+      return id ? readQuote(cache, id) : undefined;
+    });
+    return Boolean(call && put) && Math.abs(nearest(nearest(spot) + call! - put!) - atmPrice) < 1;
+  };
+};
+
 /** Watches the stop loss and the target on the ATM straddle premium. */
 export const useAtmLimits = (): void => {
   const cache = useQueryClient();
@@ -46,6 +62,7 @@ export const useAtmLimits = (): void => {
   const premiumNow = useAtmPremiumNow();
   const { mutateAsync: addAll } = useAddAllPositions();
   const exitShare = useExitShare();
+  const isAtmNow = useIsAtmNow();
   useSLTargetAtmData('SL');
   useSLTargetAtmData('Target');
 
@@ -68,7 +85,7 @@ export const useAtmLimits = (): void => {
   };
 
   const checkAtmSlTarget = () => {
-    if (!isLoaded) return;
+    if (!isLoaded || !isAtmNow()) return;
     const present = premiumNow();
     const sl = readAtmLevel(cache, 'SL');
     const reached = reachedAtmLevel(present, sl, readAtmLevel(cache, 'Target'));

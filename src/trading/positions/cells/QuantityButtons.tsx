@@ -13,6 +13,17 @@ const leaveKeyboardToCell = (event: MouseEvent) => {
   focusCell(event.currentTarget);
 };
 
+/** The row that the last press was for. */
+let pressedRow: string | null | undefined;
+
+/** The second half of a double click is not meant for the row that has moved under the pointer meanwhile. */
+const isForAnotherRow = ({ currentTarget, detail }: MouseEvent): boolean => {
+  const row = currentTarget.closest('[row-id]')?.getAttribute('row-id');
+  if (detail > 1 && row !== pressedRow) return true;
+  pressedRow = row;
+  return false;
+};
+
 interface QuantityButtonsProps {
   /** What a press does, for those who cannot see the column; a class of the grid's style, too. */
   action: 'Exit' | 'Add' | 'Move Away' | 'Move Close' | 'Move To';
@@ -31,7 +42,7 @@ export const QuantityButtons = ({ action, buttons }: QuantityButtonsProps) =>
       aria-label={`${action} ${label}`}
       disabled={isDisabled}
       onMouseDown={leaveKeyboardToCell}
-      onClick={onPress}
+      onClick={(event) => isForAnotherRow(event) || onPress()}
     >
       {label}
     </button>
