@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import MenuItem from '@mui/material/MenuItem';
 import TextField from '@mui/material/TextField';
 import { useBrokerCredential } from '../execution/page';
-import { isOn } from '../model';
+import { takesPart } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { inDesktop } from '../shell/bridge/page';
 import { green, selectMenuProps } from '../ui/page';
@@ -18,7 +18,7 @@ export const PositionBrokerSelect = () => {
   if (!accounts?.data.length || primaryBroker.isPaperTrade) return null;
 
   const choices = accounts.data
-    .filter(({ copyTradeStatus }) => isOn(copyTradeStatus))
+    .filter(takesPart)
     .toSorted((one, other) => String(one.role ?? '').localeCompare(String(other.role ?? '')));
   return (
     <>

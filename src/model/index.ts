@@ -12,6 +12,7 @@ export {
 } from './accounts/orderTag';
 export { PAPER_ACCOUNT_ID, paperTradeAccount } from './accounts/paperAccount';
 export { shownAccount } from './accounts/shownAccount';
+export { takesPart } from './accounts/takesPart';
 export { cacheKey } from './cache/cacheKey';
 export { noop } from './cache/noop';
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';

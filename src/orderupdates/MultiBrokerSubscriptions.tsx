@@ -4,8 +4,8 @@ import {
   type BrokerAccount,
   BrokersAlias,
   brokerAccountsKey,
-  isOn,
   setting,
+  takesPart,
   userSettingsKey,
 } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
@@ -53,7 +53,7 @@ export const MultiBrokerSubscriptions = () => {
   const { primaryBroker } = useInstrumentStoreContext();
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
-  const streaming = isPaper ? [primaryBroker] : accounts.filter((account) => isOn(account.copyTradeStatus));
+  const streaming = isPaper ? [primaryBroker] : accounts.filter(takesPart);
   const isPrimaryStreamed = !isPaper && streaming.some(({ id }) => id === primaryBroker.id);
   return (
     <>

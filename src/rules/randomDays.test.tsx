@@ -68,11 +68,16 @@ const takersOf = ({ day, desk: { books } }: Stage) =>
 const closeOption = async (play: Play) => {
   const { market, laws, act } = play;
   const since = now();
-  const closed = await act('close a row', closeRow);
+  const { symbol: closed, isStop } = (await act('close a row', closeRow)) ?? {};
   market.move(false);
+  const takers = takersOf(play);
+  if (closed && isStop && takers[0] === play.desk.books[0]) {
+    const passedAt = now();
+    await pass(1000);
+    laws.hasLeft(closed, passedAt);
+  }
   await laws.comeToRest();
   if (!closed) return;
-  const takers = takersOf(play);
   // Beside a primary that takes no orders the rules trade at the others alone.
   const leader = takers[0]!;
   const isOpenedAnew = leader
@@ -101,7 +106,10 @@ const liveDay = async (stage: Stage) => {
   // Without its lines the page cannot know what is done past it.
   const canClose = !settings.isPaperMode && troubles.length === 0;
   const act = seatTrader(desk, market, canClose ? closeAtBroker : () => undefined, seed);
-  const laws = watchLaws(desk.books, outside);
+  // Nobody follows a primary that takes no orders.
+  const isFair =
+    day.weather !== 'refusals' && troubles.length === 0 && !day.automatic.includes('disabled primary');
+  const laws = watchLaws(desk.books, outside, isFair);
   const play: Play = { ...stage, laws, act, path: diceFor('path', seed) };
 
   await act('sell a straddle', sellStraddle);

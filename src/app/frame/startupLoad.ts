@@ -5,9 +5,9 @@ import { catchErrors } from '../../gateway';
 import {
   type BrokerAccount,
   brokerAccountsKey,
-  isOn,
   pause,
   primaryOf,
+  takesPart,
   xtsMarketSessionKey,
 } from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
@@ -97,8 +97,5 @@ const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
 /** The copying accounts that log in by themselves; AngelOne's continue the session that they have. */
 export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
   accounts
-    .filter(
-      ({ copyTradeStatus, brokerServer }) =>
-        isOn(copyTradeStatus) && !LOGGED_IN_BY_USER.includes(brokerServer),
-    )
+    .filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer))
     .map((account) => (account.brokerServer === 'AngleOne' ? { ...account, is_preload: true } : account));

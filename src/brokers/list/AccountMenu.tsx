@@ -3,7 +3,7 @@ import IconButton from '@mui/material/IconButton';
 import Menu from '@mui/material/Menu';
 import MenuItem from '@mui/material/MenuItem';
 import { useState } from 'react';
-import { type BrokerAccount, BrokersAlias, isOn } from '../../model';
+import { type BrokerAccount, BrokersAlias, takesPart } from '../../model';
 import { readable } from '../../ui/page';
 import { hasBinaryV4 } from '../form/brokerFields';
 import type { FieldAction } from './accountFields';
@@ -60,7 +60,7 @@ export const AccountMenu = (props: AccountMenuProps) => {
           {itemsOf(props).map(([label, choice]) => (
             <MenuItem
               key={label}
-              disabled={label === 'Make Primary' && !isOn(account.copyTradeStatus)}
+              disabled={label === 'Make Primary' && !takesPart(account)}
               sx={({ palette }) => ({
                 color: choice === 'delete' ? readable.error(palette.mode) : undefined,
               })}

@@ -8,7 +8,7 @@ import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
-import { type BrokerAccount, isOn } from '../../model';
+import { type BrokerAccount, takesPart } from '../../model';
 import { useSafeExit } from '../../rules/page';
 import { NoDataFound } from '../../ui/page';
 import { useFailureWatch } from '../form/useFailureWatch';
@@ -40,7 +40,7 @@ const Toolbar = ({ accounts, changes, onCreate }: ToolbarProps) => {
   const [isBulkOpen, setBulkOpen] = useState(false);
   const { primaryTotal, indexContractExpirations } = useFunds();
   const funds = { brokers: accounts, initialPrimaryMargin: primaryTotal, indexContractExpirations };
-  const enabled = accounts.filter(({ copyTradeStatus }) => isOn(copyTradeStatus)).length;
+  const enabled = accounts.filter(takesPart).length;
   return (
     <Stack direction="row" sx={{ alignItems: 'center', flexWrap: 'wrap', gap: 1 }}>
       <Typography component="h2" variant="h6">

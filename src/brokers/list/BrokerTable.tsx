@@ -12,7 +12,7 @@ import TableContainer from '@mui/material/TableContainer';
 import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
 import type { ReactNode } from 'react';
-import { isOn } from '../../model';
+import { takesPart } from '../../model';
 import { AccountMenu, type AccountMenuProps, isPaperRow } from './AccountMenu';
 
 interface RowProps extends AccountMenuProps {
@@ -35,7 +35,7 @@ const multiplierText = ({ account, isPrimary }: RowProps): string => {
 };
 
 const StatusChip = ({ account, isPrimary, onChoose }: RowProps) => {
-  const look = isOn(account.copyTradeStatus)
+  const look = takesPart(account)
     ? ({ label: 'Enabled', color: 'success' } as const)
     : ({ label: 'Disabled', color: 'error' } as const);
   return isPrimary ? (
@@ -68,7 +68,7 @@ const columns: { title: string; width?: number; cell: (row: RowProps) => ReactNo
         size="small"
         variant="outlined"
         loading={isLoggingIn}
-        disabled={isPaperRow(account) || !isOn(account.copyTradeStatus)}
+        disabled={isPaperRow(account) || !takesPart(account)}
         onClick={() => onChoose('generate')}
       >
         Generate
@@ -85,7 +85,7 @@ const columns: { title: string; width?: number; cell: (row: RowProps) => ReactNo
           size="small"
           variant="outlined"
           color="error"
-          disabled={!isOn(account.copyTradeStatus)}
+          disabled={!takesPart(account)}
           onClick={onExitAll}
           endIcon={isLoggingIn && <CircularProgress aria-label="Please wait" color="inherit" size={10} />}
           sx={{ '& .MuiButton-endIcon': { ml: 0.25 } }}

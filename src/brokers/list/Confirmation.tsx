@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { accountLabel, type BrokerAccount, isOn } from '../../model';
+import { accountLabel, type BrokerAccount, takesPart } from '../../model';
 import { CommonDialog, useBusy } from '../../ui/page';
 import type { AccountChanges } from './useAccountChanges';
 import { notifyOperationFailed } from './useAccountList';
@@ -17,8 +17,8 @@ const wordings: Record<Question, (account: BrokerAccount) => Wording> = {
     content: 'Are you sure you want to generate token for this broker?',
     confirmLabel: 'Generate',
   }),
-  toggle: ({ copyTradeStatus }) => {
-    const next = isOn(copyTradeStatus) ? 'Disabled' : 'Enabled';
+  toggle: (account) => {
+    const next = takesPart(account) ? 'Disabled' : 'Enabled';
     return {
       title: 'Confirm Family Account Status',
       content: `Are you sure you want to make this broker Family Account ${next}?`,
@@ -60,7 +60,7 @@ export const Confirmation = ({
   const [isBusy, run] = useBusy();
 
   const toggleFamilyAccountStatus = async () => {
-    const copyTradeStatus = isOn(account.copyTradeStatus) ? 0 : 1;
+    const copyTradeStatus = takesPart(account) ? 0 : 1;
     if (!(await changes.change({ id: account.id, copyTradeStatus }))) notifyOperationFailed();
     else if (copyTradeStatus === 1) logInAgain(account);
   };

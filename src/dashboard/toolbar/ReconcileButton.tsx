@@ -2,7 +2,7 @@ import PlayArrow from '@mui/icons-material/PlayArrow';
 import CircularProgress from '@mui/material/CircularProgress';
 import Typography from '@mui/material/Typography';
 import { useBrokerCredential } from '../../execution/page';
-import { isOn, isWithinBlockedTime, setting } from '../../model';
+import { isWithinBlockedTime, setting, takesPart } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
 import { useManualReconcile } from '../../rules/page';
 import { useUserSettings } from '../../shell/account/page';
@@ -15,7 +15,7 @@ export const ReconcileButton = () => {
   const { isReconcileDone, reconcileTimer } = useTimeStoreContext();
   const { reconcile, reconcileLoading } = useManualReconcile();
 
-  const copying = (accounts?.data ?? []).filter(({ copyTradeStatus }) => isOn(copyTradeStatus));
+  const copying = (accounts?.data ?? []).filter(takesPart);
   const isBusy = reconcileLoading || (!isReconcileDone && copying.length > 1);
   const isCounting = setting(settings, 'autoReconcile') && copying.length > 1 && isWithinBlockedTime();
   return (

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, isOn } from '../../model';
+import { type BrokerAccount, takesPart } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
 import { nameApart } from '../placement/nameApart';
 import { netQuantity } from '../placement/orderLimits';
@@ -84,9 +84,7 @@ export const nameNotExited = async (
   const exitedAt = performance.now();
   const market = takeSnapshot(cache);
   if (market.isPaperMode) return;
-  const accounts = market.accounts.filter(
-    ({ id, copyTradeStatus }) => isOn(copyTradeStatus) && !market.stopped[id],
-  );
+  const accounts = market.accounts.filter((account) => takesPart(account) && !market.stopped[account.id]);
   const haveEnded = accounts.map((account) => nameRestingEntries(cache, account, choose));
   if ((await Promise.all(haveEnded)).some(Boolean)) void exitAgain(exitedAt);
   const options = [...exited, ...rowsToCome(cache, primary.id, 'entries')];

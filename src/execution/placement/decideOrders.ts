@@ -5,9 +5,9 @@ import {
   BrokersAlias,
   InstrumentSegment,
   inUserOrder,
-  isOn,
   PAPER_ACCOUNT_ID,
   setting,
+  takesPart,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
@@ -183,10 +183,7 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
 
 /** The copying accounts in the user's own order, the others behind them. */
 const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] =>
-  inUserOrder(
-    accounts.filter((account) => isOn(account.copyTradeStatus)),
-    settings,
-  );
+  inUserOrder(accounts.filter(takesPart), settings);
 
 const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean => {
   const isTaken = ticket.isExitSecondary || (ticket.isExit && market.waitsForUser(account.id));

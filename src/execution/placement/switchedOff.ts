@@ -1,12 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, brokerAccountsKey, isOn, PAPER_ACCOUNT_ID } from '../../model';
+import { type BrokerAccount, brokerAccountsKey, PAPER_ACCOUNT_ID, takesPart } from '../../model';
 import { type OrderSlice, orderLabel } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 
 /** Whether the account has been taken out of copying since its order was decided. */
 export const isSwitchedOff = (cache: QueryClient, { id }: BrokerAccount): boolean => {
   const listed = cache.getQueryData(brokerAccountsKey)?.data.find((account) => account.id === id);
-  return id !== PAPER_ACCOUNT_ID && !isOn(listed?.copyTradeStatus);
+  return id !== PAPER_ACCOUNT_ID && !(listed && takesPart(listed));
 };
 
 export const nameSwitchedOff = ({

@@ -3,12 +3,12 @@ import { copiesItsFills } from '../../execution';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
-  isOn,
   ORDER_TAG,
   primaryBrokerKey,
   readOrderTag,
   setting,
   type TradingSymbol,
+  takesPart,
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
@@ -28,7 +28,7 @@ export const isPrimary = ({ cache, account }: OrderDesk): boolean =>
 /** Whether another account takes part in trading. */
 export const hasFamily = ({ cache, account }: OrderDesk): boolean =>
   (cache.getQueryData(brokerAccountsKey)?.data ?? []).some(
-    ({ id, copyTradeStatus }) => id !== account.id && isOn(copyTradeStatus),
+    (other) => other.id !== account.id && takesPart(other),
   );
 
 const isOutside = ({ format }: OrderDesk, tag: string): boolean =>

@@ -13,10 +13,10 @@ import {
   type BrokerAccount,
   BrokersAlias,
   brokerAccountsKey,
-  isOn,
   PAPER_ACCOUNT_ID,
   positionsStoryKey,
   setting,
+  takesPart,
   userSettingsKey,
   within,
 } from '../../model';
@@ -53,12 +53,10 @@ export const useCopyTradingPositions = () => {
   const settings = cache.getQueryData(userSettingsKey);
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const results = useQueries({
-    queries: accounts
-      .filter((account) => isOn(account.copyTradeStatus))
-      .map((account) => {
-        const query = positionsQuery(account, setting(settings, 'isNetWise'));
-        return { ...query, enabled: query.enabled && !setting(settings, 'isPaperMode') };
-      }),
+    queries: accounts.filter(takesPart).map((account) => {
+      const query = positionsQuery(account, setting(settings, 'isNetWise'));
+      return { ...query, enabled: query.enabled && !setting(settings, 'isPaperMode') };
+    }),
   });
   return { results, refetchAll: () => Promise.all(results.map(({ refetch }) => refetch())) };
 };

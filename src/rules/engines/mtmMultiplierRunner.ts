@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
 import { mtmKey } from '../../execution';
 import { useBrokerCredential } from '../../execution/page';
-import { type BrokerAccount, isOn, now, primaryBrokerKey } from '../../model';
+import { type BrokerAccount, now, primaryBrokerKey, takesPart } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -32,7 +32,7 @@ interface RulePage {
 
 const changeOf = (rule: MtmMultiplierRule, account: BrokerAccount): AccountChange => {
   const multiplier = toOptionalNumber(rule.secondaryMultiplier);
-  const enables = rule.actionType === 'ENABLE_AND_SET_MULTIPLIER' && !isOn(account.copyTradeStatus);
+  const enables = rule.actionType === 'ENABLE_AND_SET_MULTIPLIER' && !takesPart(account);
   return {
     id: account.id,
     ...(enables && { copyTradeStatus: 1 }),

@@ -12,10 +12,10 @@ import {
   brokerAccountsKey,
   indexContractExpirationsKey,
   inUserOrder,
-  isOn,
   mtmHistoryKey,
   shownAccount,
   type ThemeMode,
+  takesPart,
   userSettingsKey,
   utcDay,
 } from '../../model';
@@ -46,7 +46,7 @@ const useFeeder = (intervalMs: number, round: (bridge: IpcBridge) => Promise<voi
 
 const positionWindowData = (cache: QueryClient): PositionWindowLiveData => {
   const userSettings = cache.getQueryData(userSettingsKey);
-  const copying = accountsOf(cache).filter(({ copyTradeStatus }) => isOn(copyTradeStatus));
+  const copying = accountsOf(cache).filter(takesPart);
   return {
     brokerData: getBrokerWisePositions(inUserOrder(copying, userSettings), cache),
     indexContractExpirations: cache.getQueryData(indexContractExpirationsKey),

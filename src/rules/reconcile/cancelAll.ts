@@ -7,9 +7,9 @@ import {
   type BrokerAccount,
   BrokersAlias,
   brokerAccountsKey,
-  isOn,
   PAPER_ACCOUNT_ID,
   primaryBrokerKey,
+  takesPart,
 } from '../../model';
 import { cancellableIds } from '../../orderupdates/page';
 import { askBroker } from '../../shell/gateway/page';
@@ -45,7 +45,7 @@ const sayNotCancelled = (account: BrokerAccount, { errorData, message }: Partial
 const cancelAtBroker = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
   const result = await cancelAllOrdersForBroker(account, idsOf(cache, account));
   // The session of an account that is switched off is often yesterday's.
-  if (result !== 'success' && isOn(account.copyTradeStatus)) sayNotCancelled(account, result);
+  if (result !== 'success' && takesPart(account)) sayNotCancelled(account, result);
 };
 
 /** Real stop orders may wait at the brokers meanwhile: they stay. */

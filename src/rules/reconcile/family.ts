@@ -4,10 +4,10 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
-  isOn,
   type NoticeVariant,
   primaryBrokerKey,
   setting,
+  takesPart,
   userSettingsKey,
 } from '../../model';
 
@@ -20,7 +20,7 @@ export const accountById = (cache: QueryClient, accountId: number): BrokerAccoun
 
 /** The accounts that copy the primary, in the order of the list. */
 export const familyAccounts = (cache: QueryClient, primaryId: number | undefined): BrokerAccount[] =>
-  accountsOf(cache).filter(({ id, copyTradeStatus }) => isOn(copyTradeStatus) && id !== primaryId);
+  accountsOf(cache).filter((account) => takesPart(account) && account.id !== primaryId);
 
 export const isTradingOnPaper = (cache: QueryClient): boolean =>
   setting(cache.getQueryData(userSettingsKey), 'isPaperMode') ||

@@ -7,10 +7,10 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
-  isOn,
   now,
   pause,
   primaryBrokerKey,
+  takesPart,
   within,
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
@@ -75,7 +75,7 @@ const watchSilence = (cache: QueryClient, label: string): (() => void) => {
 const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): string | undefined => {
   const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
   const unread = accounts.filter(
-    ({ id, copyTradeStatus }) => (id === primary.id || isOn(copyTradeStatus)) && !storyOf(cache, id),
+    (account) => (account.id === primary.id || takesPart(account)) && !storyOf(cache, account.id),
   );
   if (unread.length > 0) return `${unread.map(accountLabel).join(', ')}: the positions cannot be read`;
   const unpriced = storyOf(cache, primary.id)?.filter(

@@ -4,7 +4,7 @@ import Select from '@mui/material/Select';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
-import { type BrokerAccount, isOn } from '../../model';
+import { type BrokerAccount, takesPart } from '../../model';
 import type { MtmMultiplierRule, SecondaryBrokerRuleAction } from '../../rules';
 import { selectMenuProps } from '../../ui/page';
 import { RowButtons } from '../fields/buttons';
@@ -39,7 +39,7 @@ const Hint = ({ title, children }: { title: string; children: ReactNode }) => {
 };
 
 const AccountName = ({ account }: { account: BrokerAccount }) => (
-  <Typography component="span" variant="inherit" color={isOn(account.copyTradeStatus) ? 'success' : 'error'}>
+  <Typography component="span" variant="inherit" color={takesPart(account) ? 'success' : 'error'}>
     {secondaryLabel(account)}
   </Typography>
 );

@@ -7,6 +7,10 @@ export interface BookedOrder {
   symbol: string;
   side: 'BUY' | 'SELL';
   placedAt: number;
+  /** Nothing while it is open. */
+  endedAt?: number;
+  /** In units. */
+  open: number;
 }
 
 /** What an account has traded and holds, as its broker knows it. */
@@ -18,6 +22,7 @@ export interface Book {
   copyOf(symbol: string): string;
   /** Without those that were refused. */
   orders(): BookedOrder[];
+  hasRejected(): boolean;
   lastOrderAt(): number;
   /** How long an order may have waited its turn before the broker saw it, in milliseconds. */
   longestWait: number;
@@ -40,7 +45,12 @@ export const bookOf = (
   orders: () =>
     client.orders
       .filter(({ status }) => status !== 'rejected')
-      .map(({ id, contract, side, placedAt }) => ({ id, symbol: contract.symbol, side, placedAt })),
+      .map(({ id, contract, side, placedAt, changedAt, status, quantity, filledQuantity }) => {
+        const isOver = status === 'filled' || status === 'cancelled';
+        const rest = isOver ? { endedAt: changedAt, open: 0 } : { open: quantity - filledQuantity };
+        return { id, symbol: contract.symbol, side, placedAt, ...rest };
+      }),
+  hasRejected: () => client.orders.some(({ status }) => status === 'rejected'),
   lastOrderAt: () => client.orders.at(-1)?.placedAt ?? 0,
   longestWait: rate_limit ? 5000 : 0,
   holdings: () => client.holdings(),
@@ -60,7 +70,10 @@ export const paperBookOf = (user: User): Book => {
         symbol: order.tradingsymbol,
         side: order.transaction_type as 'BUY' | 'SELL',
         placedAt: timeOf(order),
+        endedAt: timeOf(order),
+        open: 0,
       })),
+    hasRejected: () => false,
     lastOrderAt: () => timeOf(user.paperOrders.at(-1)),
     longestWait: 0,
     holdings: () => {

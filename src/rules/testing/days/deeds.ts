@@ -56,6 +56,14 @@ export const sellStraddle = ({ chain, atm, between }: Desk) => {
   return quantity;
 };
 
+/** Presses one after the other, faster than most of them fill. */
+const lotByLot = async ({ between }: Dice, lots: number, trade: () => unknown) => {
+  for (let count = 1; count <= lots; count++) {
+    trade();
+    await pass(between(50, 900));
+  }
+};
+
 /** What a trader does again and again. Each answers what the diary is to say of it. */
 export const byHand: Deeds = {
   sell: ({ chain, atm, between, pick }) => {
@@ -98,6 +106,22 @@ export const byHand: Deeds = {
     return [row.tradingSymbol, kind, value, qty];
   },
   'close at the broker': (desk) => desk.closeAtBroker(desk),
+  'sell lot by lot': async (desk) => {
+    const [strike, type, lots] = [desk.atm, desk.pick(['CE', 'PE'] as const), desk.between(2, 5)];
+    await lotByLot(desk, lots, () => desk.chain.sell(strike, type, LOT));
+    return [strike, type, lots];
+  },
+  'exit lot by lot': async (desk) => {
+    const { cache, grid, row, price, chance, between } = desk;
+    if (!row) return;
+    const { tradingSymbol, netQuantity, instrumentId } = row;
+    const value = price(tradingSymbol) + between(2, 10) * (netQuantity < 0 ? 1 : -1);
+    if (chance(0.7) && value > 0)
+      writeSlTarget(cache, 'sl', instrumentId, { value, qty: '1 E', isManual: true });
+    const lots = between(1, Math.abs(netQuantity) / LOT);
+    await lotByLot(desk, lots, () => grid.exit(actionsOf(row), LOT));
+    return [tradingSymbol, lots, value];
+  },
 };
 
 const steppingRule = (name: 'calendar' | 'ratio' | 'churning') => (desk: Desk) => {
@@ -180,13 +204,15 @@ export const automatic: Deeds = {
 
 /** Leaves one option flat: by hand, or by a stop loss that the price has passed already and that its next move fires. */
 export const closeRow = ({ cache, grid, row, price, chance }: Desk) => {
-  if (!row) return;
+  if (!row) return undefined;
   const passed = price(row.tradingSymbol) * (row.netQuantity < 0 ? 0.7 : 1.3);
   // One that stands at the broker is limited to its price, and would rest there.
-  if (chance(0.5) || setting(cache.getQueryData(userSettingsKey), 'sl_broker'))
-    grid.exit(actionsOf(row), Math.abs(row.netQuantity));
-  else writeSlTarget(cache, 'sl', row.instrumentId, { value: passed, qty: '1 E', isManual: true });
-  return row.tradingSymbol;
+  const isStop = !(chance(0.5) || setting(cache.getQueryData(userSettingsKey), 'sl_broker'));
+  if (isStop) writeSlTarget(cache, 'sl', row.instrumentId, { value: passed, qty: '1 E', isManual: true });
+  // One lot that is leaving already holds no stop loss up.
+  if (!isStop) grid.exit(actionsOf(row), Math.abs(row.netQuantity));
+  else if (chance(0.5)) grid.exit(actionsOf(row), LOT);
+  return { symbol: row.tradingSymbol, isStop };
 };
 
 /** Each leaves the whole book flat. */

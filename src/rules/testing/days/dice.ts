@@ -8,6 +8,8 @@ const uses = {
   rules: 4,
   lines: 5,
   course: 6,
+  readings: 7,
+  calm: 8,
   market: 10,
   path: 20,
   cuts: 30,

@@ -40,11 +40,15 @@ const followErrors = () => {
     );
 };
 
+/** The program waits no longer than this for an entry that its exit is to close. */
+const RESTS_AFTER = 10_000;
+
 /**
- * 1. An exit only closes. 2. What stays open is named. 3. In a market that stands still, orders stop.
+ * 1. An exit only closes. 2. What stays open is named; where nothing from outside has gone wrong, nothing stays open.
+ * 3. In a market that stands still, orders stop. 4. A stop loss that the price has passed leaves at once.
  * They know the brokers' books and the notices, and nothing of the program.
  */
-export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
+export const watchLaws = (books: Book[], outside: readonly OutsideTrade[], isFair: boolean) => {
   const broken = new Map<string, string>();
   const breach = (law: string, { name }: Book, symbol: string, what: string) => {
     const key = `${law}: ${name} ${symbol}`;
@@ -120,7 +124,32 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
       }
   }, 1000);
 
+  /** Whether an order to open something has waited at a broker by then. It may fill in the moment of an exit. */
+  const hasRested = (exitAt: number) =>
+    books.some((book) =>
+      book.orders().some((order) => {
+        const { placedAt, endedAt = Number.POSITIVE_INFINITY } = order;
+        return opens(order) && placedAt < exitAt && endedAt > placedAt + RESTS_AFTER;
+      }),
+    );
+  /** Whether nothing but the program can have kept an exit from closing all. */
+  const isSound = (exitAt: number) =>
+    isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.hasRejected());
+
+  /** An exit that waits at the broker for its price: the trader has protected his orders, and the market has moved. */
+  const restsAt = (book: Book, symbol: string) =>
+    book.orders().some((order) => order.symbol === symbol && !opens(order) && order.open > 0);
+
   return {
+    /** A stop loss of the primary's has been passed: what it is for must have left by now, whatever else is leaving. */
+    hasLeft: (symbol: string, passedAt: number) => {
+      const [primary] = books as [Book];
+      const orders = primary.orders().filter((order) => order.symbol === symbol);
+      if (!isSound(passedAt) || orders.some((order) => opens(order) && order.placedAt > passedAt)) return;
+      const leaving = orders.reduce((sum, order) => sum + (opens(order) ? 0 : order.open), 0);
+      const held = Math.abs(primary.holdings()[symbol] ?? 0);
+      if (leaving < held) breach('stop loss held up', primary, symbol, `${held - leaving}`);
+    },
     /** Lets the market stand until no order has come for a while. None may go to and fro meanwhile. */
     comeToRest: async () => {
       const since = now();
@@ -141,6 +170,7 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[]) => {
       for (const book of takers)
         for (const [held, net] of Object.entries(book.holdings())) {
           if (symbol && held !== book.copyOf(symbol)) continue;
+          if (isSound(exitAt) && !restsAt(book, held)) breach('open without need', book, held, `${net}`);
           const isForeseen = !unforeseen.has(`${book.name} ${held}`);
           if (isNamed(exitAt, book, isForeseen ? held : '') || copiesNamed(book, held, exitAt)) continue;
           breach('open in silence', book, held, `${net}`);

@@ -20,7 +20,7 @@ const drawAccounts = ({ chance, between, pick }: Dice) => {
     { length: between(2, 3) },
     (): Partial<BrokerAccount> => ({
       brokerName: kind(),
-      multiplier: pick([0.5, 1, 1.5, 2]),
+      multiplier: pick([0.5, 1, 1.2, 1.5, 2]),
       copy_to: +chance(0.15),
       thirdPartyLowerCopy: +chance(0.3),
       rate_limit: pick([0, 0, 10, 3]),
@@ -42,12 +42,13 @@ const drawSettings = ({ chance, between, pick }: Dice): UserSettings => ({
   ...(chance(0.08) && { isPaperMode: 1 }),
 });
 
-export const drawDay = (seed: number) => {
+const drawAnyDay = (seed: number) => {
   const accounts = drawAccounts(diceFor('accounts', seed));
   const settings = drawSettings(diceFor('settings', seed));
   // No other broker takes stop losses.
   if (settings.sl_broker) accounts[0]!.brokerName = BrokersAlias.XTS;
   const [hands, rules, lines] = [diceFor('hands', seed), diceFor('rules', seed), diceFor('lines', seed)];
+  const readings = diceFor('readings', seed);
   const { pick, between, chance } = diceFor('course', seed);
   return {
     seed,
@@ -57,6 +58,8 @@ export const drawDay = (seed: number) => {
     /** The account that meets the refusals. */
     unlucky: between(0, accounts.length - 1),
     fillsInParts: chance(0.3),
+    /** By account: how far its broker's positions are behind its trades, in milliseconds. */
+    lags: accounts.map(() => (readings.chance(0.4) ? readings.between(500, 3000) : 0)),
     /** The market goes to and fro, and with it the shorts from strike to strike. */
     swings: chance(0.2),
     ending: pick(Object.keys(endings)),
@@ -65,4 +68,24 @@ export const drawDay = (seed: number) => {
     troubles: troubles.filter(() => lines.chance(0.12)),
   };
 };
-export type Day = ReturnType<typeof drawDay>;
+export type Day = ReturnType<typeof drawAnyDay>;
+
+/** Nothing goes wrong outside of the program, and the trader trades lot by lot. */
+const calmed = (day: Day): Day => ({
+  ...day,
+  settings: { ...day.settings, sl_broker: 0, isPaperMode: 0 },
+  weather: day.weather === 'refusals' ? 'fair' : day.weather,
+  lags: day.lags.map(() => 0),
+  byHand: [
+    ...day.byHand.filter((deed) => !/broker|lot by lot/.test(deed)),
+    'sell lot by lot',
+    'exit lot by lot',
+  ],
+  automatic: day.automatic.filter((name) => name !== 'disabled primary'),
+  troubles: [],
+});
+
+export const drawDay = (seed: number): Day => {
+  const day = drawAnyDay(seed);
+  return diceFor('calm', seed).chance(0.3) ? calmed(day) : day;
+};

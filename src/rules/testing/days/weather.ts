@@ -62,6 +62,18 @@ const delayFills = ({ market }: Sandbox, client: TradingAccount, day: Day, { bet
   market.on('tick', () => working(client).filter(hasRested).forEach(fillOldest));
 };
 
+/** The broker's positions are those of a while ago. Its orders, trades and events are on time. */
+const delayPositions = (client: TradingAccount, lag: number) => {
+  if (lag === 0) return;
+  const rows = () => [...client.positions.values()].map((position) => ({ ...position }));
+  const states = [{ time: 0, rows: rows() }];
+  client.on('trade', () => states.push({ time: now(), rows: rows() }));
+  client.readPositions = () => {
+    client.emit('reading');
+    return states.findLast(({ time }) => time <= now() - lag)!.rows;
+  };
+};
+
 /** A single failure is tried again, so they come in spells. */
 const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
   const place = client.place.bind(client);
@@ -94,6 +106,8 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
   }
   const toldAt = delayAnswers(sandbox, clients, day, dice);
   for (const client of clients) delayFills(sandbox, client, day, dice);
+  const lagOf = (client: TradingAccount) => day.lags[clients.indexOf(client)]!;
+  for (const client of clients) delayPositions(client, lagOf(client));
   const outside: OutsideTrade[] = [];
   const noteOutside = (client: TradingAccount, { id, contract }: Order) => {
     const trade: OutsideTrade = {
@@ -113,7 +127,11 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
       else setTimeout(tell, 100);
     };
     tell();
-    client.once('reading', () => isTold(now() + 2 * longest(day.weather).answer));
+    const hearReading = () => {
+      if (now() - lagOf(client) < trade.time) client.once('reading', hearReading);
+      else isTold(now() + 2 * longest(day.weather).answer);
+    };
+    client.once('reading', hearReading);
   };
   for (const client of clients)
     client.on('trade', ({ order }) => order.triggerPrice > 0 && noteOutside(client, order));

@@ -1,0 +1,175 @@
+// @vitest-environment jsdom
+// The life of the program around a day: one fault of the outside, drawn from its seed, while a stop stands.
+// SEEDS=1-60 or SEEDS=7,19 chooses the lives; DIARIES names a folder that gets the diary of each.
+import { appendFileSync, writeFileSync } from 'node:fs';
+import { createElement, type ReactNode, useState } from 'react';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startSandbox } from '../../sandbox';
+import { storedAccessToken } from '../model';
+import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../model/page';
+import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
+import { diary } from './testing/days/diary';
+import { AnyWorker } from './testing/days/page';
+import { guardStorage, guardSurroundings, isGone, pass, stopClock } from './testing/days/pageLife';
+import { signInFamily } from './testing/familyPage';
+import { faults } from './testing/lives/faults';
+import { watchStop } from './testing/lives/law';
+import { keepLives } from './testing/lives/lives';
+import { drawLife } from './testing/lives/plan';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+/** The notices that stay until they are taken down. */
+const board = vi.hoisted(() => ({
+  standing: new Map<unknown, string>(),
+  show: (_text: unknown, _options?: object): unknown => 0,
+  Dashboard: (() => null) as () => ReactNode,
+}));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  enqueueSnackbar: (text: unknown, options?: object) => board.show(text, options),
+  closeSnackbar: (key?: unknown) => (key === undefined ? board.standing.clear() : board.standing.delete(key)),
+}));
+vi.mock('../app/frame/screens', async (original) => ({
+  ...(await original<object>()),
+  // That of the newest page: a mock outlives a reload.
+  Dashboard: () => createElement(useState(() => board.Dashboard)[0]),
+  FamilyActions: () => null,
+}));
+vi.mock('../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
+vi.mock('../app/frame/footer/Footer', () => ({ Footer: () => null }));
+vi.mock('../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
+
+interface NoticeOptions {
+  variant?: string;
+  persist?: boolean;
+  brokerId?: string;
+  key?: unknown;
+}
+
+const SPOT = 24_500;
+const CALL = 'NIFTY 11AUG2026 CE 24500';
+
+beforeAll(() => {
+  stopClock();
+  guardStorage();
+  vi.stubGlobal('Worker', AnyWorker);
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+  const ignore = () => {};
+  if (!process.env.LOUD) vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
+});
+afterAll(() => vi.unstubAllGlobals());
+
+const seeds = (process.env.SEEDS ?? '1-15').split(',').flatMap((range) => {
+  const [first = 0, last = first] = range.split('-').map(Number);
+  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
+});
+
+test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
+  const plan = drawLife(seed);
+  diary.begin(JSON.stringify(plan));
+  const sandbox = await startSandbox({ seed });
+  diary.dawn();
+  const closeDesktop = openPlainDesktop();
+  guardSurroundings();
+  const clients = [plan.kind, ...(plan.family ? [plan.family] : [])].map((kind, place) =>
+    sandbox.exchange.open(kind, { clientCode: place ? 'FAMILY' : 'PRIMARY' }),
+  );
+  const [client] = clients as [(typeof clients)[0]];
+  for (const each of clients) {
+    each.carry(sandbox.market.contract(CALL)!, -65 * plan.lots, 100);
+    each.on('order', ({ side, quantity }, change) =>
+      diary.note(`${each.clientCode} ${change} ${side} ${quantity}`),
+    );
+  }
+  const fieldsOf = (place: number) => (place ? { multiplier: 1 } : { role: 'primary' as const });
+  const user = await signInFamily(sandbox, clients, fieldsOf);
+  const signedIn = getUserData().access_token;
+  const settings = { isNetWise: 1, ...(plan.guard === 'settings' && { predefined_sl: 20 }) };
+  sandbox.accountService.store.save({ id: user.id, settings });
+
+  let spot = SPOT;
+  let tremor = 0.5;
+  const beat = setInterval(() => {
+    tremor = -tremor;
+    sandbox.market.step({ NIFTY: spot + tremor });
+  }, 1000);
+  board.standing.clear();
+  board.show = (text, options = {}) => {
+    if (isGone()) return 0;
+    const { variant, persist, brokerId, key = Math.random() } = options as NoticeOptions;
+    diary.note(`notice ${variant}${persist ? ' (stays)' : ''} [${brokerId}] ${text}`);
+    if (persist) board.standing.set(key, `${brokerId} ${text}`);
+    return key;
+  };
+
+  /** The trader signs in and opens the sessions at his brokers anew, wherever he is told to, and trades live. */
+  const doAsTold = async () => {
+    const { store } = sandbox.accountService;
+    store.save({ id: user.id, settings: { ...store.byEmail(user.email)!.settings, isPaperMode: 0 } });
+    for (const [place, each] of clients.entries()) {
+      const { token, ...account } = sandbox.brokerAccount(each, place + 1);
+      sandbox.accountService.saveAccount(user, { ...account, ...fieldsOf(place) }, { token_Data: token! });
+    }
+    setLocalStorageData(storedAccessToken, signedIn);
+  };
+
+  const lives = keepLives((dashboard) => {
+    board.Dashboard = dashboard;
+  });
+  const reload = () => {
+    board.standing.clear();
+    return lives.reload();
+  };
+  const place = location;
+  vi.stubGlobal('location', { ...place, reload, toString: () => place.href });
+  const law = watchStop(clients, CALL, {
+    standing: () => [...board.standing.values()],
+    screen: lives.screen,
+  });
+  try {
+    await lives.open();
+    await pass(60_000, lives.isLive);
+    expect(lives.isLive(), 'the page has its prices and its positions').toBe(true);
+    await pass(3000);
+    lives.arm(plan.guard);
+    await pass(6000);
+
+    const fault = faults[plan.fault]!;
+    diary.note(`fault: ${plan.fault}`);
+    const scene = { sandbox, client, lives, lasts: plan.lasts };
+    const end = lives.within(() => fault.begin(scene));
+    if (fault.atReload) await reload();
+    await pass(plan.passesAfter);
+    spot += plan.guard === 'target' ? -120 : 120;
+    diary.note(`the market passes the level`);
+    law.begin();
+    await pass(plan.lasts - plan.passesAfter);
+    diary.note('the outside is sound again');
+    if (end) lives.within(end);
+    await lives.awaitReload();
+    await pass(60_000, law.isClosed);
+    if (!law.isClosed()) {
+      law.wasHelped();
+      await doAsTold();
+      await reload();
+      await pass(60_000, law.isClosed);
+    }
+    await pass(8000);
+    expect(law.end(), JSON.stringify(plan)).toEqual([]);
+  } finally {
+    if (process.env.DIARIES) {
+      writeFileSync(`${process.env.DIARIES}/${seed}.txt`, diary.text());
+      appendFileSync(
+        `${process.env.DIARIES}/all.txt`,
+        `${seed}\t${plan.fault}\t${plan.kind}\t${plan.guard}\t${law.end().join('; ')}\n`,
+      );
+    }
+    clearInterval(beat);
+    vi.stubGlobal('location', place);
+    lives.close();
+    await pass(5000);
+    closeDesktop();
+    await Promise.all([sandbox.stop(), pass(1000)]);
+    clearAllLocalStorageData();
+  }
+});

@@ -1,0 +1,33 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
+import { BrokerMarketSubscription } from '../../../marketdata/page';
+import { useInstrumentStoreContext } from '../../../model/page';
+import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
+import { RulesRunner, TickRules, useSaveMtmLimits } from '../../page';
+
+/** What the trader sees and does in this page. */
+export const hands = {} as {
+  cache: QueryClient;
+  accountId: number;
+  saveMtmLimits: ReturnType<typeof useSaveMtmLimits>;
+};
+
+/** The dashboard without its screens. */
+export const Dashboard = () => {
+  const { primaryBroker } = useInstrumentStoreContext();
+  Object.assign(hands, {
+    cache: useQueryClient(),
+    accountId: primaryBroker.id,
+    saveMtmLimits: useSaveMtmLimits(),
+  });
+  const instruments = useInstrumentLists();
+  return (
+    <>
+      <output>dashboard</output>
+      {instruments && <BrokerMarketSubscription {...instruments} />}
+      <TickRules />
+      <RulesRunner />
+      <MultiBrokerSubscriptions />
+    </>
+  );
+};

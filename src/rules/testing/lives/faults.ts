@@ -1,0 +1,111 @@
+import type { Fault, Sandbox, TradingAccount } from '../../../../sandbox';
+import { Refusal } from '../../../../sandbox/refusal';
+import { BrokersAlias } from '../../../model';
+import type { Lives } from './lives';
+
+export interface Scene {
+  sandbox: Sandbox;
+  client: TradingAccount;
+  lives: Lives;
+  lasts: number;
+}
+
+interface OutsideFault {
+  /** The page is loaded anew just when it begins. */
+  atReload?: true;
+  /** The primary's kinds that can meet it. */
+  kinds?: readonly BrokersAlias[];
+  /** Answers what ends it. */
+  begin(scene: Scene): (() => unknown) | undefined;
+}
+
+const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
+
+/** These open their sessions by themselves when the page starts. */
+const SELF_LOGGED = [BrokersAlias.XTS, BrokersAlias.MULTITRADE, BrokersAlias.GREEK, BrokersAlias.KOTAK];
+const LOGGED_IN_BY_USER = [BrokersAlias.Zerodha, BrokersAlias.UPSTOX, BrokersAlias.KAMBALA];
+const LOGIN = /user\/session|connect\/login|getSessionId|sessiontoken|tradeApiValidate/;
+const BOOKS =
+  /GET .*(\/orders|\/trade|retrieve-all|get-trades|OrderBook|TradeBook)|POST .*(OrderBook|TradeBook)/;
+
+const atService = (service: (scene: Scene) => string, fault: (scene: Scene) => Fault): OutsideFault => ({
+  atReload: true,
+  begin: (scene) => scene.sandbox.faults.set(service(scene), fault(scene)),
+});
+const broker = ({ client }: Scene) => serviceOf(client);
+
+/** What can happen around a page. Whatever it is, no stop may be dead in silence. */
+export const faults: Record<string, OutsideFault> = {
+  'nothing but a reload': { atReload: true, begin: () => {} },
+  'sessions not saved': {
+    ...atService(
+      () => 'pavona',
+      () => ({ kind: 'refuse', on: 'upsert-multiple', times: 1, status: 502 }),
+    ),
+    kinds: SELF_LOGGED,
+  },
+  'login without an answer': {
+    ...atService(broker, () => ({ kind: 'late', on: LOGIN, times: 1, delay: 12_000 })),
+    kinds: SELF_LOGGED,
+  },
+  'an instrument file fails': atService(
+    () => 'instruments',
+    ({ client }) => ({ kind: 'refuse', on: client.broker === 'xts' ? 'zerodha_' : 'weekly_', status: 503 }),
+  ),
+  'positions cannot be read': atService(broker, () => ({ kind: 'refuse', on: /position/i, status: 503 })),
+  'books answer late': atService(broker, () => ({ kind: 'late', on: BOOKS, delay: 40_000 })),
+  'price login is slow': {
+    ...atService(
+      () => 'xtsmarket',
+      () => ({ kind: 'late', on: 'auth/login', delay: 12_000 }),
+    ),
+    kinds: [BrokersAlias.XTS],
+  },
+  'a stray 403': atService(
+    () => 'pavona',
+    () => ({ kind: 'refuse', on: '/auth/preload', times: 1, status: 403 }),
+  ),
+  'account service away': atService(
+    () => 'pavona',
+    () => ({ kind: 'refuse', on: '/auth/preload', status: 503 }),
+  ),
+  'the session ends': { begin: ({ sandbox, client }) => void sandbox.exchange.login(client) },
+  'orders are refused': {
+    begin: ({ client }) => {
+      const place = client.place;
+      client.place = () => {
+        throw new Refusal('RMS: blocked');
+      };
+      return () => {
+        client.place = place;
+      };
+    },
+  },
+  'no network': {
+    begin: ({ sandbox, lasts }) => {
+      // The browser hears of the network before anything answers.
+      void sandbox.server.restart(lasts + 3000);
+      dispatchEvent(new Event('offline'));
+      return () => dispatchEvent(new Event('online'));
+    },
+  },
+  'an uncaught error': {
+    begin: () =>
+      void dispatchEvent(
+        new ErrorEvent('error', { error: new Error('no such row'), message: 'no such row' }),
+      ),
+  },
+  'another copy goes to paper': {
+    begin: ({ sandbox, lives }) => {
+      const { store } = sandbox.accountService;
+      const user = store.byEmail('head@family.test')!;
+      store.save({ id: user.id, settings: { ...user.settings, isPaperMode: 1 } });
+      lives.saveSettings();
+    },
+  },
+  'a second page': {
+    begin: ({ lives }) => void lives.openSecond(),
+    // Of the others the new page ends the old one's session.
+    kinds: LOGGED_IN_BY_USER,
+  },
+};

@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react';
+import { vi } from 'vitest';
+import { diary } from '../days/diary';
+import { type Life, pass, lives as running } from '../days/pageLife';
+import { openBrowser } from './browser';
+import type { ProgramPage } from './program';
+
+interface Page extends ProgramPage {
+  life: Life;
+}
+
+/** The pages of the program, one after the other or, by mistake, beside each other. */
+export const keepLives = (show: (dashboard: () => ReactNode) => void) => {
+  let pages: Page[] = [];
+  const browser = openBrowser();
+
+  const open = async () => {
+    // The clock stands meanwhile.
+    vi.resetModules();
+    const program = await import('./program');
+    show(program.Dashboard);
+    const life: Life = { isOver: false };
+    pages.push({ ...running.run(life, program.open), life });
+  };
+  const end = () => {
+    for (const { life, unmount } of pages) {
+      running.run(life, () => dispatchEvent(new Event('pagehide')));
+      life.isOver = true;
+      running.run(life, unmount);
+    }
+    pages = [];
+    browser.left();
+  };
+  const first = () => pages[0]!;
+  let loading: Promise<void> | undefined;
+  const reload = async () => {
+    diary.note('the page is loaded anew');
+    end();
+    // What it was about to draw would take the next page for the old one.
+    await pass(50);
+    await open();
+  };
+  return {
+    open,
+    end,
+    close: () => {
+      end();
+      browser.close();
+    },
+    openSecond: open,
+    /** One that the program asks for comes when its own code has ended. */
+    reload: () => {
+      // What the old page has begun would run on as its own.
+      loading ??= running
+        .exit(() => Promise.resolve().then(reload))
+        .finally(() => {
+          loading = undefined;
+        });
+      return loading;
+    },
+    awaitReload: () => loading,
+    screen: () => (pages.length > 0 ? first().screen() : 'nothing'),
+    isLive: () => pages.length > 0 && first().isLive(),
+    arm: (guard: Parameters<ProgramPage['arm']>[0]) => running.run(first().life, () => first().arm(guard)),
+    saveSettings: () => running.run(first().life, () => void first().saveSettings()),
+    /** What happens to the window happens in the page. */
+    within: <Answer>(deed: () => Answer) => running.run(first().life, deed),
+  };
+};
+export type Lives = ReturnType<typeof keepLives>;

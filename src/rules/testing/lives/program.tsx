@@ -1,0 +1,59 @@
+// Loaded anew for every page, as a browser does: nothing that a module keeps outlives a reload.
+import { render } from '@testing-library/react';
+import { MemoryRouter } from 'react-router';
+import { App } from '../../../app/frame/App';
+import { mtmKey } from '../../../execution';
+// Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+import '../../../marketdata/feeds/upstoxFrames';
+import { quoteKey } from '../../../marketdata';
+import { positionsStoryKey } from '../../../model';
+import { getInstrumentData } from '../../../model/page';
+import { writeSlTarget } from '../../../orderupdates/page';
+import { connectPageGateway } from '../../../shell/gateway/page';
+import { changeMtmRecord } from '../../page';
+import { hands } from './dashboard';
+import type { Guard } from './guards';
+
+export { Dashboard } from './dashboard';
+
+const positions = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];
+
+export const open = () => {
+  connectPageGateway();
+  void getInstrumentData();
+  const { unmount, container } = render(
+    <MemoryRouter initialEntries={['/dashboard']}>
+      <App />
+    </MemoryRouter>,
+  );
+  return {
+    unmount,
+    /** What stands in place of the dashboard. */
+    screen: () => {
+      const cover = container.querySelector('[role=alert] h1')?.closest('[role=alert]') ?? container;
+      return cover === container && container.querySelector('output') ? '' : cover.textContent || 'nothing';
+    },
+    isLive: () => {
+      const held = positions().filter(({ netQuantity }) => netQuantity !== 0);
+      return (
+        held.length > 0 && held.every(({ instrumentId }) => hands.cache.getQueryData(quoteKey(instrumentId)))
+      );
+    },
+    /** Sets what is to close the position once the market has gone against it, or for it. */
+    arm: (guard: Guard) => {
+      const [row] = positions().filter(({ netQuantity }) => netQuantity !== 0);
+      const price = Number(hands.cache.getQueryData(quoteKey(row!.instrumentId)));
+      const level = { qty: '1 E', isManual: true } as const;
+      if (guard === 'stop loss')
+        writeSlTarget(hands.cache, 'sl', row!.instrumentId, { value: price + 10, ...level });
+      if (guard === 'target')
+        writeSlTarget(hands.cache, 'target', row!.instrumentId, { value: price - 10, ...level });
+      if (guard !== 'MTM limit') return;
+      const limit = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) - 1000);
+      changeMtmRecord(hands.cache, 'SL', { value: String(limit), qty: '1', isManual: true });
+      void hands.saveMtmLimits({ predefined_mtm_sl: limit });
+    },
+    saveSettings: () => hands.saveMtmLimits({ predefined_mtm_target: 9_000_000 }),
+  };
+};
+export type ProgramPage = ReturnType<typeof open>;
