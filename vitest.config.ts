@@ -8,9 +8,9 @@ export default defineConfig({
     setupFiles: 'scripts/testing/fileSetup.ts',
     // A test of the whole program keeps several cores busy with its browser.
     maxWorkers: '50%',
-    // These end only what hangs.
-    testTimeout: 600_000,
+    // These end only what hangs. What runs the whole program or a whole day sets its own.
+    testTimeout: 60_000,
     hookTimeout: 180_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 50_000 } },
   },
 });

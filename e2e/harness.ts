@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
+import { vi } from 'vitest';
 import { type Sandbox, type SandboxOptions, startSandbox } from '../sandbox';
 import { type Handler, serviceOf } from '../sandbox/http/service';
 import { ensureBrowser } from '../scripts/browser';
@@ -12,6 +13,9 @@ import { type Program, startProgram } from '../scripts/program';
 import { pause } from '../src/model';
 import type { PageName } from '../src/shell/platform';
 import { startPageServer } from '../src/shell/platform/main';
+
+// A test of the real program does much at once.
+vi.setConfig({ testTimeout: 600_000 });
 
 const programFolder = join(import.meta.dirname, '..');
 /** Milliseconds that anything may take on a busy machine. */

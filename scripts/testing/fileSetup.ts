@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, vi } from 'vitest';
 
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 50_000;
 
 type WaitOptions = Parameters<typeof vi.waitFor>[1];
 

@@ -20,6 +20,8 @@ import { type Day, drawDay, type Trouble } from './testing/days/plan';
 import { seatTrader } from './testing/days/trader';
 import { setWeather } from './testing/days/weather';
 
+// A whole day takes its time.
+vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
   ...(await original<object>()),

@@ -17,6 +17,8 @@ import { watchStop } from './testing/lives/law';
 import { keepLives } from './testing/lives/lives';
 import { drawLife } from './testing/lives/plan';
 
+// A whole life takes its time.
+vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 /** The notices that stay until they are taken down. */
 const board = vi.hoisted(() => ({
