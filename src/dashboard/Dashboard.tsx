@@ -15,7 +15,7 @@ import { useInstrumentLists } from './useInstrumentLists';
 /** One that came with a further position would push every button aside. */
 const scrollBarStays = <GlobalStyles styles={{ html: { overflowY: 'scroll' } }} />;
 
-/** The trading day on one screen. While it is there, prices and order updates flow and stop losses act. */
+/** The trading day on one screen. While it is there, prices and order updates flow and the rules act. */
 export const Dashboard = () => {
   const instruments = useInstrumentLists();
   const { showStrip } = useUtilityStoreContext();

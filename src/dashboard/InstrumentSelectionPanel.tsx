@@ -44,10 +44,7 @@ const useSpotWindow = () => {
   return { open, popup: isOpen && <IndexSpotsWindow setOpen={setIsOpen} /> };
 };
 
-/**
- * The header bar: what the whole page trades, and the market picture of it. The automated rules run as long as there
- * is one.
- */
+/** The header bar: what the whole page trades, and the market picture of it. */
 export const InstrumentSelectionPanel = () => {
   const { instrumentName, instrumentExpiry, indexContractExpirations, thirdPartyBroker } =
     useInstrumentStoreContext();

@@ -36,7 +36,7 @@ export const reconcileMutationKey = ['reconcileEngine'] as const;
 /** MTM of one account in rupees; 0 while one of its open positions has no price. */
 export const mtmKey = (accountId: number) => cacheKey<{ data: number }>()('mtm', accountId);
 
-/** MTM of one open position, in rupees. */
+/** What an open position has brought, in rupees, with what was closed of it before. */
 export const unrealizedMtmKey = (tradingSymbol: string, accountId: number) =>
   cacheKey<number>()('positions', tradingSymbol, 'unrealizedMtm', accountId);
 

@@ -42,8 +42,11 @@ export interface OrderTicket {
   returnExecutors?: boolean;
   /** Exits a family account: passes the account's order stop and the one-lot minimum. */
   isExitSecondary?: boolean;
-  /** Of the legs that go out together: an account that gets none of the smallest gets none of the others. */
-  smallestLegLots?: number;
+  /**
+   * Of the legs that go out together, by underlying: the lots of the smallest. An account that gets none of one of them
+   * gets none of the others.
+   */
+  smallestLegLots?: Readonly<Record<string, number>>;
   /** Marks a correction of a reconcile; `held` is the net quantity that its reading has found. */
   corrects?: { held: number };
   /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
@@ -99,6 +102,8 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   positionBroker?: BrokerAccount;
   /** Meant to close or reduce a position. */
   isExit?: boolean;
+  /** Where the legs of several rules go out together: whose it is. */
+  rule?: string;
 }
 
 /** An order of a broker's stream, as it is placed again or copied. */

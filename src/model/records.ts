@@ -446,7 +446,7 @@ export interface PositionsStoryRow {
   marketFeedId?: InstrumentId;
   /** Above 0 long, below 0 short, 0 flat. */
   netQuantity: number;
-  /** All that was bought, carried in and today, whether closed again or not. */
+  /** Not only what is closed: all that was bought, carried in and today. */
   closedBuyQuantity: number;
   /** All that was sold, likewise. */
   closedSellQuantity: number;
@@ -454,7 +454,7 @@ export interface PositionsStoryRow {
   avgSellPrice: number;
   /** The average price of the open side; 0 when flat. */
   openTradePrice: number;
-  /** 0 while the position is open. */
+  /** In rupees, what a closed position has brought; 0 while any of it is open, also for the part that is closed. */
   realizedMtm: number;
   /** The broker's own word for the exchange segment. */
   exchangeSegment: string;

@@ -29,6 +29,6 @@ export {
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';
 export type { SlTargetKind } from './records';
-export { placeStopLossOrder } from './stopLossOrder';
+export { isRefusedStopLoss, placeStopLossOrder } from './stopLossOrder';
 export { xtsFormat } from './streams/xtsFormat';
 export { settleUncopiedFills } from './uncopiedFills';

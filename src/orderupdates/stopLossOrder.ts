@@ -1,8 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { FlowResult } from '../execution';
 import { createOrderPromises, runExecutors } from '../execution/page';
 import type { LogContext } from '../gateway';
-import { type BrokerAccount, type BrokersAlias, withStopLossTag } from '../model';
+import { type BrokerAccount, type BrokersAlias, readOrderTag, withStopLossTag } from '../model';
 import { getExchangeId } from '../model/page';
+import type { ReportedOrder } from './duties/format';
 
 /** A stop-loss order that is to stand at the primary account's broker. */
 interface StopLossOrder {
@@ -29,7 +31,7 @@ interface Surroundings {
 export const placeStopLossOrder = async (
   order: StopLossOrder,
   { cache, positionBroker, thirdPartyBroker, setTimestamp }: Surroundings,
-): Promise<'successful'> => {
+): Promise<FlowResult> => {
   const { tradingSymbol, qty, stopPrice, orderSide, logContext } = order;
   const [instrumentName = '', , type, strike] = tradingSymbol.split(' ');
   try {
@@ -50,9 +52,18 @@ export const placeStopLossOrder = async (
       returnExecutors: true,
       orderUniqueIdentifier: order.OrderUniqueIdentifier || withStopLossTag(undefined),
     });
-    await runExecutors({ sells: orders, cache, setTimestamp });
+    return await runExecutors({ sells: orders, cache, setTimestamp });
   } catch (failure) {
     console.error('Error placing a stop-loss order:', failure);
+    return 'refused';
   }
-  return 'successful';
 };
+
+type Ended = Pick<ReportedOrder, 'tag' | 'stopPrice' | 'reason' | 'state'>;
+
+/** The exchange takes no stop loss so far from the market. */
+export const isTooFar = ({ tag, stopPrice, reason }: Ended): boolean =>
+  readOrderTag(tag).isStopLoss && stopPrice > 0 && reason.includes('price is out of the');
+
+export const isRefusedStopLoss = (order: Ended): boolean =>
+  isTooFar(order) || (readOrderTag(order.tag).isStopLoss && order.state === 'rejected');

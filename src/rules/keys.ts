@@ -15,6 +15,7 @@ import type {
   PriceActionRule,
   PriceCheckRule,
   PriceDiffRule,
+  RangeCheckRange,
   RangeCheckRule,
   RatioRule,
   RollingRule,
@@ -49,14 +50,14 @@ export const priceCheckRuleKey = (instrumentId: InstrumentId) =>
 export const priceActionRuleKey = (instrumentId: InstrumentId) =>
   ruleKey<PriceActionRule>()('PriceAction', instrumentId);
 
+/** There is one for all shorts. */
+export const rangeCheckKey = ruleKey<RangeCheckRange>()('RangeCheck');
+
 export const rangeCheckRuleKey = (instrumentId: InstrumentId) =>
   ruleKey<RangeCheckRule>()('RangeCheck', instrumentId);
 
 /** The beginning of all entries of one kind of rule. */
 export const rulesOfKindKey = (kind: RuleKind) => ['Rules', kind] as const;
-
-/** The one description of a range check, for all positions, carries this key. */
-export const rangeCheckDescriptionKey = ['Rules', 'RangeCheck'] as const;
 
 export const priceDiffRulesKey = ruleKey<PriceDiffRule[]>()('PriceDiff');
 

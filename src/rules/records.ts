@@ -194,10 +194,14 @@ export interface PriceDiffRule {
   appliedTime?: number;
 }
 
-/** The engine may create one that holds `isApplied` alone; the band comes from the rule's description. */
-export interface RangeCheckRule {
-  from?: StrikeOffsetLabel;
-  to?: StrikeOffsetLabel;
+/** How near a range check lets every short come to the ATM strike, or how far from it, and where it rolls it then. */
+export interface RangeCheckRange {
+  from: StrikeOffsetLabel;
+  to: StrikeOffsetLabel;
+}
+
+/** Of one short. The engine may create one that holds `isApplied` alone. */
+export interface RangeCheckRule extends Partial<RangeCheckRange> {
   isApplied?: boolean;
 }
 

@@ -26,16 +26,22 @@ interface LegOrders extends FlowPage {
   isLevel?: boolean;
 }
 
-/** Of several legs that open together: the lots of the smallest. */
-const smallestOf = ({ legs, isRoll, cache }: LegOrders): number | undefined => {
-  const openings = legs.filter(({ isExit, positionBroker }) => !isExit && !positionBroker);
-  if (isRoll || openings.length < 2) return undefined;
+/** Of the legs that open together with this one, by underlying: the lots of the smallest. */
+const smallestLegsOf = (
+  leg: OrderLeg,
+  { legs, isRoll, cache }: LegOrders,
+): OrderTicket['smallestLegLots'] => {
+  const isOpening = ({ isExit, positionBroker }: OrderLeg) => !isExit && !positionBroker;
+  const strategy = legs.filter((each) => isOpening(each) && each.rule === leg.rule);
+  if (isRoll || !isOpening(leg) || strategy.length < 2) return undefined;
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const lots = openings.map(({ tradingSymbol, netQuantity }) => {
+  const smallest: Record<string, number> = {};
+  for (const { tradingSymbol, netQuantity } of strategy) {
     const [underlying = '', expiry] = tradingSymbol.split(' ');
-    return Math.abs(netQuantity) / (getInstrumentDetails(contracts, underlying, expiry).LotSize || 1);
-  });
-  return Math.min(...lots);
+    const lots = Math.abs(netQuantity) / getInstrumentDetails(contracts, underlying, expiry).LotSize;
+    smallest[underlying] = Math.min(lots, smallest[underlying] ?? lots);
+  }
+  return smallest;
 };
 
 const ticketOf = async (
@@ -59,7 +65,7 @@ const ticketOf = async (
     tradingSymbol,
     logContext: orders.logContext,
     isExit: leg.isExit,
-    smallestLegLots: leg.isExit || leg.positionBroker ? undefined : smallestOf(orders),
+    smallestLegLots: smallestLegsOf(leg, orders),
     isWhole: leg.isWhole,
     isExitSecondary: leg.isExitSecondary,
     corrects: leg.corrects,
@@ -67,8 +73,8 @@ const ticketOf = async (
   };
 };
 
-const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResult> => {
-  const { cache, setTimestamp, logContext } = orders;
+const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
+  const { cache, legs, setTimestamp, logContext } = orders;
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
   const tickets = await whileDeciding(
     cache,
@@ -106,22 +112,15 @@ const placeLegs = async (legs: OrderLeg[], orders: LegOrders): Promise<FlowResul
 };
 
 /** Places ready-made legs, entries as well as exits: the door of the rules and of the reconcile engine. */
-export const exitMultiplePositions = async (orders: LegOrders): Promise<FlowResult> => {
-  const legs = orders.legs.filter(({ netQuantity }) => netQuantity !== 0);
+export const exitMultiplePositions = async (input: LegOrders): Promise<FlowResult> => {
+  const orders = { ...input, legs: input.legs.filter(({ netQuantity }) => netQuantity !== 0) };
+  const { cache, legs, isRoll, isLevel } = orders;
   if (legs.length === 0) return 'successful';
-  const refusal =
-    orders.isRoll &&
-    !orders.isLevel &&
-    legs
-      .filter(({ isExit }) => !isExit)
-      .map((leg) => strikeLimitRefusal(orders.cache, leg))
-      .find(Boolean);
-  if (refusal) {
+  try {
+    const refusal = isRoll && !isLevel && strikeLimitRefusal(cache, legs);
+    if (!refusal) return await placeLegs(orders);
     enqueueSnackbar(`The roll is not sent: ${refusal}`, { variant: 'error' });
     return 'refused';
-  }
-  try {
-    return await placeLegs(legs, orders);
   } catch (failure) {
     console.error('Error placing the legs:', failure);
     enqueueSnackbar('Exit positions failed.', { variant: 'error' });

@@ -1,7 +1,8 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { type UserSettings, userSettingsKey } from '../../model';
+import { atmValuesKey } from '../../marketdata';
+import { indexContractExpirationsKey, type UserSettings, userSettingsKey } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import type { OrderTicket } from '../records';
@@ -114,6 +115,49 @@ describe('ready-made legs', () => {
       [true, 2],
       [false, 1],
     ]);
+  });
+
+  it('of several rules are each judged by their own, and by those that open', async () => {
+    const page = surroundings();
+    const contract = (LotSize: number) => [{ expiry: '2026-12-29T14:30:00', LotSize, FreezeQty: 1800 }];
+    page.cache.setQueryData(indexContractExpirationsKey, { NIFTY: contract(65), SENSEX: contract(20) });
+    const sensex = 'SENSEX 29DEC2026 PE 80000';
+    const legs = [
+      leg('SELL', 130, { rule: 'ratio' }),
+      leg('BUY', 65, { rule: 'ratio' }),
+      leg('SELL', 260, { rule: 'pair' }),
+      leg('SELL', 60, { rule: 'pair', tradingSymbol: sensex }),
+      leg('SELL', 0, { rule: 'pair' }),
+      leg('SELL', 650, { rule: 'alone' }),
+      leg('BUY', 325, { isExit: true }),
+    ];
+    await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount() });
+    const smallest = order.mock.calls.map(([ticket]) => [ticket.orderQuantity, ticket.smallestLegLots]);
+    expect(smallest).toEqual([
+      [65, { NIFTY: 1 }],
+      [325, undefined],
+      [130, { NIFTY: 1 }],
+      [260, { NIFTY: 4, SENSEX: 3 }],
+      [60, { NIFTY: 4, SENSEX: 3 }],
+      [650, undefined],
+    ]);
+  });
+
+  it.each([
+    ['a roll sends nothing', {}, []],
+    ['a stop loss closes all the same', { isLevel: true }, [`BUY 65 ${CALL} id of 24500`]],
+  ])('whose new strike the trader has ruled out: %s', async (_, fields, orders) => {
+    const page = surroundings({ max_strike: 2 });
+    page.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
+    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550 };
+    const legs = [leg('BUY', 65, { isExit: true }), leg('SELL', 65, next)];
+    order.mockImplementationOnce(({ tradingSymbol }) => {
+      const execute = async () => void placed.push(`BUY 65 ${tradingSymbol} id of 24500`);
+      return [{ brokerId: 1, brokerName: 'xts', execute }];
+    });
+    order.mockReturnValue([]);
+    await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), isRoll: true, ...fields });
+    expect(placed).toEqual(orders);
   });
 
   it('say so when they fail as a whole', async () => {

@@ -213,7 +213,9 @@ describe('live orders', () => {
     invoke.mockRejectedValue(failure({ statusCode: 400, errorData: { description: 'No margin' } }));
     const legs = [CALL, CALL.replace('CE', 'PE')];
     await Promise.all(
-      legs.map((tradingSymbol) => place(cache, { tradingSymbol, orderQuantity: 3510, smallestLegLots: 54 })),
+      legs.map((tradingSymbol) =>
+        place(cache, { tradingSymbol, orderQuantity: 3510, smallestLegLots: { NIFTY: 54 } }),
+      ),
     );
     expect(notices()).toEqual(legs.map((leg) => `me : BUY Order Failed for ${leg}, message : No margin`));
   });

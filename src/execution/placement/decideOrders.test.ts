@@ -40,7 +40,7 @@ const limits: Case[] = [
   },
   {
     name: 'an account that loses the smallest leg gets no other, unless it takes one lot for less',
-    ticket: { orderQuantity: 130, smallestLegLots: 1 },
+    ticket: { orderQuantity: 130, smallestLegLots: { NIFTY: 1 } },
     market: {
       accounts: [
         primaryAccount(),
@@ -57,10 +57,17 @@ const limits: Case[] = [
   },
   {
     name: 'the same account where the stream of the primary copies',
-    ticket: { orderQuantity: 130, smallestLegLots: 1 },
+    ticket: { orderQuantity: 130, smallestLegLots: { NIFTY: 1 } },
     market: { accounts: [primaryAccount({ isDirectCopy: 1 }), family({ multiplier: 0.5 })] },
     orders: '1:130',
     notices: ['user2 gets only some of the legs.'],
+  },
+  {
+    name: 'an account that is too small for the leg of another index',
+    ticket: { orderQuantity: 130, smallestLegLots: { NIFTY: 2, SENSEX: 1 } },
+    market: { accounts: [primaryAccount(), family({ nifty_multiplier: 1, sensex_multiplier: 0.5 })] },
+    orders: '1:130',
+    notices: ['user2 was left out: some legs are below one lot.'],
   },
   {
     name: 'a contract without a lot size',

@@ -256,6 +256,12 @@ interface AccountShare extends Share {
   isOutOfRatio?: boolean;
 }
 
+/** The account has a multiplier of its own for each index. */
+const isAnyLegLost = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean =>
+  Object.entries(ticket.smallestLegLots ?? {}).some(([underlying, lots]) =>
+    isBelowMinimum(ticket, account, lots * factorOf(ticket, account, market, underlying), 1),
+  );
+
 /** What one account gets, and what there is to say about it. */
 const decideAccount = (
   ticket: OrderTicket,
@@ -279,18 +285,17 @@ const decideAccount = (
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
     return nothing;
   }
-  const { smallestLegLots = Number.POSITIVE_INFINITY } = ticket;
-  if (isBelowMinimum(ticket, account, smallestLegLots * factor, 1)) return { ...nothing, losesLegs: true };
+  if (isAnyLegLost(ticket, account, market)) return { ...nothing, losesLegs: true };
   if (!account.token) {
     const notice = `Broker ${account.interactiveUserId} is not connected. Please Generate Token again.`;
     remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
     return nothing;
   }
-  const smallestLeg = Math.min(smallestLegLots * lotSize * factor, ownCap || Number.POSITIVE_INFINITY);
+  const smallestLots = ticket.smallestLegLots?.[sizes.underlying] ?? 0;
+  const smallestLeg = Math.min(smallestLots * lotSize * factor, ownCap || Number.POSITIVE_INFINITY);
   const isOutOfRatio =
-    ticket.smallestLegLots !== undefined &&
-    wholeLots * ticket.smallestLegLots * lotSize !==
-      market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
+    smallestLots > 0 &&
+    wholeLots * smallestLots * lotSize !== market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
   const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
   return { ...nothing, slices, isOutOfRatio };
 };

@@ -54,15 +54,17 @@ const strikeRefusal = (
 };
 
 /**
- * Why the user's own strike limit would refuse an order for this option now, in the words of its notice; nothing for
- * one that it lets through. Who places several options that belong together asks before he sends any of them.
+ * Why the user's own strike limit would refuse one of several legs that belong together, in the words of its notice;
+ * nothing when it lets all of them through. Who places them asks before he sends any.
  */
 export const strikeLimitRefusal = (
   cache: QueryClient,
-  option: Pick<OrderTicket, 'tradingSymbol' | 'strikePrice'>,
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'strikePrice' | 'isExit'>[],
 ): string | undefined => {
   const market = takeSnapshot(cache);
-  return strikeRefusal(option, market, [market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id]);
+  const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id;
+  const openings = legs.filter(({ isExit }) => !isExit);
+  return openings.map((leg) => strikeRefusal(leg, market, [holder])).find(Boolean);
 };
 
 /** The most that the fields allow, in percent. */

@@ -13,7 +13,6 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
-import { setLocalStorageData } from '../../model/page';
 import { positionsKey, slTargetKey } from '../keys';
 import { xtsFormat } from '../streams/xtsFormat';
 import { OrderStream, type StreamPage } from './orderStream';
@@ -397,7 +396,7 @@ it('holds off reconciling and the engines on every event, and does no more for a
   expect(page.refetch.orderBook).not.toHaveBeenCalled();
 });
 
-it('clears the record of a stop loss that the exchange refuses, but not the one that follows it', () => {
+it('keeps the record of a stop loss that the exchange refuses, and says so once', () => {
   const refused = order({
     OrderStatus: 'Cancelled',
     OrderType: 'StopLimit',
@@ -409,19 +408,12 @@ it('clears the record of a stop loss that the exchange refuses, but not the one 
   const stream = streamOf(PRIMARY);
   cache.setQueryData(key, { data: { value: '45' } });
   stream.updatedOrder(refused);
-  const blank = { data: { value: null, trailing: false, isManual: true, qty: null } };
-  expect(cache.getQueryData(key)).toEqual(blank);
-  expect(setLocalStorageData).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ name: 'sl_41001' }),
-    blank,
-  );
+  stream.updatedOrder(refused);
+  expect(cache.getQueryData(key)).toEqual({ data: { value: '45' } });
   expect(enqueueSnackbar).toHaveBeenCalledExactlyOnceWith('SL Limit Exceeded', {
     variant: 'error',
     brokerId: 'account 1',
   });
-  cache.setQueryData(key, { data: { value: '60' } });
-  stream.updatedOrder(refused);
-  expect(cache.getQueryData(key)).toEqual({ data: { value: '60' } });
 });
 
 it('answers a trade once, and adds it to the positions only if they do not hold it yet', () => {

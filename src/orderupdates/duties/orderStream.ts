@@ -20,7 +20,7 @@ import {
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
-import { blankSlTarget, writeSlTarget } from '../positions/slTargetRecords';
+import { isTooFar } from '../stopLossOrder';
 import { streamFormats } from '../streams/formats';
 import { CachedBooks, type DayBook, type ListedBook, type Refetch } from './books';
 import { errorNoticeOf, type OrderDesk } from './changes';
@@ -244,7 +244,7 @@ export class OrderStream {
 
   #answer(order: ReportedOrder): void {
     const desk = this.#desk;
-    if (this.format.duties.keepsStopOrders) this.#forgetRefusedStopLoss(order);
+    if (this.format.duties.keepsStopOrders) this.#tellTooFar(order);
     const isNews = isFirstEnd(this.#memory, order);
     const isExit = isNews && isExitOrder(desk, order) === true;
     if (isNews) takeOffEnded(desk, order);
@@ -345,15 +345,11 @@ export class OrderStream {
     return Boolean(followsUp && (!primary || streamFormats[primary.brokerName]?.duties.followsUp));
   }
 
-  /** The exchange takes no stop loss so far from the market; its record would have it placed again and again. */
-  #forgetRefusedStopLoss(order: ReportedOrder): void {
-    const { endedOrders } = this.#memory;
-    const isRefused = order.stopPrice > 0 && order.reason.includes('price is out of the');
-    if (!readOrderTag(order.tag).isStopLoss || !isRefused || endedOrders.has(order.id)) return;
-    endedOrders.add(order.id);
+  /** The exchange takes no stop loss so far from the market. The program watches it then. */
+  #tellTooFar(order: ReportedOrder): void {
+    if (!isTooFar(order) || this.#memory.endedOrders.has(order.id)) return;
     const record = this.page.cache.getQueryData(slTargetKey('sl', order.instrumentId));
     if (record?.data.value) enqueueSnackbar('SL Limit Exceeded', errorNoticeOf(this.#desk));
-    writeSlTarget(this.page.cache, 'sl', order.instrumentId, blankSlTarget);
   }
 
   #log(name: string, content: unknown): void {

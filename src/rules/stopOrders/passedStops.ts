@@ -1,78 +1,83 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { countTriggeredStops } from '../../execution/page';
-import { quoteKey } from '../../marketdata';
-import {
-  accountLabel,
-  type BrokerAccount,
-  type InstrumentId,
-  type PositionsStoryRow,
-  positionsStoryKey,
-} from '../../model';
-import { readSlTarget } from '../../orderupdates/page';
-import { reachedLevel } from '../ticks/positionRules';
+import type { BrokerAccount, PositionsStoryRow } from '../../model';
+import type { SlTargetRecord } from '../../orderupdates';
+import { readQtyCode } from '../quantityCode';
+import { isOpenStopOrder, ordersOf } from './openStopOrders';
+import { isLeftToProgram, leaveToProgram } from './stopsLeftToProgram';
 
+/** The broker's order is limited to its stop price: after a jump over that it rests. */
 const PATIENCE_MS = 3000;
 /** The order book is long, and a price moves many times a second. */
 const COUNT_AGAIN_MS = 500;
 
+/** On the page's clock. */
 interface PassedStop {
-  /** When the broker's orders were last counted, on the page's clock. */
+  since: number;
+  /** When the broker's orders were last counted. */
   countedAt: number;
-  /** Until the user is told that the price stays beyond the stop loss. */
-  timer?: ReturnType<typeof setTimeout>;
-  /** The stop loss that the user has been told of. */
-  told?: unknown;
 }
 
-const pages = new WeakMap<QueryClient, Map<InstrumentId, PassedStop>>();
+/** A stop loss that is set anew has a record of its own. */
+const passedStops = new WeakMap<SlTargetRecord, PassedStop>();
 
-/** The stop loss of a position that is open and whose price is beyond it. */
-const passedLevel = (cache: QueryClient, primary: BrokerAccount, id: InstrumentId) => {
-  const row = cache
-    .getQueryData(positionsStoryKey(primary.id))
-    ?.data.find(({ instrumentId }) => instrumentId === id);
-  const sl = readSlTarget(cache, 'sl', id);
-  const price = cache.getQueryData(quoteKey(id));
-  return row?.netQuantity && price && reachedLevel(row, { sl }, price) ? sl?.value : undefined;
+const passedStopOf = (record: SlTargetRecord): PassedStop => {
+  const stop = passedStops.get(record) ?? {
+    since: performance.now(),
+    countedAt: Number.NEGATIVE_INFINITY,
+  };
+  passedStops.set(record, stop);
+  return stop;
 };
 
 /** Some of the broker's orders may be triggered only later: those of a trailing stop loss follow it slowly. */
 const countTriggered = (
   cache: QueryClient,
-  primary: BrokerAccount,
-  row: PositionsStoryRow,
+  { id: accountId }: BrokerAccount,
+  { tradingSymbol, netQuantity }: PositionsStoryRow,
   stop: PassedStop,
-) => {
+): void => {
   const time = performance.now();
   if (time - stop.countedAt < COUNT_AGAIN_MS) return;
   stop.countedAt = time;
-  const { tradingSymbol, netQuantity } = row;
-  const side = netQuantity > 0 ? 'SELL' : 'BUY';
-  countTriggeredStops({ cache, accountId: primary.id, tradingSymbol, side });
+  countTriggeredStops({ cache, accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' });
 };
 
-/** The broker's order is limited to its stop price: after a jump over that it rests, and the user must hear of it. */
-export const noteStopPassed = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): void => {
-  const { instrumentId, tradingSymbol } = row;
-  const stops = pages.get(cache) ?? new Map<InstrumentId, PassedStop>();
-  const stop = stops.get(instrumentId) ?? { countedAt: Number.NEGATIVE_INFINITY };
-  pages.set(cache, stops.set(instrumentId, stop));
+/** Of a stop loss for a part of its position, an order that is partly filled has done its share. */
+const withoutFilled = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { instrumentId }: PositionsStoryRow,
+  record: SlTargetRecord,
+): SlTargetRecord => {
+  const { fraction, action } = readQtyCode(record.qty);
+  const orders = ordersOf(cache, primary).filter(
+    (order) => order.instrumentId === instrumentId && isOpenStopOrder(order),
+  );
+  if (fraction === '1' || !orders.some(({ unfilled, quantity }) => unfilled < quantity)) return record;
+  const unfilled = orders.reduce((sum, order) => sum + order.unfilled, 0);
+  return { ...record, qty: `${unfilled} ${action}` };
+};
+
+/**
+ * A stop loss whose price is passed, as the program carries it out in the broker's place; nothing while the broker's
+ * order may still fill by itself.
+ */
+export const missedByBroker = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  row: PositionsStoryRow,
+  record: SlTargetRecord,
+): SlTargetRecord | undefined => {
+  const stop = passedStopOf(record);
   countTriggered(cache, primary, row, stop);
-  stop.timer ??= setTimeout(() => {
-    stop.timer = undefined;
-    const level = passedLevel(cache, primary, instrumentId);
-    const isNews = level !== undefined && level !== stop.told;
-    stop.told = level;
-    if (!isNews) return;
-    const notice = `SL of ${tradingSymbol} is passed and the broker's order is not filled`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
-  }, PATIENCE_MS);
+  if (isLeftToProgram(cache, row, record)) return record;
+  if (performance.now() - stop.since < PATIENCE_MS) return undefined;
+  leaveToProgram(cache, { row, record });
+  return withoutFilled(cache, primary, row, record);
 };
 
 /** The price is on the right side of the stop loss: a later passing is a new one. */
-export const noteStopNotPassed = (cache: QueryClient, instrumentId: InstrumentId): void => {
-  const stops = pages.get(cache);
-  clearTimeout(stops?.get(instrumentId)?.timer);
-  stops?.delete(instrumentId);
+export const noteStopNotPassed = (record: SlTargetRecord | undefined): void => {
+  if (record) passedStops.delete(record);
 };

@@ -157,14 +157,38 @@ test('the broker carries the stop loss out, and what is left of the position get
   expect(client.orders).toHaveLength(2);
 });
 
-test('the trader hears of a stop order that the broker rejects, and it is placed again', async () => {
+test.each([
+  ['rejects', 'Margin exceeds', `Order rejected for ${OPTION}, reason: Margin exceeds`],
+  ['cancels', 'The price is out of the current execution range', 'SL Limit Exceeded'],
+] as const)(
+  'a stop order that the broker %s is not placed again before its level changes',
+  async (ends, reason, notice) => {
+    const stopLoss = await openPage(130);
+    client[ends] = () => reason;
+    await sync();
+    await syncUntil(() => expect(notices()).toContain(notice));
+    const watcher = `SL of ${OPTION} does not stand at the broker: the program watches it while it runs.`;
+    await syncUntil(() => expect(notices()).toContain(watcher));
+    client[ends] = undefined;
+    for (let run = 0; run < 3; run++) await sync();
+    await answered();
+    expect(client.orders).toHaveLength(1);
+    expect(readSlTarget(page.cache, 'sl', id())?.value).toBe(stopLoss);
+
+    act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 5, isManual: true, qty: '1 E' }));
+    await syncUntil(() => expect(waiting()).toHaveLength(1));
+  },
+);
+
+test('the program carries out at once what the broker has refused to hold', async () => {
   await openPage(130);
   client.rejects = () => 'Margin exceeds';
   await sync();
   await vi.waitFor(() => expect(client.orders[0]?.status).toBe('rejected'));
+  await sync();
   client.rejects = undefined;
-  await syncUntil(() => expect(notices()).toContain(`Order rejected for ${OPTION}, reason: Margin exceeds`));
-  await syncUntil(() => expect(waiting()).toHaveLength(1));
+  moveTo(24_700);
+  await vi.waitFor(() => expect(client.holdings()).toEqual({}));
 });
 
 const isListed = (tag: string, times = 1) =>
@@ -185,6 +209,18 @@ const moveTo = (NIFTY: number) =>
     sandbox.market.step({ NIFTY });
     page.tick();
   });
+
+/** While the market goes on moving, above the stop loss. */
+const moving = (check: () => void) => {
+  let index = 24_700;
+  return vi.waitFor(
+    () => {
+      moveTo(++index);
+      check();
+    },
+    { timeout: 8000 },
+  );
+};
 
 const order = (side: 'BUY' | 'SELL', quantity: number, triggerPrice = 0) =>
   client.place({ contract: contract(), side, quantity, limitPrice: triggerPrice, triggerPrice, tag: '' });
@@ -295,12 +331,55 @@ test('a stop order that has closed all gets no successor while the positions do 
   expect(client.orders).toHaveLength(1);
 });
 
-test('the trader hears of a stop loss that the market has leapt over', async () => {
+test('the program exits when the broker has not for 3 s, and only once his order is withdrawn', async () => {
   await openWithStopOrder();
-  const notice = `SL of ${OPTION} is passed and the broker's order is not filled`;
+  const isWithdrawn = vi.fn(() => client.orders.at(-1)?.status === 'cancelled');
+  const place = client.place.bind(client);
+  vi.spyOn(client, 'place').mockImplementation((terms) => {
+    isWithdrawn();
+    return place(terms);
+  });
   moveTo(24_700);
-  expect(notices()).toEqual([]);
-  await vi.waitFor(() => expect(notices()).toEqual([notice]));
+  await pause(2500);
+  expect(client.orders).toHaveLength(1);
+  await moving(() => expect(client.holdings()).toEqual({}));
+  expect(isWithdrawn.mock.results).toEqual([{ type: 'return', value: true }]);
+  expect(notices()).toEqual([`SL triggered for ${OPTION}`]);
+});
+
+test('no account is turned round when the broker fills his order after all, while it is withdrawn', async () => {
+  const other = sandbox.exchange.open('xts');
+  await openPage(130, {}, [other]);
+  await sync();
+  await vi.waitUntil(() => isListed('PV SL'));
+  await answered();
+  const cancel = client.cancel.bind(client);
+  vi.spyOn(client, 'cancel').mockImplementationOnce((orderId) => {
+    sandbox.market.step({ NIFTY: 24_500 });
+    return cancel(orderId);
+  });
+  moveTo(24_700);
+  await moving(() => expect(client.holdings()).toEqual({}));
+  await pause(2000);
+  expect(client.orders[0]?.status).toBe('filled');
+  expect([client.holdings(), other.holdings()]).toEqual([{}, {}]);
+});
+
+test('of a stop loss for half the position, the program closes what the broker has left of it', async () => {
+  const stopLoss = await openPage(520);
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss, isManual: true, qty: '1/2 E' }));
+  await sync();
+  await vi.waitUntil(() => isListed('PV SL'));
+  await answered();
+  client.depth = 65;
+  moveTo(24_700);
+  moveTo(24_500);
+  await vi.waitFor(() => expect(client.holdings()).toEqual({ [OPTION]: -455 }));
+  client.depth = Number.POSITIVE_INFINITY;
+  moveTo(24_700);
+  await moving(() => expect(client.holdings()).toEqual({ [OPTION]: -260 }));
+  await answered();
+  expect(client.holdings()).toEqual({ [OPTION]: -260 });
 });
 
 test('a position that changes its side loses its stop loss and its stop order', async () => {

@@ -25,7 +25,6 @@ import {
   placeStopLossOrder,
   type ReportedOrder,
   readSlTarget,
-  rejectionText,
   withdrawOrder,
   xtsFormat,
 } from '../../orderupdates/page';
@@ -34,6 +33,7 @@ import { areStopsAtBroker } from './areStopsAtBroker';
 import { isOpenStopOrder, leftOf, ordersOf } from './openStopOrders';
 import { isOwnStopLoss, planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
 import { answerStopFills } from './stopOrderFills';
+import { findRefused, isLeftToProgram, notePlaced, noteRefused } from './stopsLeftToProgram';
 
 export interface StopOrderPage {
   cache: QueryClient;
@@ -201,9 +201,8 @@ export class StopOrderSync {
     if (!this.#mayPlace(cache, primary)) return;
     // A stop loss that has been carried out asks for no other order.
     answerStopFills(cache);
-    const plans = planAll(page, primary);
     this.#forgetShown(cache, primary);
-    for (const { row, steps } of plans) {
+    for (const { row, steps } of planAll(page, primary)) {
       for (const step of steps) change(step, cache, primary);
       const placings = steps.filter(isPlacing);
       if (placings.length === 0 || this.#placements.has(row.instrumentId)) continue;
@@ -214,26 +213,28 @@ export class StopOrderSync {
 
   /** What the broker has refused will never be shown, nor will what was placed on another day. */
   #forgetShown(cache: QueryClient, primary: BrokerAccount): void {
-    const orders = new Map(ordersOf(cache, primary).map((order) => [order.id, order]));
+    const orders = ordersOf(cache, primary);
+    findRefused(cache, primary, orders);
+    const shown = new Set(orders.map(({ id }) => id));
     for (const [instrumentId, { day, unanswered, ids }] of this.#placements) {
-      const shown = ids.flatMap((id) => orders.get(id) ?? []);
-      const isSettled = unanswered === 0 && shown.length === ids.length;
-      if (!isSettled && day === utcDay()) continue;
-      this.#placements.delete(instrumentId);
-      for (const order of shown) if (order.state === 'rejected') reportRejected(order, primary);
+      const isSettled = unanswered === 0 && ids.every((id) => shown.has(id));
+      if (isSettled || day !== utcDay()) this.#placements.delete(instrumentId);
     }
   }
 
   /** Does not wait for the broker. The placement core tells the user of what is refused. */
   #place(row: PositionsStoryRow, placings: Placing[], page: StopOrderPage, primary: BrokerAccount): void {
+    const { cache } = page;
     const placement: Placement = { day: utcDay(), unanswered: placings.length, ids: [] };
     this.#placements.set(row.instrumentId, placement);
+    const stopLoss = { row, record: readSlTarget(cache, 'sl', row.instrumentId) ?? {} };
     const surroundings = {
-      cache: page.cache,
+      cache,
       positionBroker: primary,
       thirdPartyBroker: primary.brokerName,
       setTimestamp: (orderId: string, time: number) => {
         placement.ids.push(orderId);
+        notePlaced(cache, orderId, stopLoss);
         page.setTimestamp(orderId, time);
       },
     };
@@ -245,7 +246,8 @@ export class StopOrderSync {
         orderSide,
         OrderUniqueIdentifier: tag,
       };
-      const answer: Promise<void> = placeStopLossOrder(order, surroundings).then(() => {
+      const answer: Promise<void> = placeStopLossOrder(order, surroundings).then((result) => {
+        if (result === 'refused') noteRefused(cache, primary, stopLoss);
         placement.unanswered -= 1;
         this.#unanswered.delete(answer);
       });
@@ -300,11 +302,6 @@ const reportUnplaced = ({ tradingSymbol }: PositionsStoryRow, primary: BrokerAcc
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
 };
 
-const reportRejected = (order: ReportedOrder, primary: BrokerAccount): void => {
-  const notice = rejectionText(order);
-  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary) });
-};
-
 /** For contracts that do not say how much one order may hold. */
 const USUAL_FREEZE_QUANTITY = 1800;
 
@@ -316,9 +313,10 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
   const story = cache.getQueryData(positionsStoryKey(primary.id))?.data ?? [];
   return story.map((row) => {
     const { LotSize: lotSize, FreezeQty } = getInstrumentDetails(contracts, row.instrument, row.expiry);
+    const record = readSlTarget(cache, 'sl', row.instrumentId);
     const steps = planStopOrders(
       leftOf(cache, primary, row),
-      readSlTarget(cache, 'sl', row.instrumentId),
+      record,
       stopOrders.filter(({ instrumentId }) => instrumentId === row.instrumentId),
       {
         lotSize,
@@ -327,6 +325,7 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
       },
     );
-    return { row, steps };
+    const isRefused = isLeftToProgram(cache, row, record);
+    return { row, steps: isRefused ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
   });
 };

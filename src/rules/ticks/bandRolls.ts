@@ -1,10 +1,11 @@
-import { enqueueSnackbar } from 'notistack';
+import type { OrderLeg } from '../../execution';
 import { type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
-import { type NavInsData, navInsDataKey, now, type PositionsStoryRow } from '../../model';
+import { type InstrumentId, type NavInsData, navInsDataKey, now, type PositionsStoryRow } from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import {
+  type BandKind,
   type BandRule,
   bandKeyOf,
   bandKinds,
@@ -13,8 +14,10 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
+import { endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
+import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
 import type { TickPage } from './followPositions';
 
 /** The orders that roll the legs of a straddle or strangle, those of the selected contract only. */
@@ -40,43 +43,58 @@ const logContextOf = (rule: BandRule, ltp: number) => {
   };
 };
 
+/** A straddle or strangle whose underlying has left its band. */
+interface Break {
+  kind: BandKind;
+  rule: BandRule;
+  indexId: InstrumentId;
+  direction: Direction;
+  price: number;
+}
+
+const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Promise<void> => {
+  const { kind, rule, indexId, price } = broken;
+  const { cache, primary } = page;
+  const name = rollNameOf(kind, rule);
+  const placedAt = performance.now();
+  await placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
+  await ordersEnded(page, name);
+  rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
+  await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);
+};
+
+const rollBand = (broken: Break, page: TickPage): void => {
+  const { kind, rule, indexId, direction } = broken;
+  const { cache, primary } = page;
+  const rows = storyOf(cache, primary.id);
+  const selection = cache.getQueryData(navInsDataKey);
+  if (!rows || !selection?.instrumentExpiry) return;
+  const orders = decideBandRoll(rule, direction, rows, selection);
+  const name = rollNameOf(kind, rule);
+  const closed = rows.filter((row) =>
+    orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
+  );
+  if (mustWait(page, name, closed) || isOverStrikeLimit(cache, name, direction, orders)) return;
+  const isIt = (each: BandRule) => !each.isApplied && bandKeyOf(each) === bandKeyOf(rule);
+  changeBandRules(cache, kind, indexId, (rules) =>
+    rules.map((each) => (isIt(each) ? { ...each, isApplied: true, appliedAction: direction } : each)),
+  );
+  if (orders.length > 0) void placeRoll(broken, orders, page);
+};
+
 /** Rolls the straddles, then the strangles of an underlying whose price has left their band. */
 export const handleBandRules = (
-  { ExchangeInstrumentID: id, LastTradedPrice }: MarketTick,
+  { ExchangeInstrumentID: indexId, LastTradedPrice }: MarketTick,
   page: TickPage,
-) => {
-  const { cache, primary } = page;
+): void => {
+  const { cache } = page;
   for (const kind of bandKinds) {
-    for (const rule of readBandRules(cache, kind, id)) {
+    for (const rule of readBandRules(cache, kind, indexId)) {
+      if (rule.isApplied) continue;
       const price = rule.isSynth ? Number(cache.getQueryData(syntheticFuturesPriceKey)) : LastTradedPrice;
-      const direction = !rule.isApplied && breakOf(rule, price);
-      if (!direction) continue;
-      const rows = storyOf(cache, primary.id);
-      const selection = cache.getQueryData(navInsDataKey);
-      if (!rows || !selection?.instrumentExpiry) continue;
-
-      const orders = decideBandRoll(rule, direction, rows, selection);
-      const name = rollNameOf(kind, rule);
-      const closed = rows.filter((row) =>
-        orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
-      );
-      if (mustWait(page, name, closed)) continue;
-      const isIt = (each: BandRule) => !each.isApplied && bandKeyOf(each) === bandKeyOf(rule);
-      changeBandRules(cache, kind, id, (rules) =>
-        rules.map((each) => (isIt(each) ? { ...each, isApplied: true, appliedAction: direction } : each)),
-      );
-      if (orders.length === 0) continue;
-      void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true })
-        .then(() => ordersEnded(page, name))
-        .then(() => {
-          rearmRolledRules(cache, id, storyOf(cache, primary.id) ?? []);
-          const isLeft = (each: BandRule) => each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
-          if (!readBandRules(cache, kind, id).some(isLeft)) return;
-          changeBandRules(cache, kind, id, (rules) => rules.filter((each) => !isLeft(each)));
-          enqueueSnackbar(`${name}: its roll has not gone through, and the rule has ended.`, {
-            variant: 'error',
-          });
-        });
+      const direction = breakOf(rule, price);
+      const isRefused = isRefusedAt(cache, rollNameOf(kind, rule), direction);
+      if (direction && !isRefused) rollBand({ kind, rule, indexId, direction, price }, page);
     }
   }
 };

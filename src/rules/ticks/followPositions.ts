@@ -25,7 +25,7 @@ import {
 } from '../../orderupdates/page';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
-import { noteStopNotPassed, noteStopPassed } from '../stopOrders/passedStops';
+import { missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
 import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
 import { isPausing, isSpentBy } from './triedLevels';
@@ -54,7 +54,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     return;
   }
   const reached = reachedLevel(row, { sl, target }, price);
-  if (reached !== 'sl') noteStopNotPassed(cache, id);
+  if (reached !== 'sl') noteStopNotPassed(sl);
   if (reached) {
     const record = (reached === 'sl' ? sl : target) ?? {};
     const rest = withoutLeaving(page, row, record);
@@ -92,10 +92,9 @@ const exitFunction = (
 ): void => {
   const { cache, settings, primary, orderQuantity } = page;
   const { fraction, action } = readQtyCode(record.qty);
-  if (kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary)) {
-    noteStopPassed(cache, primary, row);
-    return;
-  }
+  const isAtBroker = kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary);
+  const due = isAtBroker ? missedByBroker(cache, primary, row, record) : record;
+  if (!due) return;
 
   const word = kind === 'sl' ? 'SL' : 'TARGET';
   const level = `${word} of ${row.tradingSymbol}`;
@@ -109,7 +108,7 @@ const exitFunction = (
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
     return;
   }
-  const { orders, records, quantity } = decideLevel(kind, record.qty, row, price, settings, {
+  const { orders, records, quantity } = decideLevel(kind, due.qty, row, price, settings, {
     lotSize,
     orderQuantity,
     toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),

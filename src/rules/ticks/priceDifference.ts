@@ -10,6 +10,7 @@ import {
   readDiffRules,
 } from '../engines/price/priceRecords';
 import { mustWait, placeForRule } from '../engines/ruleOrders';
+import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
 import type { PriceDiffRule } from '../records';
 import type { TickPage } from './followPositions';
 
@@ -37,10 +38,13 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
     readQuote(cache, rule.ceInstrumentId),
     readQuote(cache, rule.peInstrumentId),
   );
-  if (!cheaper) return;
-  const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
   const name = `Difference ${pairKeyOf(rule)}`;
+  const isRefused = isRefusedAt(cache, name, cheaper ? String(cheaper) : undefined);
+  if (!cheaper || isRefused) return;
+  const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
+  const orders = row ? rollLegs(row, strikeAway(row, -1)) : [];
   if (row && mustWait(page, name, [row])) return;
+  if (isOverStrikeLimit(cache, name, String(cheaper), orders)) return;
 
   const applied = { ...rule, isApplied: true, appliedTime: now() };
   changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));
@@ -48,5 +52,5 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   if (!row) return;
   const { strikePrice: strike, derivativeType } = row;
   const logContext = { strike, derivativeType, message: 'Price Diff Rule Triggered', executedAt: now() };
-  void placeForRule(page, name, { orders: rollLegs(row, strikeAway(row, -1)), logContext, isRoll: true });
+  void placeForRule(page, name, { orders, logContext, isRoll: true });
 };

@@ -57,7 +57,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
       tradingSymbol,
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
-      smallestLegLots: Math.min(...legs.map(lotsOf)),
+      smallestLegLots: { [contract.underlying]: Math.min(...legs.map(lotsOf)) },
       logContext: { strikePrice, message: LOG_MESSAGES[screen], executedAt: now() },
     };
     return leg.type === 'Buy'
@@ -74,7 +74,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     if (hasOppositeLegs) enqueueSnackbar("Can't sell and buy the same strike!", { variant: 'error' });
     if (hasValidationError) return setLegs(updatedOrders);
     // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
-    const refusal = legs.map((leg) => strikeLimitRefusal(cache, optionOf(leg))).find(Boolean);
+    const refusal = strikeLimitRefusal(cache, legs.map(optionOf));
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });
     setIsPlacing(true);
     await Promise.allSettled(legs.map(send));

@@ -185,13 +185,12 @@ it('closes the settings when the page changes', async () => {
   expect(screen.queryByRole('button', { name: 'Refresh' })).toBeNull();
 });
 
-it('moves the one panel, with the rules that it runs, into the drawer of a narrow window and back', async () => {
+it('has one panel, which goes on in a narrow window while its drawer is shut', async () => {
   open(0, [], 800);
   const shown = await screen.findByText('NIFTY');
-  expect(shown.closest('[inert]')).toBeTruthy();
   await press('Open instruments panel');
   expect(shown.closest('.MuiDrawer-paper')).toBeTruthy();
   await userEvent.keyboard('{Escape}');
-  await waitFor(() => expect(shown.closest('[inert]')).toBeTruthy());
+  await waitFor(() => expect(shown.closest('[aria-hidden=true]')).toBeTruthy());
   expect(panel.mounted).toBe(1);
 });

@@ -15,10 +15,7 @@ const panel = (
   </Suspense>
 );
 
-/**
- * The header bar inside the top bar. Where it has no room it opens in a drawer; its place in the bar stays, and
- * with it the rules that it runs.
- */
+/** The header bar inside the top bar. Where it has no room it stands in a drawer, and goes on there while that is shut. */
 export const InstrumentPanel = () => {
   const isNarrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const [isDrawerOpen, setIsDrawerOpen] = useState(false);
@@ -26,28 +23,35 @@ export const InstrumentPanel = () => {
     <>
       <Box sx={{ flex: 1, minWidth: 0, display: 'flex' }}>{!isNarrow && panel}</Box>
       {isNarrow && (
-        <Tooltip title="Instruments & market data">
-          <IconButton size="small" aria-label="Open instruments panel" onClick={() => setIsDrawerOpen(true)}>
-            <Tune fontSize="small" />
-          </IconButton>
-        </Tooltip>
+        <>
+          <Tooltip title="Instruments & market data">
+            <IconButton
+              size="small"
+              aria-label="Open instruments panel"
+              onClick={() => setIsDrawerOpen(true)}
+            >
+              <Tune fontSize="small" />
+            </IconButton>
+          </Tooltip>
+          <Drawer
+            keepMounted
+            anchor="bottom"
+            open={isDrawerOpen}
+            onClose={() => setIsDrawerOpen(false)}
+            slotProps={{
+              paper: {
+                'aria-label': 'Instrument & Market Data',
+                sx: { maxHeight: '70vh', p: 2, gap: 2, borderRadius: '16px 16px 0 0' },
+              },
+            }}
+          >
+            <Typography component="h2" variant="subtitle1">
+              Instrument & Market Data
+            </Typography>
+            {panel}
+          </Drawer>
+        </>
       )}
-      <Drawer
-        anchor="bottom"
-        open={isNarrow && isDrawerOpen}
-        onClose={() => setIsDrawerOpen(false)}
-        slotProps={{
-          paper: {
-            'aria-label': 'Instrument & Market Data',
-            sx: { maxHeight: '70vh', p: 2, gap: 2, borderRadius: '16px 16px 0 0' },
-          },
-        }}
-      >
-        <Typography component="h2" variant="subtitle1">
-          Instrument & Market Data
-        </Typography>
-        {panel}
-      </Drawer>
     </>
   );
 };

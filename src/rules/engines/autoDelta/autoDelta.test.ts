@@ -2,7 +2,8 @@
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { orderBookKey } from '../../../execution';
-import { readQuote } from '../../../marketdata';
+import { atmValuesKey, readQuote } from '../../../marketdata';
+import { userSettingsKey } from '../../../model';
 import { getStoredValue } from '../../../model/page';
 import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
 import type { AutoDeltaRule } from '../../records';
@@ -175,6 +176,29 @@ it.each([
   before();
   await pass();
   expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+});
+
+it('does not count what the strike limit refuses, and tries again when the delta has been back', async () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.quote({ 'PE 23950': 80 });
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
+  book.cache.setQueryData(userSettingsKey, { max_strike: 3 });
+  saveAutoDeltaRule(book.cache, ruleOf({ strike: 'OTM+1' }));
+  const later = async () => {
+    await vi.advanceTimersByTimeAsync(5000);
+    await pass();
+  };
+  await pass();
+  book.cache.setQueryData(userSettingsKey, {});
+  await later();
+  expect([book.sent, getStoredValue(storedAutoDeltaRule)?.currentCount]).toEqual([[], 0]);
+  expect(enqueueSnackbar).toHaveBeenCalledOnce();
+
+  book.quote({ 'PE 24000': 200 });
+  await later();
+  book.quote({ 'PE 24000': 100 });
+  await later();
+  expect(book.sent).toEqual(['SELL 130 PE 23950']);
 });
 
 it('sends and writes nothing when the rule is deleted during its search', async () => {

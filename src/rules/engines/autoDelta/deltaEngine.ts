@@ -21,6 +21,7 @@ import { selectionOf, storyOf } from '../heldPositions';
 import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
+import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
 import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
 import { bandPriceOf, executedRule, isTriggered, writeAutoDeltaRule } from './deltaRule';
@@ -38,6 +39,8 @@ export interface DeltaPage extends TickPage {
 }
 
 const RULE = 'Auto delta';
+/** Where the delta, or the price, stands when the rule acts. */
+const OUTSIDE = 'outside';
 const BETWEEN_STARTS = 5000;
 /**
  * The prices of one move of the market do not come together: the index may be there before the options, the call
@@ -61,8 +64,9 @@ const dueBook = (rule: AutoDeltaRule, page: DeltaPage) => {
   );
   if (!positions) return undefined;
   const values = sumNetValues(positions, ({ instrumentId }) => readQuote(cache, instrumentId));
-  const isDue =
-    page.isRequested || rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
+  const isOutside = rule.isNeedRecheck || isTriggered(rule, deltaOf(values), bandPriceOf(cache, rule));
+  const isRefused = isRefusedAt(cache, RULE, isOutside ? OUTSIDE : undefined);
+  const isDue = page.isRequested || (isOutside && !isRefused);
   if (!isDue || !expiry || !atmStrike || hasNewOrder(page) || mustWait(page, RULE, positions))
     return undefined;
   if (!positions.every(({ instrumentId }) => readQuote(cache, instrumentId))) return undefined;
@@ -91,6 +95,11 @@ const execute = async (
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
   const { result, isUnreachable, ...input } = adjustment;
+  if (isOverStrikeLimit(cache, RULE, OUTSIDE, input.orders)) {
+    // A recheck that is left standing would keep the rule due for ever.
+    if (rule.isNeedRecheck) writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
+    return;
+  }
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
   if (input.orders.length > 0) void placeForRule(page, RULE, input);

@@ -44,7 +44,10 @@ const take = (page: EntryPage, searching: Searching, rule: AtmEntryRule, strikes
 const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
   const market = entryMarketOf(page);
   const orders = taken.flatMap(({ rule, strikes }) =>
-    entryLegs(market, strikes, { ...rule, quantity: rule.quantity || 0 }),
+    entryLegs(market, strikes, { ...rule, quantity: rule.quantity || 0 }).map((leg) => ({
+      ...leg,
+      rule: rule.id,
+    })),
   );
   const result = await page.send({
     orders,

@@ -6,7 +6,7 @@ import { isOfKind, putLine, readDescriptions, replaceLines } from '../../descrip
 import {
   priceActionRuleKey,
   priceCheckRuleKey,
-  rangeCheckDescriptionKey,
+  rangeCheckKey,
   rangeCheckRuleKey,
   rulesOfKindKey,
 } from '../../keys';
@@ -20,7 +20,14 @@ import {
   type PriceBook,
   storedStrikesOf,
 } from './differenceBook';
-import { priceActionLine, priceActions, priceCheckLine, priceChecks, removeRule } from './priceRecords';
+import {
+  priceActionLine,
+  priceActions,
+  priceCheckLine,
+  priceChecks,
+  rangeCheckLine,
+  removeRule,
+} from './priceRecords';
 
 /** Between the rows of the price form and the rules of the single positions. */
 
@@ -74,12 +81,12 @@ const addRangeCheckRule = (values: PriceRuleValues, { cache, positions }: PriceB
     else removeRule(cache, key);
   }
   const isItsLine = (line: RuleDescription) => isOfKind(line, 'RangeCheck');
-  if (!selected.some(isShort)) return replaceLines(cache, isItsLine);
-  putLine(cache, isItsLine, {
-    desc: `When your strike reches ${from}, it will move to ${to}`,
-    strike: `${from} ${to}`,
-    queryKey: rangeCheckDescriptionKey,
-  });
+  if (!from || !to || !selected.some(isShort)) {
+    removeRule(cache, rangeCheckKey);
+    return replaceLines(cache, isItsLine);
+  }
+  cache.setQueryData(rangeCheckKey, { from, to });
+  putLine(cache, isItsLine, rangeCheckLine({ from, to }));
 };
 
 /** Drops the rules whose positions have gone. */

@@ -1,8 +1,14 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { InstrumentId, PositionsStoryRow } from '../../../model';
 import { cacheFamily } from '../../../model/page';
-import { priceActionRuleKey, priceCheckRuleKey, priceDiffRulesKey } from '../../keys';
-import type { PriceActionRule, PriceCheckRule, PriceDiffRule, RuleDescription } from '../../records';
+import { priceActionRuleKey, priceCheckRuleKey, priceDiffRulesKey, rangeCheckKey } from '../../keys';
+import type {
+  PriceActionRule,
+  PriceCheckRule,
+  PriceDiffRule,
+  RangeCheckRange,
+  RuleDescription,
+} from '../../records';
 import { strikeAway } from '../heldPositions';
 
 /** The records of the price rules, which the cache alone holds, and their lines. */
@@ -31,6 +37,12 @@ export const priceActionLine = (row: PositionsStoryRow, rule: PriceActionRule): 
   desc: `When LTP of ${lineKeyOf(row)} is greater than ${rule.upperBound} ${moveTo(row, 1)} and less than ${rule.lowerBound} ${moveTo(row, -1)}`,
   queryKey: priceActionRuleKey(row.instrumentId),
   strike: lineKeyOf(row),
+});
+
+export const rangeCheckLine = ({ from, to }: RangeCheckRange): RuleDescription => ({
+  desc: `When your strike reches ${from}, it will move to ${to}`,
+  queryKey: rangeCheckKey,
+  strike: `${from} ${to}`,
 });
 
 export type Strikes = Pick<PriceDiffRule, 'ceStrike' | 'peStrike'>;

@@ -1,8 +1,15 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { readQuote, writeQuote } from '../../../marketdata';
-import { followClock, navInsDataKey, now, type PositionsStoryRow, type PriceRuleRow } from '../../../model';
+import { atmValuesKey, readQuote, writeQuote } from '../../../marketdata';
+import {
+  followClock,
+  navInsDataKey,
+  now,
+  type PositionsStoryRow,
+  type PriceRuleRow,
+  userSettingsKey,
+} from '../../../model';
 import { initialPriceRule } from '../../../model/page';
 import { replaceStoredLines } from '../../descriptions';
 import { priceCheckRuleKey } from '../../keys';
@@ -188,13 +195,13 @@ it('keeps the row while there is no short, until that is for good; its lines nev
 });
 
 it.each([
-  ['CE 24050', 1, 3, 24_150],
-  ['PE 23950', 1, 3, 23_850],
-  ['CE 24100', 1, 3, undefined],
-  ['PE 24100', -1, 0, 24_000],
-  ['CE 24200', 3, 1, 24_050],
-  ['PE 23900', 3, 1, undefined],
-])('a range check rolls %s from %i to %i: %s', (option, from, to, strike) => {
+  ['CE 24050', 'OTM+1', 'OTM+3', 24_150],
+  ['PE 23950', 'OTM+1', 'OTM+3', 23_850],
+  ['CE 24100', 'OTM+1', 'OTM+3', undefined],
+  ['PE 24100', 'ITM-1', 'ATM', 24_000],
+  ['CE 24200', 'OTM+3', 'OTM+1', 24_050],
+  ['PE 23900', 'OTM+3', 'OTM+1', undefined],
+])('a range check rolls %s from %s to %s: %s', (option, from, to, strike) => {
   expect(rangeCheckStrike(held(option, -65), { from, to }, 24_000)).toBe(strike);
 });
 
@@ -227,6 +234,37 @@ it('rolls no further leg when the range check is deleted during a roll, and none
   book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, atmPrice: null }));
   await engine.pass(book.page);
   expect(book.sent).toHaveLength(1);
+});
+
+it('neither a range check nor a difference closes a leg whose new strike is ruled out', async () => {
+  const engine = new RangeCheck();
+  book.hold(held('CE 24000', -65), held('PE 23900', -65));
+  book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
+  book.cache.setQueryData(userSettingsKey, { max_strike: 4 });
+  submit(range);
+  submit(difference);
+  const move = async () => {
+    for (const price of [121, 122]) book.tick(CALL, price);
+    await engine.pass(book.page);
+  };
+  await move();
+  expect([book.sent, book.lines().length, notices().length]).toEqual([[], 2, 2]);
+  book.cache.setQueryData(userSettingsKey, {});
+  await move();
+  expect(book.sent).toEqual([]);
+
+  book.tick(CALL, 100);
+  book.tick(CALL, 121);
+  book.hold(held('CE 24000', -65));
+  for (const atmPrice of [23_900, 24_000]) {
+    book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, atmPrice }));
+    await engine.pass(book.page);
+  }
+  expect(book.sent).toEqual([
+    'roll: exit BUY 65 PE 23900, SELL 65 PE 23950',
+    'roll: exit BUY 65 CE 24000, SELL 65 CE 24150',
+  ]);
 });
 
 it.each<[Partial<PriceRuleRow>, string | undefined]>([

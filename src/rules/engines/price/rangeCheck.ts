@@ -8,35 +8,26 @@ import {
   usePositionStories,
   useWhenChanged,
 } from '../../../model/page';
-import { isOfKind, readDescriptions } from '../../descriptions';
-import { rangeCheckRuleKey } from '../../keys';
-import { useRulesDesc } from '../../ruleEntries';
+import { rangeCheckKey, rangeCheckRuleKey } from '../../keys';
+import type { RangeCheckRange } from '../../records';
 import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { useTickPage } from '../../ticks/useTickPage';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
 import { mustWait, placeForRule } from '../ruleOrders';
-
-/** Distances from the ATM strike, in intervals out of the money. */
-interface Range {
-  from: number;
-  to: number;
-}
+import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 
 /** The strike to which a short is rolled; nothing while it has not come to the first distance. */
-export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, atmStrike: number) => {
+export const rangeCheckStrike = (row: PositionsStoryRow, range: RangeCheckRange, atmStrike: number) => {
+  // In intervals out of the money.
+  const [from, to] = [parseRangeCheckOffset(range.from), parseRangeCheckOffset(range.to)];
   const step = intervalOf(row.instrument) * (row.derivativeType === 'CE' ? 1 : -1);
   const distance = (Number(row.strikePrice) - atmStrike) / step;
   const isReached = to > from ? distance <= from : distance >= from;
   return isReached && distance !== to ? Math.round(atmStrike + to * step) : undefined;
 };
 
-/** The rule's line says what it does, for every short, whether that has a record or not. */
-const rangeOf = (cache: QueryClient): Range | undefined => {
-  const line = readDescriptions(cache).find((each) => isOfKind(each, 'RangeCheck'));
-  const [from, to] = line?.strike.split(' ') ?? [];
-  return from && to ? { from: parseRangeCheckOffset(from), to: parseRangeCheckOffset(to) } : undefined;
-};
+const nameOf = ({ tradingSymbol }: PositionsStoryRow): string => `Range check of ${tradingSymbol}`;
 
 /** Milliseconds for which a leg counts as being rolled, and after which the trader's new save ends that. */
 const IN_FLIGHT = 5000;
@@ -53,15 +44,14 @@ export class RangeCheck {
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
     const rows = storyOf(cache, primary.id);
-    const range = rangeOf(cache);
+    const range = cache.getQueryData(rangeCheckKey);
     const selection = selectionOf(cache);
     if (this.#isBusy || !rows || !range || !selection.atmStrike || !selection.expiry) return;
     this.#settle(cache, rows);
     this.#isBusy = true;
     try {
       for (const row of selectedShorts(rows, selection)) {
-        const roll =
-          rangeCheckStrike(row, range, selection.atmStrike) && this.#dueRoll(page, row.instrumentId);
+        const roll = this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
       }
     } finally {
@@ -88,18 +78,22 @@ export class RangeCheck {
   /** Reads everything again: the roll of the leg before has taken its time. */
   #dueRoll(page: TickPage, id: InstrumentId) {
     const { cache, primary } = page;
-    const range = rangeOf(cache);
+    const range = cache.getQueryData(rangeCheckKey);
     const selection = selectionOf(cache);
     const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === id);
     if (!range || !selection.atmStrike || !row || selectedShorts([row], selection).length === 0)
       return undefined;
     const strike = rangeCheckStrike(row, range, selection.atmStrike);
-    if (strike === undefined) return undefined;
+    const name = nameOf(row);
+    const level = `${range.from} ${range.to}`;
+    const isRefused = isRefusedAt(cache, name, strike === undefined ? undefined : level);
+    if (strike === undefined || isRefused) return undefined;
 
     const rule = cache.getQueryData(rangeCheckRuleKey(id));
     const start = this.#startTimes.get(id);
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
-    return rule?.isApplied || isInFlight || mustWait(page, `Range ${id}`, [row])
+    const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
+    return isHeldUp || isOverStrikeLimit(cache, name, level, rollLegs(row, strike))
       ? undefined
       : { row, strike };
   }
@@ -118,7 +112,7 @@ export class RangeCheck {
       targetStrike: strikePrice,
       executedAt: now(),
     };
-    const result = await placeForRule(page, `Range ${id}`, {
+    const result = await placeForRule(page, nameOf(row), {
       orders: rollLegs(row, strike),
       logContext,
       isRoll: true,
@@ -139,6 +133,6 @@ export const useRangeCheckRuleExecution = (): void => {
   const pageNow = useTickPage();
   const { data: story } = usePositionStories(useInstrumentStoreContext().primaryBroker.id);
   const { data: selection } = useCacheEntry(navInsDataKey);
-  const { data: descriptions } = useRulesDesc();
-  useWhenChanged([selection, story, descriptions], () => void engine.pass(pageNow()));
+  const { data: range } = useCacheEntry(rangeCheckKey);
+  useWhenChanged([selection, story, range], () => void engine.pass(pageNow()));
 };

@@ -2,8 +2,15 @@
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
-import { writeQuote } from '../../../marketdata';
-import { InstrumentIDs, navInsDataKey, positionsStoryKey, primaryBrokerKey } from '../../../model';
+import { sumOf } from '../../../execution/page';
+import { atmValuesKey, writeQuote } from '../../../marketdata';
+import {
+  InstrumentIDs,
+  navInsDataKey,
+  positionsStoryKey,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../../model';
 import { getStoredValue } from '../../../model/page';
 import { initialRollingRule } from '../../../rulescreens/rolling/rollingRows';
 import type { RollingRule, RollingRuleRow } from '../../records';
@@ -92,6 +99,39 @@ it('rolls both legs of a strangle in one call, and fires again when it is submit
   const roll = 'roll: exit BUY 65 CE 24200, SELL 65 CE 24150, exit BUY 130 PE 23800, SELL 130 PE 23750';
   expect(book.sent).toEqual([roll, roll]);
 });
+
+it.each([
+  ['taken and late in the positions', [], 0],
+  ['refused at one strike', ['PE 24050'], 1],
+  ['refused altogether', ['CE 24050', 'PE 24050'], 1],
+])(
+  'a straddle whose new legs are %s has ended or not, and names what no rule watches',
+  async (_, refused, count) => {
+    vi.useFakeTimers();
+    vi.mocked(enqueueSnackbar).mockClear();
+    book.answer.mockImplementation(async () => {
+      for (const option of ['CE 24050', 'PE 24050']) {
+        const sales = sumOf(book.cache, 1, held(option, 0).tradingSymbol, 'SELL');
+        sales.add({ quantity: 65 }).answered(option);
+        if (refused.includes(option))
+          sales.takeOff({ id: option, quantity: 65, unfilled: 65, state: 'rejected' });
+      }
+      return 'successful';
+    });
+    book.hold(...straddleAt(24_000));
+    addRollingRule(straddle, place());
+    book.tick(NIFTY, 24_101);
+    await vi.advanceTimersByTimeAsync(60_000);
+    const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.persist);
+    expect([getStoredValue(storedStraddleRules(NIFTY))?.length, notices.length]).toEqual([1 - count, count]);
+    if (count > 0) expect(notices[0]?.[0]).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+
+    // Another straddle at the new strike belongs to the trader.
+    keep(...straddleAt(24_000, 0), ...straddleAt(24_050));
+    expect(book.lines()).toHaveLength(1 - count);
+    vi.useRealTimers();
+  },
+);
 
 it('stays armed after a reload until positions and expiry are known', () => {
   addRollingRule(straddle, place());
@@ -188,6 +228,34 @@ it('keeps a rolling rule still without positions and while its roll is unanswere
   followRollingRules(book.page);
   expect([band(), book.sent.length]).toEqual([[], 1]);
 });
+
+it.each([
+  ['rule for all', forAll, () => getStoredValue(storedRollingRules(NIFTY))?.[0]?.lowerBound === 23_900],
+  ['strangle', strangle, () => book.lines().length === 1],
+])(
+  'a %s that may open one leg only rolls none, and tries again when the price has been back',
+  (_, row, isArmed) => {
+    vi.mocked(enqueueSnackbar).mockClear();
+    book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 23_900 } });
+    book.cache.setQueryData(userSettingsKey, { max_strike: 4 });
+    book.hold(held('CE 24200', -65), held('PE 23800', -65));
+    addRollingRule(row, place());
+    const move = (price: number) => {
+      book.tick(NIFTY, price);
+      followRollingRules(book.page);
+    };
+    for (const price of [23_899, 23_898]) move(price);
+    const refusal = 'Selected strike 23750 exceeds your allowed max strike range OTM4';
+    const notices = vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
+    expect(notices.filter((text) => text.endsWith(refusal))).toHaveLength(1);
+
+    book.cache.setQueryData(userSettingsKey, {});
+    move(23_897);
+    expect([book.sent, isArmed()]).toEqual([[], true]);
+    for (const price of [24_000, 23_899]) move(price);
+    expect(book.sent).toHaveLength(1);
+  },
+);
 
 const conflict = (scope: string) =>
   `Cannot add ${scope} rule for NIFTY because a conflicting rule already exists`;

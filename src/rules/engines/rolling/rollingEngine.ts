@@ -7,6 +7,7 @@ import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
 import { mustWait, placeForRule } from '../ruleOrders';
+import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
 import { breakOf } from './bandRules';
 import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
@@ -21,17 +22,19 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
     ? cache.getQueryData(atmValuesKey)?.[underlying]?.syntheticFuturesPrice
     : readQuote(cache, indexId);
   const direction = breakOf(rule, price);
-  const rows = direction && storyOf(cache, primary.id);
-  if (!direction || !rows) return;
-  const positions = positionsToRoll(rule, rows);
   const name = `Rolling ${underlying} ${derivativeType} ${rule.transType}`;
+  const isRefused = isRefusedAt(cache, name, direction);
+  const rows = storyOf(cache, primary.id);
+  if (!direction || isRefused || !rows) return;
+  const positions = positionsToRoll(rule, rows);
   if (mustWait(page, name, positions)) return;
+  const orders = rollingOrders(rule, direction, positions);
+  if (isOverStrikeLimit(cache, name, direction, orders)) return;
 
   changeRollingRules(cache, indexId, (rules) =>
     rules.map((each) => (hasSameScope(each, rule) ? movedRule(rule, direction) : each)),
   );
   cache.setQueryData(isUpdatedRollingKey, true);
-  const orders = rollingOrders(rule, direction, positions);
   if (orders.length === 0) return;
   const message = `Rolling Rule Triggered for ${underlying}`;
   const logContext = { message: `${message} - ${derivativeType}`, executedAt: now() };

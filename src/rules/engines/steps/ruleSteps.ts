@@ -71,8 +71,7 @@ export const isSameAs =
 
 /** Where the trader's strike limit refuses a leg, the others alone would be another trade. */
 const sendAllOrNone = async ({ cache, send }: StepPage, batch: Parameters<SendLegs>[0]) => {
-  const openings = batch.orders.filter(({ isExit }) => !isExit);
-  const refusal = openings.map((leg) => strikeLimitRefusal(cache, leg)).find(Boolean);
+  const refusal = strikeLimitRefusal(cache, batch.orders);
   if (!refusal) return send(batch);
   enqueueSnackbar(refusal, { variant: 'error' });
   return 'refused';
