@@ -56,10 +56,12 @@ export { listenForExits } from './placement/exitNews';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { strikeLimitRefusal } from './placement/orderLimits';
 export {
+  countOutsideTrade,
   exitsUnderWay,
   hasOrderedSince,
   isAllLeaving,
   isLeaving,
+  isSaleCalledOff,
   type ListedOrder,
   quantityOnItsWay,
   quantityOrderedSince,

@@ -70,14 +70,9 @@ const takersOf = ({ day, desk: { books } }: Stage) =>
 const closeOption = async (play: Play) => {
   const { market, laws, act } = play;
   const since = now();
-  const { symbol: closed, isStop } = (await act('close a row', closeRow)) ?? {};
+  const closed = await act('close a row', closeRow);
   market.move(false);
   const takers = takersOf(play);
-  if (closed && isStop && takers[0] === play.desk.books[0]) {
-    const passedAt = now();
-    await pass(1000);
-    laws.hasLeft(closed, passedAt);
-  }
   await laws.comeToRest();
   if (!closed) return;
   // Beside a primary that takes no orders the rules trade at the others alone.
@@ -107,11 +102,13 @@ const liveDay = async (stage: Stage) => {
   const { outside, closeAtBroker } = setWeather(sandbox, desk.clients, day);
   // Without its lines the page cannot know what is done past it.
   const canClose = !settings.isPaperMode && troubles.length === 0;
-  const act = seatTrader(desk, market, canClose ? closeAtBroker : () => undefined, seed);
   // Nobody follows a primary that takes no orders.
   const isFair =
     day.weather !== 'refusals' && troubles.length === 0 && !day.automatic.includes('disabled primary');
-  const laws = watchLaws(desk.books, outside, isFair);
+  const laws = watchLaws(desk.books, outside, { isFair, price: market.price });
+  const { followStop } = laws;
+  const deeds = { closeAtBroker: canClose ? closeAtBroker : () => undefined, followStop };
+  const act = seatTrader(desk, market, deeds, seed);
   const play: Play = { ...stage, laws, act, path: diceFor('path', seed) };
 
   await act('sell a straddle', sellStraddle);

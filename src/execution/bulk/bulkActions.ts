@@ -8,12 +8,15 @@ import {
   indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
+  takesPart,
 } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { tellOfExit } from '../placement/exitNews';
+import { callOffSales } from '../placement/ordersOnTheirWay';
+import { takeSnapshot } from '../placement/snapshot';
 import type { FlowResult } from '../records';
 import { exitWhatComes } from './exitWhatComes';
 import { nameNotExited } from './nameNotExited';
@@ -27,6 +30,7 @@ import {
   type PositionFilters,
   type PositionOrder,
   passesFilters,
+  positionOf,
   restrictedPositions,
   selectedPositions,
 } from './positionActions';
@@ -121,6 +125,20 @@ const tellOfClosed = (action: BulkAction): void => {
     if (!filters || passesFilters(row, filters)) tellOfExit(cache, account.id, row.tradingSymbol);
 };
 
+/** Nothing begins anew after an exit of everything, on any account that takes it. */
+const callOffReentries = ({ cache, account, isSingleOrder, filters }: BulkAction): void => {
+  const isMeant = (tradingSymbol: string) =>
+    !filters || passesFilters(positionOf(tradingSymbol, -1), filters);
+  const { accounts } = takeSnapshot(cache);
+  const callOff = () => {
+    for (const { id } of isSingleOrder ? [account] : [account, ...accounts.filter(takesPart)])
+      callOffSales(cache, id, isMeant);
+  };
+  callOff();
+  // An exit that a price rule has just begun may not be counted yet.
+  void decisionsMade(cache).then(callOff);
+};
+
 interface ExitAll extends SizedAction {
   /** "CE" or "PE": only the sold positions of that type. */
   actionFilter?: string;
@@ -140,14 +158,16 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
   const choose = <Row extends Position>(rows: readonly Row[]): Row[] =>
     onlyBuySell ? restrictedPositions(rows, onlyBuySell, mtmOf) : openPositions(rows, actionFilter, filters);
   try {
+    const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
+    const isWhole = action.isPercentage && action.quantity === 1;
+    if (isOfAll && isWhole) callOffReentries(action);
     const positions = choose(storyOf(action));
     const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
     // A safe exit is sized from a reading of its own.
     const served = ordersFor('exit', positions, action, lots);
     const whole = { ...action, lots, choose };
     const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
-    const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
-    if (!action.isSingleOrder && action.isPercentage && action.quantity === 1) {
+    if (!action.isSingleOrder && isWhole) {
       if (isOfAll) tellOfClosed(action);
       void decisionsMade(cache).then(() =>
         nameNotExited(cache, account, choose, positions, (until) =>

@@ -324,7 +324,8 @@ const noteRatio = (account: BrokerAccount): Remark => {
 };
 
 /** Whether an exit's part is an order of its own, and not one that stands in for others. */
-const isOrder = ({ after }: OrderSlice): boolean => after !== 'exits' && after !== 'reading';
+const isOrder = ({ after }: OrderSlice): boolean =>
+  after !== 'exits' && after !== 'reading' && after !== 'primary';
 
 /**
  * The exits to watch at an account that copies what the primary fills. It may hold nothing yet, but still copy the

@@ -25,13 +25,21 @@ import {
 } from './occasions';
 import { netQuantity } from './orderLimits';
 import type { CountedOrder } from './orderSum';
-import { openedSince, quantityOrderedSince, readAccountBooks, sumOf } from './ordersOnTheirWay';
+import {
+  type ListedOrder,
+  openedSince,
+  openOrdersOf,
+  quantityOrderedSince,
+  readAccountBooks,
+  sumOf,
+} from './ordersOnTheirWay';
 import { carryOut, type Order, type Waited } from './placeOrder';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
 
 const ENTRY_PATIENCE_MS = 10_000;
+const LOOK_AGAIN_MS = 1000;
 
 /** What has become of a part of an exit, as of an order. */
 interface Outcome {
@@ -224,6 +232,20 @@ const copyMade = async (ticket: OrderTicket, { primary, settings }: OrderSnapsho
   await pause(setting(settings, 'copyDelay'));
 };
 
+/** Where the primary keeps its position after all, so does the family. */
+const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void> => {
+  const { queryClient: cache, tradingSymbol, orderSide } = ticket;
+  const waited = beginToWait();
+  const { primary } = takeSnapshot(cache);
+  if (!primary) return;
+  const exits = sumOf(cache, primary.id, tradingSymbol, orderSide);
+  const isExit = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === orderSide;
+  const isOpen = () => netQuantity(takeSnapshot(cache), primary.id, tradingSymbol) !== 0;
+  do await pause(LOOK_AGAIN_MS);
+  while (isOpen() && (exits.left() > 0 || openOrdersOf(cache, primary.id).some(isExit)));
+  if (!isOpen()) placeNow(ticket, part, waited);
+};
+
 /** The family follows an exit that passes its primary by, and must not be brought back in line with that one. */
 const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primary }: OrderSnapshot): void => {
   const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, orderSide } = ticket;
@@ -242,6 +264,7 @@ export const executorsOf = (
   const unheld: OrderSlice[] = [];
   for (const slice of decision.slices) {
     if (slice.after === 'reading') unheld.push(slice);
+    else if (slice.after === 'primary') void followToFlat(ticket, slice);
     else if (slice.after === 'exits') void executorOf(ticket, decision, slice, market).execute();
     else executors.push(executorOf(ticket, decision, slice, market));
   }

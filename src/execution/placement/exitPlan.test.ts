@@ -43,7 +43,7 @@ it.each<Case>([
     held: both,
     resting: { 1: 65 },
     ticket: one,
-    orders: '1:65 2:130',
+    orders: '1:65 2:130 2:130primary',
     watched: '1 2',
   },
   {
@@ -140,6 +140,20 @@ it.each<Case>([
     held: { 1: -195, 2: -260 },
     orders: '1:65 2:65',
     watched: '1+ 2+',
+  },
+  {
+    name: 'what goes beyond the copy of an exit at a price of the trader’s waits until that has filled',
+    ticket: { orderType: 'Limit', limitPrice: 80 },
+    held: { 1: -130, 2: -325 },
+    orders: '1:130 2:260 2:65primary',
+    watched: '',
+  },
+  {
+    name: 'where the primary held none, a copy takes no more than its share',
+    ticket: one,
+    held: { 1: 0, 2: -325 },
+    orders: '1:65reading 2:130',
+    watched: '2',
   },
   {
     name: 'a copy below one lot asks nobody',

@@ -15,7 +15,9 @@ export type Occasion =
   /** The broker says what the account holds: its story, which has none of the option, may be stale. */
   | 'reading'
   /** The account's first story. Should it not come in time, the part leaves as it was asked for. */
-  | 'story';
+  | 'story'
+  /** The primary's exit rests at its broker: what an account holds beyond its copy follows when that has filled. */
+  | 'primary';
 
 export interface ExitPart {
   quantity: number;
@@ -83,21 +85,27 @@ export interface ExitOfPrimary {
   isLast: boolean;
   /** In units, what its own cut leaves of the exit: for an account whose positions have never been read. */
   quantity: number;
-  /** What it holds afterwards; nothing where that is not known. */
+  /** What it holds afterwards, should its exits that rest never fill; nothing where that is not known. */
   keeps?: number;
+  /** It held some of the option until now: then the last exit leaves nothing of it to the family either. */
+  hasHeld: boolean;
+  /** What it has ordered to close the option waits at its broker, and may never fill. */
+  isResting: boolean;
 }
 
 export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
   const { isSingleOrder, isThirdPartyOrder, orderQuantity } = ticket;
   // A single order does not concern the primary, and a copy follows what the primary has done already.
-  if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
+  if (isSingleOrder) return { isLast: false, quantity: orderQuantity, hasHeld: false, isResting: false };
   const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
   const left = standing && leftOf(standing);
-  // An exit that rests may never fill.
-  const held = standing && leftOf({ ...standing, resting: 0, stops: 0 });
-  const isUnknown = held === undefined || setting(market.settings, 'disable_primary');
+  const surelyLeft = standing && leftOf({ ...standing, resting: 0, stops: 0 });
+  const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
+  const { resting = 0, stops = 0 } = standing ?? {};
   return {
-    keeps: isUnknown ? undefined : Math.max(0, held - (isThirdPartyOrder ? 0 : orderQuantity)),
+    keeps: isUnknown ? undefined : Math.max(0, surelyLeft - (isThirdPartyOrder ? 0 : orderQuantity)),
+    hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,
+    isResting: !isUnknown && (isPricedByTrader(ticket) || resting > stops),
     isLast: isLastExit(ticket, market, left),
     quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
   };
@@ -176,37 +184,59 @@ interface Copy {
   quantity: number;
 }
 
+/** 650 times 1.1 is a little more than eleven lots. */
+const upToLots = (units: number, lotSize: number): number =>
+  Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
+
+/**
+ * What an account that follows the primary holds beyond the copy of an exit, in units, and is to close with it. Copies are
+ * rounded one by one and multipliers change, so nobody can tell later what of it was the trader's own: all of it goes
+ * with the last exit. Before that the copy goes up to whole lots, until the account holds its share of what the primary
+ * keeps.
+ */
+const beyondCopy = (
+  { factor, quantity }: Copy,
+  copy: number,
+  left: number,
+  { isLast, hasHeld, keeps, isResting }: ExitOfPrimary,
+  lotSize: number,
+): number => {
+  if (!hasHeld) return 0;
+  if (isLast && (!keeps || isResting)) return Math.max(0, left - copy);
+  // After an exit that rests the primary may keep more.
+  if (keeps === undefined || isResting) return 0;
+  const surplus = left - upToLots(keeps * factor, lotSize);
+  return Math.max(0, Math.min(surplus, upToLots(quantity, lotSize)) - copy);
+};
+
 /**
  * What an exit gets on one account, and when. It never gets more than is left to close there. The last exit of an
  * option has no lower bound and goes up to whole lots, where the story shows the position.
  */
 export const planExit = (
   ticket: OrderTicket,
-  { account, factor, quantity }: Copy,
+  share: Copy,
   atPrimary: ExitOfPrimary,
   market: OrderSnapshot,
   { lotSize }: Pick<Sizes, 'lotSize'>,
 ): ExitPlan => {
+  const { account, factor, quantity } = share;
   const copyOf = (units: number) =>
     units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
-  const { isLast, keeps } = atPrimary;
+  const { isLast, isResting } = atPrimary;
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
-    const share = Math.min(quantity, atPrimary.quantity * factor);
-    const part = { quantity: copyOf(share), after: 'story' as const, isLast };
+    const most = Math.min(quantity, atPrimary.quantity * factor);
+    const part = { quantity: copyOf(most), after: 'story' as const, isLast };
     return { parts: part.quantity > 0 ? [part] : [], leaves: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const shown = Math.max(0, standing.held + standing.entering);
-  // 650 times 1.1 is a little more than eleven lots.
-  const upwards = (units: number) => Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
-  const isFollower = factor > 0 && !ticket.isSingleOrder;
-  // Copies are rounded one by one, and the multiplier may have changed since: what an account holds beyond its share of
-  // what the primary keeps goes with the next copy, by less than a lot each time, and all of it with the last one.
-  const surplus = isFollower && keeps !== undefined ? leftOf(standing) - upwards(keeps * factor) : 0;
-  const all = isLast && isFollower && !keeps ? leftOf(standing) : 0;
-  const most = shown > 0 ? upwards(quantity) : 0;
-  const wanted = Math.max(copyOf(quantity), all, isLast ? most : Math.min(surplus, most));
+  const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
+  const follows = factor > 0 && !ticket.isSingleOrder;
+  const beyond = follows ? beyondCopy(share, copy, leftOf(standing), atPrimary, lotSize) : 0;
+  const wanted = isResting ? copy : copy + beyond;
   const parts = partsOf(standing, wanted, lotSize);
+  if (isResting && beyond > 0) parts.push({ quantity: beyond, after: 'primary' });
   if (shown === 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };

@@ -1,5 +1,8 @@
 import { pause } from '../../model';
 
+/** An answer that stays away for longer holds no later order back. */
+const ANSWER_PATIENCE_MS = 1000;
+
 const atLeastOne = (rate: number) => Math.max(rate || 1, 1);
 
 /**
@@ -39,15 +42,14 @@ export class OrderLanes {
   /** Settles with the task's result after the lane's rest, or with its failure at once. */
   add<Result>(task: () => Promise<Result>): Promise<Result> {
     const lane = this.currentLaneIndex++ % this.activeLanes;
-    const before = Promise.resolve(this.lanes[lane]);
-    const link = before.then(async () => {
+    const turn = Promise.resolve(this.lanes[lane]);
+    const link = turn.then(async () => {
       const result = await task();
       await pause(this.laneDelay);
       return result;
     });
-    // An answer that stays away holds no later order back for long.
-    const longest = before.then(() => pause(this.laneDelay + 1000));
-    this.lanes[lane] = Promise.race([link.catch(() => {}), longest]);
+    const longestTurn = turn.then(() => pause(ANSWER_PATIENCE_MS + this.laneDelay));
+    this.lanes[lane] = Promise.race([link.catch(() => {}), longestTurn]);
     return link;
   }
 }

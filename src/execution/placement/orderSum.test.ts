@@ -47,6 +47,28 @@ it('takes an exit of which no book has told for open, and learns its id from the
   expect(sum.resting()).toBe(0);
 });
 
+it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {
+  sum.countOutside(325, () => undefined);
+  sum.add({ quantity: 65, isExit: true }).answered('1');
+  expect(sum.left()).toBe(390);
+  // All of both has filled: nothing that is not counted already.
+  sum.countOutside(390, () => 0);
+  expect(sum.left()).toBe(390);
+  shown = 585;
+  expect([sum.left(), sum.opening()]).toEqual([65, 0]);
+});
+
+it('calls off what is to follow the orders by then, and nothing of later ones', () => {
+  sum.add({ quantity: 65, isExit: true }).answered('1');
+  sum.foresee(130);
+  sum.callOffSales();
+  sum.callOffForeseen();
+  vi.advanceTimersByTime(1);
+  sum.add({ quantity: 65, isExit: true }).answered('2');
+  const isCalledOff = (id: string) => sum.isSaleCalledOff({ id, quantity: 65, unfilled: 0 });
+  expect([sum.left(), isCalledOff('1'), isCalledOff('2')]).toEqual([130, true, false]);
+});
+
 it('does not take the day of a story that comes late for its own fills', () => {
   shown = undefined;
   sum.add({ quantity: 65 });

@@ -64,6 +64,8 @@ interface Entry extends OrderTerms {
   /** Absent until the answer. */
   id?: string;
   isStop?: boolean;
+  /** Somebody else's trades, which the story does not show yet. */
+  isOutside?: boolean;
   /** When it began to count, and when it ceased to, on the page's clock. */
   begunAt: number;
   endedAt?: number;
@@ -93,6 +95,7 @@ export class OrderSum {
   #shownAfterExit = 0;
   /** What it showed when an exit was found to have turned the position round. */
   #shownAtTurn: number | undefined;
+  #salesCalledOffAt = Number.NEGATIVE_INFINITY;
   #stopWaiting: (() => void) | undefined;
   #listeners: ((isKnown: boolean) => void)[] = [];
   /** Each is told when fewer units are left than that. */
@@ -202,7 +205,8 @@ export class OrderSum {
     if (isExit) this.#shownAfterExit = Math.max(goalBefore, (this.books.shown() ?? 0) + left + quantity);
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
-    const begunAt = isRetry ? 0 : (recountedSince ?? foreseenAt ?? performance.now());
+    const replaced = isRetry ? this.#day.findLast((entry) => entry.open < entry.quantity) : undefined;
+    const begunAt = isRetry ? (replaced?.begunAt ?? 0) : (recountedSince ?? foreseenAt ?? performance.now());
     const entry: Entry = { quantity, isExit, isWaiting, isQueued, isResting, open: quantity, begunAt };
     this.#day.push(entry);
     this.#counting.push(entry);
@@ -258,6 +262,42 @@ export class OrderSum {
     };
   }
 
+  /**
+   * Somebody else has traded on this side. Of all units that the story lacks, those that are none of its own orders' count
+   * as well until it shows them: they would pass for fills of its orders.
+   */
+  countOutside(unshown: number, unfilledOf: (id: string) => number | undefined): void {
+    const left = this.left();
+    const openOf = ({ id, open }: Entry) => Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
+    const stillOpen = this.#counting.reduce((sum, entry) => sum + openOf(entry), 0);
+    const units = unshown + stillOpen - left;
+    if (units <= 0) return;
+    if (left === 0) this.#startAnew();
+    this.#counting.push({ quantity: units, open: units, id: 'outside', isOutside: true, begunAt: 0 });
+    this.#ordered += units;
+    this.#awaitBooks();
+  }
+
+  /** Nothing is to follow the orders that have been decided by now. */
+  callOffSales(): void {
+    this.#salesCalledOffAt = performance.now();
+  }
+
+  /** The same for what was foreseen on this side. */
+  callOffForeseen(): void {
+    for (const entry of this.#foreseen.splice(0)) {
+      this.#reduce(entry, entry.open);
+      this.#answer(entry, '');
+    }
+    this.settle();
+  }
+
+  /** Whether the sale that is to follow the reported order has been called off. */
+  isSaleCalledOff(report: OrderReport): boolean {
+    const decidedAt = this.#reported(report)?.begunAt ?? 0;
+    return decidedAt <= this.#salesCalledOffAt;
+  }
+
   /** An exit that the account would have taken, had it taken orders at all. */
   missExit(quantity: number): void {
     this.#shownAfterExit = (this.books.shown() ?? 0) + quantity;
@@ -287,6 +327,12 @@ export class OrderSum {
     this.settle();
   }
 
+  /** The same for one that rests. */
+  takeOffResting(id: string, unfilled: number): void {
+    const entry = this.#resting.find((resting) => resting.id === id);
+    if (entry) this.#takeOffResting(entry, unfilled);
+  }
+
   /** Tells whoever waits what the story shows by now. */
   settle(): void {
     const left = this.left();
@@ -297,13 +343,10 @@ export class OrderSum {
   }
 
   /**
-   * Whether the reported order was marked as an exit; nothing for one that is not known here. Before its answer has told
-   * the id it is the last of that size that has left.
+   * Whether the reported order was marked as an exit; nothing for one that is not known here.
    */
-  wasExit({ id, quantity }: OrderReport): boolean | undefined {
-    const mayBeMeant = (entry: Entry) =>
-      !entry.id && !entry.isQueued && !entry.isWaiting && entry.open > 0 && entry.quantity === quantity;
-    const entry = this.#withId(id) ?? this.#day.findLast(mayBeMeant);
+  wasExit(report: OrderReport): boolean | undefined {
+    const entry = this.#reported(report);
     return entry && entry.isExit === true;
   }
 
@@ -367,7 +410,10 @@ export class OrderSum {
   /** The units on their way that are no exit's. */
   opening(): number {
     const left = this.left();
-    const units = this.#counting.reduce((sum, { isExit, open }) => sum + (isExit ? 0 : open), 0);
+    const units = this.#counting.reduce(
+      (sum, { isExit, isOutside, open }) => sum + (isExit || isOutside ? 0 : open),
+      0,
+    );
     return Math.min(left, units);
   }
 
@@ -508,6 +554,13 @@ export class OrderSum {
       this.#counting.push(entry);
     }
     this.#awaitBooks();
+  }
+
+  /** Before its answer has told the id it is the last of that size that has left. */
+  #reported({ id, quantity }: OrderReport): Entry | undefined {
+    const mayBeMeant = (entry: Entry) =>
+      !entry.id && !entry.isQueued && !entry.isWaiting && entry.open > 0 && entry.quantity === quantity;
+    return this.#withId(id) ?? this.#day.findLast(mayBeMeant);
   }
 
   #reduce(entry: Entry, units: number): void {

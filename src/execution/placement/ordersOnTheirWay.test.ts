@@ -3,7 +3,13 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../model';
 import { CALL } from '../testing/market';
 import { withdrawResting } from './occasions';
-import { readAccountBooks, registerBookReader, registerOrderBook, sumOf } from './ordersOnTheirWay';
+import {
+  quantityResting,
+  readAccountBooks,
+  registerBookReader,
+  registerOrderBook,
+  sumOf,
+} from './ordersOnTheirWay';
 
 afterEach(() => vi.useRealTimers());
 
@@ -25,6 +31,20 @@ it('judges no exit by positions that were asked for before the open orders', asy
   await readAccountBooks(cache, 1);
   await vi.advanceTimersByTimeAsync(600);
   expect(asked).toEqual(['positions', 'orders', 'positions']);
+});
+
+it('counts no exit that the order book lists as cancelled, but one that it lacks', () => {
+  const cache = new QueryClient();
+  registerOrderBook(cache, 1, {
+    open: () => [],
+    readOpen: async () => [],
+    unfilledOf: (id) => (id === 'cancelled' ? 650 : undefined),
+    withdraw: async () => {},
+  });
+  const exits = sumOf(cache, 1, CALL, 'BUY');
+  exits.rest({ id: 'cancelled', quantity: 650, unfilled: 650 });
+  exits.rest({ id: 'missing', quantity: 65, unfilled: 65 });
+  expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
 });
 
 it('gives up a broker who never answers, so that no exit waits for him', async () => {

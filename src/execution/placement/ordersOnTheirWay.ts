@@ -192,6 +192,41 @@ export const settleSums = (cache: QueryClient, accountId: number): void => {
   for (const sum of allSumsOf(cache, accountId)) sum.settle();
 };
 
+/**
+ * Somebody else has traded on an account: until its story shows that, it is on its way as well. `unshown` is all that the
+ * story lacks on that side, in units.
+ */
+export const countOutsideTrade = (
+  cache: QueryClient,
+  accountId: number,
+  { tradingSymbol, side }: Pick<ListedOrder, 'tradingSymbol' | 'side'>,
+  unshown: number,
+): void => {
+  if (unshown <= 0) return;
+  const book = orderBookOf(cache, accountId);
+  sumOf(cache, accountId, tradingSymbol, side).countOutside(unshown, (id) => book?.unfilledOf(id));
+};
+
+/**
+ * After an exit of everything no sale follows the exit of a price rule that has been decided by now. A rule that is set
+ * afterwards sells as always.
+ */
+export const callOffSales = (
+  cache: QueryClient,
+  accountId: number,
+  isMeant: (tradingSymbol: TradingSymbol) => boolean,
+): void => {
+  const { BUY, SELL } = ordersOf(cache, accountId).sums;
+  for (const [tradingSymbol, exits] of BUY) if (isMeant(tradingSymbol)) exits.callOffSales();
+  for (const [tradingSymbol, sales] of SELL) if (isMeant(tradingSymbol)) sales.callOffForeseen();
+};
+
+export const isSaleCalledOff = (
+  cache: QueryClient,
+  accountId: number,
+  exit: { id: string; tradingSymbol: TradingSymbol; side: Side; quantity: number; unfilled: number },
+): boolean => knownSum(cache, accountId, exit.tradingSymbol, exit.side)?.isSaleCalledOff(exit) === true;
+
 /** The units that an account has ordered and its story does not show yet. */
 export const quantityOnItsWay = (
   cache: QueryClient,
@@ -206,7 +241,23 @@ export const quantityResting = (
   accountId: number,
   tradingSymbol: string,
   side: Side,
-): number => knownSum(cache, accountId, tradingSymbol, side)?.resting() ?? 0;
+): number => {
+  const exits = knownSum(cache, accountId, tradingSymbol, side);
+  if (!exits || exits.resting() === 0) return 0;
+  takeOffCancelled(exits, orderBookOf(cache, accountId));
+  return exits.resting();
+};
+
+/** Nobody may have told of their end while the account's line was lost. An order that is not listed may still be open. */
+const takeOffCancelled = (exits: OrderSum, book?: OrderBook): void => {
+  const open = new Set(book?.open().map(({ id }) => id));
+  const stops = exits.restingStops.ids;
+  for (const id of exits.restingIds) {
+    const unfilled = book?.unfilledOf(id) ?? 0;
+    // A stop order is not open before its price has been passed.
+    if (unfilled > 0 && !open.has(id) && !stops.includes(id)) exits.takeOffResting(id, unfilled);
+  }
+};
 
 /** The units that have been on their way at any time since a moment of `performance.now()`, shown since or not. */
 export const quantityOrderedSince = (

@@ -126,6 +126,15 @@ export class CachedBooks {
     for (const refetch of this.#later.values()) refetch.cancel();
   }
 
+  /** What has been traded on an order's side of its option and the positions do not show yet, in units. */
+  lackingBy(order: ReportedOrder): number {
+    const isBeside = ({ id, isCarried, side, tradingSymbol }: ReportedOrder) =>
+      isCarried && id !== order.id && side === order.side && tradingSymbol === order.tradingSymbol;
+    const orders = [...this.orders.filter(isBeside), order];
+    const filled = orders.reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
+    return Math.max(0, filled - this.#heard.shownOf(order));
+  }
+
   writeOrder(order: ReportedOrder): void {
     const { orderBook, withOrder } = this.format;
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));

@@ -4,6 +4,8 @@ import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
 import {
   type CustomBuyInput,
   type CustomSellInput,
+  countOutsideTrade,
+  isSaleCalledOff,
   isStopped,
   notifyThrottled,
   type OrderLatencyStore,
@@ -31,7 +33,15 @@ import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { LatencyLog } from './latencyLog';
 import { handOverOrders, lendOrders } from './lentOrders';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
-import { after, isExitOrder, NOT_LISTED, prepareOrder, reportOmitted, takeOffEnded } from './placeReported';
+import {
+  after,
+  isExitOrder,
+  isOutsideTrade,
+  NOT_LISTED,
+  prepareOrder,
+  reportOmitted,
+  takeOffEnded,
+} from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
 import { decideAftermath, rejectionText } from './retries';
 import { logSocket } from './socketLog';
@@ -259,6 +269,8 @@ export class OrderStream {
     if (fill) this.#takeFill(fill);
     // No trade is to follow where the end of an order stands for its fills.
     if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
+    if (filled > 0 && isOutsideTrade(desk, order))
+      countOutsideTrade(desk.cache, desk.account.id, order, this.#books.lackingBy(order));
     // Its trade is to follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }
@@ -330,6 +342,8 @@ export class OrderStream {
     if (quantity === 0 || !this.#followsUp(fill, desk)) return;
     const order = decideFollowUp({ ...fill, quantity }, desk.account);
     if (!order) return;
+    const exit = { ...fill, ...desk.format.readOrder(fill.row) };
+    if (readOrderTag(fill.tag).priceRule && isSaleCalledOff(desk.cache, desk.account.id, exit)) return;
     if (this.#missingBooks.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
     else if (!fill.tradingSymbol) reportOmitted(desk, fill, NOT_LISTED, 'followed up');

@@ -28,6 +28,12 @@ export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | un
   return isOwn && (isStopLoss || sumFor(desk, order).wasExit(order));
 };
 
+/** Whether an order that has filled was none that the placement core counts; nor is a stop order, which waits. */
+export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {
+  const { isOwn, isStopLoss } = readOrderTag(order.tag);
+  return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sumFor(desk, order).hasPlaced(order.id);
+};
+
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
 export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;

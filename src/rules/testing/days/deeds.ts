@@ -3,6 +3,7 @@ import { fireEvent, screen } from '@testing-library/react';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey } from '../../../marketdata';
 import {
+  brokerAccountsKey,
   InstrumentIDs,
   type PositionsStoryRow,
   setting,
@@ -21,6 +22,7 @@ import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
 import type { Dice } from './dice';
 import type { Hands } from './page';
 import { pass } from './pageLife';
+import type { TraderStop } from './stops';
 
 export const LOT = 65;
 /** No feature buys an option of the first contract, or of SENSEX, but to close it; none sells one of the second. */
@@ -42,8 +44,23 @@ export interface Desk extends Dice, Hands {
   /** Closes something of any account past the program. */
   closeAtBroker(dice: Dice): unknown;
   saveSettings(changes: UserSettings): void;
+  /** Has a stop loss judged that the trader sets for a whole position; one without a value is no longer. */
+  followStop(stop: TraderStop): void;
 }
 type Deeds = Record<string, (desk: Desk) => unknown>;
+
+const setLevel = (
+  { cache, followStop }: Desk,
+  { tradingSymbol, instrumentId, netQuantity }: PositionsStoryRow,
+  { kind = 'sl' as 'sl' | 'target', value = 0, qty = '1 E' },
+) => {
+  if (value <= 0) return;
+  writeSlTarget(cache, kind, instrumentId, { value, qty, isManual: true });
+  const { sl_broker, isPaperMode } = cache.getQueryData(userSettingsKey) ?? {};
+  const isWhole = qty === '1 E' && !sl_broker && !isPaperMode;
+  if (kind === 'sl')
+    followStop({ symbol: tradingSymbol, value: isWhole ? value : undefined, isSold: netQuantity < 0 });
+};
 
 const actionsOf = (row: PositionsStoryRow) =>
   buildPositionGridRows([row], row.netQuantity < 0 ? 'Sold' : 'Bought', false)[0]!.actions;
@@ -96,13 +113,14 @@ export const byHand: Deeds = {
     void grid.shift({ position: actionsOf(row), direction: 'Away', target, quantity, logContext: {} });
     return [row.tradingSymbol, quantity];
   },
-  'stop loss or target': ({ cache, row, price, between, pick }) => {
+  'stop loss or target': (desk) => {
+    const { row, price, between, pick } = desk;
     if (!row) return;
     const kind = pick(['sl', 'sl', 'target'] as const);
     const value =
       price(row.tradingSymbol) + between(3, 20) * (row.netQuantity < 0 === (kind === 'sl') ? 1 : -1);
     const qty = pick(['1 E', '1 E', '1/2 E', '1 Away1']);
-    if (value > 0) writeSlTarget(cache, kind, row.instrumentId, { value, qty, isManual: true });
+    setLevel(desk, row, { kind, value, qty });
     return [row.tradingSymbol, kind, value, qty];
   },
   'close at the broker': (desk) => desk.closeAtBroker(desk),
@@ -112,15 +130,21 @@ export const byHand: Deeds = {
     return [strike, type, lots];
   },
   'exit lot by lot': async (desk) => {
-    const { cache, grid, row, price, chance, between } = desk;
+    const { grid, row, price, chance, between } = desk;
     if (!row) return;
-    const { tradingSymbol, netQuantity, instrumentId } = row;
+    const { tradingSymbol, netQuantity } = row;
     const value = price(tradingSymbol) + between(2, 10) * (netQuantity < 0 ? 1 : -1);
-    if (chance(0.7) && value > 0)
-      writeSlTarget(cache, 'sl', instrumentId, { value, qty: '1 E', isManual: true });
+    if (chance(0.7)) setLevel(desk, row, { value });
     const lots = between(1, Math.abs(netQuantity) / LOT);
     await lotByLot(desk, lots, () => grid.exit(actionsOf(row), LOT));
     return [tradingSymbol, lots, value];
+  },
+  'change a multiplier': ({ cache, saveAccount, pick }) => {
+    const family = cache.getQueryData(brokerAccountsKey)?.data.filter(({ role }) => role !== 'primary');
+    if (!family?.length) return;
+    const change = { id: pick(family).id, multiplier: pick([0.5, 1, 1.5, 2]) };
+    saveAccount(change).catch(() => {});
+    return change;
   },
 };
 
@@ -203,16 +227,17 @@ export const automatic: Deeds = {
 };
 
 /** Leaves one option flat: by hand, or by a stop loss that the price has passed already and that its next move fires. */
-export const closeRow = ({ cache, grid, row, price, chance }: Desk) => {
+export const closeRow = (desk: Desk) => {
+  const { cache, grid, row, price, chance } = desk;
   if (!row) return undefined;
   const passed = price(row.tradingSymbol) * (row.netQuantity < 0 ? 0.7 : 1.3);
   // One that stands at the broker is limited to its price, and would rest there.
   const isStop = !(chance(0.5) || setting(cache.getQueryData(userSettingsKey), 'sl_broker'));
-  if (isStop) writeSlTarget(cache, 'sl', row.instrumentId, { value: passed, qty: '1 E', isManual: true });
+  if (isStop) setLevel(desk, row, { value: passed });
   // One lot that is leaving already holds no stop loss up.
   if (!isStop) grid.exit(actionsOf(row), Math.abs(row.netQuantity));
   else if (chance(0.5)) grid.exit(actionsOf(row), LOT);
-  return { symbol: row.tradingSymbol, isStop };
+  return row.tradingSymbol;
 };
 
 /** Each leaves the whole book flat. */

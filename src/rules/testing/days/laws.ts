@@ -5,6 +5,7 @@ import type { Book } from './books';
 import { isTurned, opens } from './deeds';
 import { diary } from './diary';
 import { isGone, pass } from './pageLife';
+import { watchStops } from './stops';
 import type { OutsideTrade } from './weather';
 
 /** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */
@@ -48,7 +49,11 @@ const RESTS_AFTER = 10_000;
  * 3. In a market that stands still, orders stop. 4. A stop loss that the price has passed leaves at once.
  * They know the brokers' books and the notices, and nothing of the program.
  */
-export const watchLaws = (books: Book[], outside: readonly OutsideTrade[], isFair: boolean) => {
+export const watchLaws = (
+  books: Book[],
+  outside: readonly OutsideTrade[],
+  { isFair, price }: { isFair: boolean; price: (symbol: string) => number },
+) => {
   const broken = new Map<string, string>();
   const breach = (law: string, { name }: Book, symbol: string, what: string) => {
     const key = `${law}: ${name} ${symbol}`;
@@ -136,20 +141,24 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[], isFai
   const isSound = (exitAt: number) =>
     isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.hasRejected());
 
+  /** What a stop loss is for must have left by now, whatever else is leaving. */
+  const judgeStop = (symbol: string, passedAt: number) => {
+    const [primary] = books as [Book];
+    const orders = primary.orders().filter((order) => order.symbol === symbol);
+    if (!isSound(passedAt) || orders.some((order) => opens(order) && order.placedAt > passedAt)) return;
+    const leaving = orders.reduce((sum, order) => sum + (opens(order) ? 0 : order.open), 0);
+    const held = Math.abs(primary.holdings()[symbol] ?? 0);
+    if (leaving < held) breach('stop loss held up', primary, symbol, `${held - leaving}`);
+  };
+  const held = (symbol: string) => books[0]?.holdings()[symbol] ?? 0;
+  const stops = watchStops({ price, held }, judgeStop);
+
   /** An exit that waits at the broker for its price: the trader has protected his orders, and the market has moved. */
   const restsAt = (book: Book, symbol: string) =>
     book.orders().some((order) => order.symbol === symbol && !opens(order) && order.open > 0);
 
   return {
-    /** A stop loss of the primary's has been passed: what it is for must have left by now, whatever else is leaving. */
-    hasLeft: (symbol: string, passedAt: number) => {
-      const [primary] = books as [Book];
-      const orders = primary.orders().filter((order) => order.symbol === symbol);
-      if (!isSound(passedAt) || orders.some((order) => opens(order) && order.placedAt > passedAt)) return;
-      const leaving = orders.reduce((sum, order) => sum + (opens(order) ? 0 : order.open), 0);
-      const held = Math.abs(primary.holdings()[symbol] ?? 0);
-      if (leaving < held) breach('stop loss held up', primary, symbol, `${held - leaving}`);
-    },
+    followStop: stops.follow,
     /** Lets the market stand until no order has come for a while. None may go to and fro meanwhile. */
     comeToRest: async () => {
       const since = now();
@@ -178,6 +187,7 @@ export const watchLaws = (books: Book[], outside: readonly OutsideTrade[], isFai
     },
     end: () => {
       clearInterval(looking);
+      stops.end();
       for (const { book, symbol, since } of unforeseen.values())
         if (!isNamed(since, book)) breach('turned in silence', book, symbol, '');
       return [...broken.values()];

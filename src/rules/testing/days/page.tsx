@@ -15,6 +15,7 @@ import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
 import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
 import { RulesRunner, TickRules, useExitShare } from '../../page';
+import { useSaveAccount } from '../../reconcile/saveAccount';
 import { diary } from './diary';
 import { type Life, lives } from './pageLife';
 
@@ -34,6 +35,7 @@ const useHands = () => ({
   grid: usePositionOrders(),
   exitAll: useExitAllPositions().mutate,
   timedExit: useExitShare(),
+  saveAccount: useSaveAccount(),
 });
 export type Hands = ReturnType<typeof useHands>;
 

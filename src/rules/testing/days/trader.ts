@@ -12,7 +12,7 @@ const isOpen = ({ netQuantity, instrument, tradingSymbol }: PositionsStoryRow) =
 export const seatTrader = (
   { page, saveSettings }: DayDesk,
   { spot, price }: DayMarket,
-  closeAtBroker: Desk['closeAtBroker'],
+  { closeAtBroker, followStop }: Pick<Desk, 'closeAtBroker' | 'followStop'>,
   seed: number,
 ) => {
   let acts = 0;
@@ -24,7 +24,7 @@ export const seatTrader = (
     const view = { cache, accountId, positions, row: dice.pick(positions.filter(isOpen)) };
     const prices = { spot: spot(), atm: Math.round(spot() / 50) * 50, price };
     const answer = await run(() =>
-      deed({ ...dice, ...hands, ...view, ...prices, closeAtBroker, saveSettings }),
+      deed({ ...dice, ...hands, ...view, ...prices, closeAtBroker, followStop, saveSettings }),
     );
     diary.note(`trader: ${name} ${JSON.stringify(answer) ?? ''}`);
     return answer;
