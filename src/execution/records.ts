@@ -4,7 +4,7 @@ import type { BrokersAlias, InstrumentId, TradingSymbol } from '../model';
 import type { BrokerAccount, PositionsStoryRow, ShownAccount } from '../model/records';
 
 /** At which price an order may trade. */
-export type WishedType = 'Market' | 'Market Protection' | 'Limit' | 'SL';
+type WishedType = 'Market' | 'Market Protection' | 'Limit' | 'SL';
 
 /** An intent to trade one option, before it is priced, limited, multiplied and sliced. */
 export interface OrderTicket {

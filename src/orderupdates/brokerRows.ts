@@ -9,6 +9,12 @@ export interface RowsPlace {
   withRows(body: unknown, rows: BrokerRow[]): unknown;
 }
 
+/** Nothing for what is no list. Some brokers' lists hold a row that is `null`. */
+export const listIn = (value: unknown): BrokerRow[] | undefined => {
+  if (!Array.isArray(value)) return undefined;
+  return value.includes(null) ? value.filter((row) => row !== null) : value;
+};
+
 const put = (record: unknown, [name, ...further]: string[], rows: BrokerRow[]): unknown =>
   name === undefined
     ? rows
@@ -16,10 +22,8 @@ const put = (record: unknown, [name, ...further]: string[], rows: BrokerRow[]): 
 
 /** The names that lead to the rows; none when the answer is the list itself. */
 export const rowsAt = (...path: string[]): RowsPlace => ({
-  rowsOf: (body) => {
-    const rows = path.reduce((record, name) => (record as BrokerRow | null | undefined)?.[name], body);
-    return Array.isArray(rows) ? rows : undefined;
-  },
+  rowsOf: (body) =>
+    listIn(path.reduce((record, name) => (record as BrokerRow | null | undefined)?.[name], body)),
   withRows: (body, rows) => put(body, path, rows),
 });
 

@@ -2,11 +2,15 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { BrokerAccount, BrokersAlias } from '../model';
 import { askBroker } from '../shell/gateway/page';
-import { readPositions, rowsIn } from './freshReading';
-import { cancellableIds, ownPendingOrders, pendingOrders } from './orderRows/openOrders';
+import { logWarn } from '../shell/logging/page';
+import { rowsIn } from './brokerAnswers';
+import { readPositions } from './freshReading';
+import { positionsKey } from './keys';
+import { cancellableIds, hasPendingOrders, ownPendingOrders } from './orderRows/openOrders';
 import { positionsFormats } from './positions/table';
 
 vi.mock('../shell/gateway/page');
+vi.mock('../shell/logging/page', () => ({ logWarn: vi.fn() }));
 afterEach(() => void vi.useRealTimers());
 
 const readAtZerodha = () =>
@@ -28,6 +32,23 @@ it('gives a silent broker ten seconds', async () => {
   expect(failed).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect(failed).toHaveBeenCalled();
+});
+
+it('believes a broker that shows less once ten seconds have passed since the last trade', async () => {
+  vi.useFakeTimers();
+  const TradingSymbol = 'NIFTY 18AUG2026 CE 24500';
+  const row = { TradingSymbol, ProductType: 'NRML', ExchangeSegment: 'NSEFO' };
+  const bought = (units: number) => ({
+    result: { positionList: [{ ...row, Quantity: units, OpenBuyQuantity: units }] },
+  });
+  const cache = new QueryClient();
+  cache.setQueryData(positionsKey(2), { data: bought(130) });
+  vi.mocked(askBroker).mockResolvedValue({ data: bought(65) });
+  const held = async () =>
+    (await readPositions(cache, { id: 2, brokerName: 'xts' } as BrokerAccount))[0]?.netQuantity;
+  expect(await held()).toBe(130);
+  vi.advanceTimersByTime(10_000);
+  expect(await held()).toBe(65);
 });
 
 it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([
@@ -70,12 +91,26 @@ it.each<[BrokersAlias, status: string, id: string, rejected: string]>([
       [id]: place,
     }));
     expect(cancellableIds(rows, kind)).toEqual(['0', '1', '2']);
-    expect(pendingOrders(rows, kind)).toHaveLength(3);
+    expect(rows.map((row) => hasPendingOrders([row], kind))).toEqual([true, true, true, false, false]);
   },
 );
 
 it('takes a pending order at Kotak for the program’s own unless something says otherwise', async () => {
   const pending = (row: object) => ({ ordSt: 'open', stat: 'open', trnsTp: 'B', qty: 65, ...row });
   const rows = [{}, { strategyCode: 'PV' }, { GuiOrdId: 'G1' }, { strategyCode: 'ALGO' }].map(pending);
-  expect(await ownPendingOrders(rows, 'Kotak')).toHaveLength(2);
+  expect(await ownPendingOrders(rows, 'Kotak', new Set())).toHaveLength(2);
+});
+
+it('counts an order with an unknown word until its cancel has been answered', async () => {
+  const rows = ['Freezed', 'PendingReplace'].map((OrderStatus, AppOrderID) => {
+    return { AppOrderID, OrderStatus, OrderUniqueIdentifier: 'PV', OrderSide: 'BUY', OrderQuantity: 65 };
+  });
+  expect(cancellableIds(rows, 'xts')).toEqual(['0', '1']);
+  expect(await ownPendingOrders(rows, 'xts', new Set())).toHaveLength(2);
+  expect(await ownPendingOrders(rows, 'xts', new Set(['0', '1']))).toHaveLength(1);
+  expect(vi.mocked(logWarn).mock.calls).toEqual([[expect.any(String), { status: 'freezed' }]]);
+});
+
+it('lets an automatic reconcile pass a stop order that waits for its price', () => {
+  expect(hasPendingOrders([{ status: 'TRIGGER PENDING' }], 'Zerodha')).toBe(false);
 });

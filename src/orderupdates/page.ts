@@ -9,13 +9,13 @@ export { readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';
-export { type FieldNames, normalizeRows, rowsOf } from './orderRows/normalizeRows';
+export { rowsOf } from './orderRows/bookRows';
 export {
   cancellableIds,
+  hasPendingOrders,
   orderFormatOf,
   ordersIn,
   ownPendingOrders,
-  pendingOrders,
 } from './orderRows/openOrders';
 export { useCopyTradingPositions } from './positions/hooks';
 export {

@@ -6,6 +6,8 @@ export type SlTargetKind = 'sl' | 'target';
 /** An account's positions as its broker answered them; only the broker's own code reads the body. */
 export interface CachedPositions {
   data: unknown;
+  /** The last answer lacked trades that the page had heard of. */
+  isBehind?: boolean;
 }
 
 /** An XTS order or trade event on its way through the interactive port. */

@@ -5,6 +5,8 @@ const onOff = (value: unknown): boolean => isOn(value);
 
 const text = (missing: string) => (value: unknown) => (isValidValue(value) ? String(value) : missing);
 
+const openOrderTypes = ['Market', 'Market Protection', 'Market Limit'] as const;
+
 /** 0 is "nothing set". */
 const number =
   <Missing extends number | null>(missing: Missing) =>
@@ -22,7 +24,7 @@ const readers = {
   /** On unless the user has chosen otherwise: the day alone lacks what was held overnight. */
   isNetWise: (value: unknown) => String(value) !== '0',
   time_in_force: text('Day'),
-  open_order_type: text('Market'),
+  open_order_type: (value: unknown) => openOrderTypes.find((type) => type === value) ?? 'Market',
   limit_price: number(null),
   market_limit_modify_count: number(5),
   /** On: up to whole lots. */

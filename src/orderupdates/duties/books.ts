@@ -1,20 +1,21 @@
 import type { DataTag, QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import { type BrokerAccount, pause } from '../../model';
+import type { BrokerAccount } from '../../model';
+import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
-import { isNoData, rowsIn } from '../freshReading';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { readOrders } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
-import { HeardPositions, READ_AGAIN_MS } from './heardPositions';
+import { HeardPositions } from './heardPositions';
+import { LateReadings } from './lateReadings';
 
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
-type Side = ReportedOrder['side'];
+type Side = NonNullable<ReportedOrder['side']>;
 
 /** What has been copied of the other orders in an option. */
 interface OtherCopies {
@@ -30,9 +31,12 @@ type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
 /** One account's books in the cache: what a message does to them, and when they are read again. */
 export class CachedBooks {
+  /** Books that are to tell what happened before the stream began, and have not been read yet. */
+  readonly unread = new Set<DayBook>();
   readonly #keys: Record<ListedBook, BookKey>;
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
   readonly #heard: HeardPositions;
+  readonly #late: LateReadings;
   /** By order: the units that the account is known to hold by it. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
@@ -42,26 +46,19 @@ export class CachedBooks {
 
   constructor(
     private readonly cache: QueryClient,
-    { id: accountId, brokerName }: BrokerAccount,
+    account: BrokerAccount,
     private readonly format: StreamFormat,
     private readonly refetch: Record<Book, Refetch>,
   ) {
+    const { id: accountId, brokerName } = account;
     this.#keys = {
       orderBook: orderBookKey(accountId),
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
-    this.#heard = new HeardPositions(cache, this.#keys, brokerName, {
-      readAgain: () => void readAfresh(cache, this.#keys.positions, refetch.positions),
-      filled: () =>
-        this.orders
-          .filter(({ isCarried, tradingSymbol }) => isCarried && tradingSymbol)
-          .map(({ tradingSymbol, side, quantity, unfilled }) => ({
-            tradingSymbol,
-            side,
-            units: quantity - unfilled,
-          })),
-    });
+    this.#heard = new HeardPositions(cache, this.#keys, brokerName);
+    const readPositions = () => void this.read('positions');
+    this.#late = new LateReadings(cache, account, () => this.orders, readPositions);
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
       const meanwhile = book === 'positions' ? this.#positionsMeanwhile(delay) : undefined;
@@ -81,6 +78,8 @@ export class CachedBooks {
   isMissing(book: DayBook): boolean {
     const state = this.cache.getQueryState(this.#keys[book]);
     if (!state || isNoData(state.fetchFailureReason)) return false;
+    // The rows may be those from before the account was last switched off.
+    if (state.fetchFailureReason) return true;
     try {
       rowsIn(state.data?.data, this.format[book].rowsOf);
       return false;
@@ -89,18 +88,10 @@ export class CachedBooks {
     }
   }
 
-  /** Answers whether the broker's own answer has come. */
+  /** Answers whether the broker's own answer has come, and is not known to be older than the order book. */
   async read(book: ListedBook): Promise<boolean> {
-    const read = () => readAfresh(this.cache, this.#keys[book], this.refetch[book]);
-    let isFresh = await read();
-    if (book === 'positions') {
-      // They may be behind what the orders have filled, and whoever asks decides by them.
-      while (isFresh && this.#heard.lacksFills()) {
-        await pause(READ_AGAIN_MS);
-        isFresh = await read();
-      }
-      return isFresh;
-    }
+    const isFresh = await readAfresh(this.cache, this.#keys[book], this.refetch[book]);
+    if (book === 'positions') return isFresh && !this.#late.areLacking();
     const isEmpty = isNoData(this.cache.getQueryState(this.#keys[book])?.fetchFailureReason);
     return isEmpty || (isFresh && !this.isMissing(book));
   }
@@ -122,6 +113,7 @@ export class CachedBooks {
 
   end(): void {
     this.#heard.end();
+    this.#late.end();
     this.#readTogether.cancel();
     for (const refetch of this.#later.values()) refetch.cancel();
   }
@@ -133,6 +125,11 @@ export class CachedBooks {
     const orders = [...this.orders.filter(isBeside), order];
     const filled = orders.reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
     return Math.max(0, filled - this.#heard.shownOf(order));
+  }
+
+  /** Until the broker has caught up, the positions that he answers may lack a trade. */
+  expectTrade(): void {
+    this.#late.expect();
   }
 
   writeOrder(order: ReportedOrder): void {
@@ -147,8 +144,7 @@ export class CachedBooks {
   readIfBehind(): void {
     if (!this.#heard.isTradeBookAhead) return;
     const { positions } = this.#keys;
-    const isUnderWay = this.cache.getQueryState(positions)?.fetchStatus === 'fetching';
-    if (isUnderWay)
+    if (this.#isUnderWay('positions'))
       void readAfresh(this.cache, positions, () => this.refetch.positions({ cancelRefetch: false }));
     else this.#readTogether.ask();
   }
@@ -165,7 +161,7 @@ export class CachedBooks {
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
-    if (fill.unpatched) return undefined;
+    if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
       this.#heard.add(fill);
       this.#readTogether.ask();
@@ -182,12 +178,11 @@ export class CachedBooks {
 
   /** Whether the trade book has told of a fill before its event: positions that were read as late hold it. */
   isListed(fill: Fill): boolean {
-    const { idOf, wholeOrderOf } = this.format.fills ?? {};
-    const isOfFill = (row: BrokerRow) =>
-      idOf?.(row) === fill.id ||
-      (wholeOrderOf && wholeOrderOf(row) === fill.copy?.orderId) ||
-      (!idOf?.(row) && this.format.fills?.holdsPart?.(row, fill) === true);
-    return idOf !== undefined && this.trades.some(isOfFill);
+    const { idOf, wholeOrderOf, holdsPart } = this.format.fills ?? {};
+    if (!idOf) return false;
+    const isOfOrder = (row: BrokerRow) =>
+      (fill.copy && wholeOrderOf?.(row) === fill.copy.orderId) || holdsPart?.(row, fill);
+    return this.trades.some((row) => (idOf(row) ? idOf(row) === fill.id : isOfOrder(row)));
   }
 
   writePosition(row: BrokerRow): void {
@@ -233,11 +228,12 @@ export class CachedBooks {
   #tradedBeside(order: ReportedOrder, { owedOf, early }: OtherCopies) {
     const sums = { BUY: { owed: 0, copied: 0, early: 0 }, SELL: { owed: 0, copied: 0, early: 0 } };
     for (const { order: other, units } of this.#filledBeside(order)) {
+      if (!other.side) continue;
       const owed = owedOf(other, units);
       sums[other.side].owed += owed;
       sums[other.side].copied += Math.max(0, units - owed);
     }
-    for (const other of early) sums[other.side].early += this.unheardOf(other);
+    for (const other of early) if (other.side) sums[other.side].early += this.unheardOf(other);
     return sums;
   }
 
@@ -288,6 +284,10 @@ export class CachedBooks {
     if (orderId) this.#filled.set(textIn(row[orderId]), { order, units: this.#heldOf(row) + quantity });
   }
 
+  #isUnderWay(book: ListedBook): boolean {
+    return this.cache.getQueryState(this.#keys[book])?.fetchStatus === 'fetching';
+  }
+
   #body(book: ListedBook): unknown {
     return this.cache.getQueryData(this.#keys[book])?.data;
   }
@@ -298,6 +298,9 @@ export class CachedBooks {
   }
 
   #change(book: ListedBook, place: RowsPlace, change: (rows?: BrokerRow[]) => BrokerRow[] | undefined): void {
+    // It would break off the reading that is to tell of the whole day.
+    const isAwaited = this.unread.has(book as DayBook) && this.#isUnderWay(book);
+    if (isAwaited) return;
     const entry = this.cache.getQueryData(this.#keys[book]);
     const before = place.rowsOf(entry?.data);
     const rows = change(before);

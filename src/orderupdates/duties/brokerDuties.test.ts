@@ -12,10 +12,11 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
-import type { BrokerRow } from '../brokerRows';
+import { type BrokerRow, numberIn } from '../brokerRows';
 import { registerFailedPriceRuleHandler } from '../failedPriceRules';
 import { positionsKey } from '../keys';
 import { cancelOrder, modifyOrder } from '../orderChanges';
+import { positionsFormats } from '../positions/table';
 import { angelOneFormat } from '../streams/angelOneFormat';
 import { greekFormat } from '../streams/greekFormat';
 import { kambalaFormat } from '../streams/kambalaFormat';
@@ -256,7 +257,7 @@ describe('an outside order of the primary that is filled in parts', () => {
   it('is not copied at Greek when it was filled before the page began', () => {
     listAsTraded();
     const { stream, trade } = streamOf('Greek', { family: 1 });
-    stream.rememberDay();
+    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
     halves.forEach(trade);
     vi.advanceTimersByTime(60_000);
     expect([placed(), notices()]).toEqual([[], []]);
@@ -268,7 +269,7 @@ describe('an outside order of the primary that is filled in parts', () => {
   ])('has at Greek no second follow-up for the half of an order that was %s at a reload', (_, row, sold) => {
     cache.setQueryData(tradeBookKey(1), { data: { data: [{ ...rows.Greek, ...row }] } });
     const { stream, trade } = streamOf('Greek');
-    stream.rememberDay();
+    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
     trade({ ...halves[0], userTag: 'PV PC 24400', pending_qty: 75 });
     if (row.pending_qty) trade({ ...halves[1], userTag: 'PV PC 24400', pending_qty: 0 });
     expect(vi.mocked(page.sell).mock.calls.map(([order]) => order.orderQuantity)).toEqual(sold);
@@ -399,6 +400,21 @@ describe('the positions after a fill', () => {
       expect(page.refetch.positions).toHaveBeenCalledOnce();
     },
   );
+
+  it('hold the part of an order at Greek that has been listed with them, and gain the next', async () => {
+    const read = (queryKey: readonly unknown[], row: BrokerRow) =>
+      cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data: [row] } }) });
+    const { trade } = streamOf('Greek');
+    await read(positionsKey(1), { token: 41, buyQty: 75 });
+    await read(tradeBookKey(1), { ...rows.Greek, order_status: 'Pending', pending_qty: 75 });
+    const bought = () =>
+      numberIn(positionsFormats.Greek.rowsOf(cache.getQueryData(positionsKey(1))?.data)?.[0]?.buyQty);
+    const part = { gtoken: 41, traded_qty: 75, order_status: 'Pending' };
+    trade({ ...part, tradeid: 1, pending_qty: 75 });
+    expect(bought()).toBe(75);
+    trade({ ...part, tradeid: 2, pending_qty: 0 });
+    expect(bought()).toBe(150);
+  });
 
   it('are read again when a fill breaks a reading off that was to bring an earlier one', async () => {
     const { order } = streamOf('Zerodha');

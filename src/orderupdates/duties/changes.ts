@@ -40,8 +40,8 @@ export const changeOrder = (
   change: Partial<ModifyOrderRequest>,
 ): Promise<void> => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
 
-export const withdrawOrder = ({ account, format }: OrderDesk, order: ReportedOrder): Promise<void> =>
-  send(account, cancelOrder(account, format.changeOf(order).appOrderID));
+export const withdrawOrder = ({ account }: OrderDesk, order: ReportedOrder): Promise<void> =>
+  send(account, cancelOrder(account, order.changeId));
 
 export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] =>
   (format.orderBook.rowsOf(orderBook) ?? []).map(format.readOrder);

@@ -1,6 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import type { OrderId } from '../../gateway';
 import { quoteKey } from '../../marketdata';
 import {
   DEFAULT_TICK_SIZE,
@@ -49,12 +48,12 @@ const isChased = (order: ReportedOrder, { chasesPartFills }: StreamDuties): bool
  */
 export class MarketLimitChase {
   /** By the id that changes an order: whether a pass has skipped it since its request has gone out. */
-  readonly #unanswered = new Map<OrderId, boolean>();
+  readonly #unanswered = new Map<string, boolean>();
 
   constructor(private readonly deskNow: () => OrderDesk) {}
 
   /** Over all orders of the book as it stands, or over one. */
-  async pass(only?: OrderId): Promise<void> {
+  async pass(only?: string): Promise<void> {
     const desk = this.deskNow();
     const { cache, account, format } = desk;
     const settings = cache.getQueryData(userSettingsKey);
@@ -63,10 +62,10 @@ export class MarketLimitChase {
     await getInstrumentData();
     for (const order of readOrders(format, cache.getQueryData(orderBookKey(account.id))?.data)) {
       if (!isChased(order, format.duties)) continue;
-      const id = format.changeOf(order).appOrderID;
+      const { changeId: id } = order;
       if (only !== undefined && id !== only) continue;
       if (this.#unanswered.has(id)) this.#unanswered.set(id, true);
-      else void this.#chase(desk, order, id, setting(settings, 'market_limit_modify_count'));
+      else void this.#chase(desk, order, setting(settings, 'market_limit_modify_count'));
     }
   }
 
@@ -74,8 +73,9 @@ export class MarketLimitChase {
     this.#unanswered.clear();
   }
 
-  async #chase(desk: OrderDesk, order: ReportedOrder, id: OrderId, mostMoves: number): Promise<void> {
+  async #chase(desk: OrderDesk, order: ReportedOrder, mostMoves: number): Promise<void> {
     const { cache } = desk;
+    const { changeId: id } = order;
     const move = cache.getQueryData(chaseCountKey(id)) ?? 1;
     const isGivenUp = move > mostMoves;
     if (isGivenUp) removeEntry(cache, chaseCountKey(id));

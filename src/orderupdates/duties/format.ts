@@ -2,16 +2,22 @@ import type { ModifyOrderRequest } from '../../gateway';
 import type { InstrumentId, TradingSymbol } from '../../model';
 import type { BrokerRow, RowsPlace } from '../brokerRows';
 
-/** An order as its broker's stream or order book tells it, in the words of the duties. */
+/** How far an order is: 'busy' is open, but not to be changed now; 'unclear' is a word of its broker's that we lack. */
+export type OrderState = 'open' | 'busy' | 'unclear' | 'filled' | 'cancelled' | 'rejected';
+
+/** An order as its broker's stream or order book tells it. */
 export interface ReportedOrder {
   /** The broker's own row. */
   row: BrokerRow;
+  /** Stays with the order. */
   id: string;
+  /** Names the order in a change or a cancel. */
+  changeId: string;
   tag: string;
   /** The broker's own word for how far the order is. */
   status: string;
-  /** The same in one of our words: 'busy' is open, but not to be changed now. Nothing where it is not told. */
-  state?: 'open' | 'busy' | 'filled' | 'cancelled' | 'rejected';
+  /** Nothing where it is not told. */
+  state?: OrderState;
   /** Why it was cancelled or rejected. */
   reason: string;
   /** False for a product that the stream leaves alone: the program trades only what is carried to the next day. */
@@ -25,7 +31,8 @@ export interface ReportedOrder {
   /** What the broker calls it. */
   brokerSymbol: string;
   instrumentId: InstrumentId;
-  side: 'BUY' | 'SELL';
+  /** Nothing is placed for an order that names none. */
+  side?: 'BUY' | 'SELL';
   quantity: number;
   /** What is left to be filled, also of an order that has ended. */
   unfilled: number;
@@ -34,14 +41,14 @@ export interface ReportedOrder {
   averagePrice: number;
   /** The trigger of a stop-loss order; 0 for any other. */
   stopPrice: number;
-  /** "LIMIT", "MARKET" or the broker's own word for another type. */
+  /** In the broker's own word, as is the time. */
   type: string;
-  /** As the broker writes it, or epoch milliseconds. */
-  placedAt: string | number;
+  placedAt: string;
 }
 
-/** Whether the order may still fill. */
-export const isOpen = ({ state }: ReportedOrder): boolean => state === 'open' || state === 'busy';
+/** Whether the order may still fill: any that is not known to have ended. */
+export const isOpen = ({ state }: ReportedOrder): boolean =>
+  state === 'open' || state === 'busy' || state === 'unclear';
 
 /** Whether the order has ended without being filled in full. */
 export const wasTakenBack = ({ state }: ReportedOrder): boolean =>

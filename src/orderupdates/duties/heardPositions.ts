@@ -1,26 +1,15 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import type { BrokersAlias, TradingSymbol } from '../../model';
-import type { BrokerRow } from '../brokerRows';
 import type { HeldOption } from '../positions/format';
 import { heldOptions } from '../positions/heldOptions';
-import { positionsFormats } from '../positions/table';
 import type { Fill } from './format';
 
 /** Requests that begin within so many milliseconds see the same trades. */
 const TOGETHER_MS = 20;
-/** No broker's positions are further behind its trades. */
-const BELIEVED_AFTER_MS = 10_000;
-export const READ_AGAIN_MS = 500;
 
 type Held = Pick<HeldOption, 'netQuantity' | 'closedBuyQuantity' | 'closedSellQuantity'>;
 type WatchedBook = 'positions' | 'tradeBook';
 type Keys = Record<WatchedBook, readonly unknown[]>;
-
-interface Filled {
-  tradingSymbol: TradingSymbol;
-  side: Fill['side'];
-  units: number;
-}
 
 const NOTHING: Held = { netQuantity: 0, closedBuyQuantity: 0, closedSellQuantity: 0 };
 
@@ -55,31 +44,17 @@ export class HeardPositions {
     private readonly cache: QueryClient,
     private readonly keys: Keys,
     private readonly brokerName: BrokersAlias,
-    /** Has the positions read again, and tells what the day's orders have filled. */
-    private readonly broker: { readAgain: () => void; filled: () => Iterable<Filled> } = {
-      readAgain: () => {},
-      filled: () => [],
-    },
   ) {
     const books = new Map<string, WatchedBook>([
       [hashKey(keys.positions), 'positions'],
       [hashKey(keys.tradeBook), 'tradeBook'],
     ]);
-    const stop = cache.getQueryCache().subscribe((event) => {
+    this.end = cache.getQueryCache().subscribe((event) => {
       const book = event.type === 'updated' && books.get(event.query.queryHash);
       if (!book) return;
       if (event.action.type === 'fetch') this.#asked(book);
-      if (event.action.type === 'success' && !event.action.manual) {
-        if (book === 'positions') this.#keepKnown();
-        this.#answered(book);
-        if (book === 'positions' && this.lacksFills()) this.#readSoon();
-      }
-      if (book === 'positions' && event.action.type !== 'fetch') this.#know();
+      if (event.action.type === 'success' && !event.action.manual) this.#answered(book);
     });
-    this.end = () => {
-      stop();
-      clearTimeout(this.#readingAgain);
-    };
   }
 
   /** Whether nothing tells if the positions hold a fill in the option already. */
@@ -114,75 +89,6 @@ export class HeardPositions {
       const heard = this.#apart.get(option) ?? earlier.get(option) ?? NOTHING;
       this.#keep(option, heard, present.get(option) ?? NOTHING);
     }
-  }
-
-  /** The positions as they are known, and when they last grew. */
-  #last: unknown;
-  #grownAt = Number.NEGATIVE_INFINITY;
-  #filled = '';
-  #filledAt = 0;
-  #readingAgain: ReturnType<typeof setTimeout> | undefined;
-
-  /**
-   * What has been traded in a day only grows: where a reading shows less of an option it is older than what is known. One
-   * that was asked for long after the last trade is believed all the same.
-   */
-  #keepKnown(): void {
-    if (this.#askedAt.positions > this.#grownAt + BELIEVED_AFTER_MS) return;
-    const behind = this.#aheadOf(this.#last, this.#body);
-    if (behind.size === 0) return;
-    const { rowsOf, withRows } = positionsFormats[this.brokerName];
-    const isBehind = (row: BrokerRow) =>
-      heldOptions(this.brokerName, withRows(this.#last, [row])).some((held) =>
-        behind.has(held.tradingSymbol),
-      );
-    const read = rowsOf(this.#body);
-    const rows = [
-      ...(read ?? []).filter((row) => !isBehind(row)),
-      ...(rowsOf(this.#last) ?? []).filter(isBehind),
-    ];
-    const data = withRows(read ? this.#body : this.#last, rows);
-    this.cache.setQueryData(this.keys.positions, (entry: object | undefined) => ({ ...entry, data }));
-    this.#readSoon();
-  }
-
-  /** The options of which one body tells of trades that the other lacks. */
-  #aheadOf(one: unknown, other: unknown): Set<TradingSymbol> {
-    const others = this.#holdings(other);
-    const isAhead = ([option, held]: [TradingSymbol, Held]) => {
-      const { closedBuyQuantity, closedSellQuantity } = others.get(option) ?? NOTHING;
-      return closedBuyQuantity < held.closedBuyQuantity || closedSellQuantity < held.closedSellQuantity;
-    };
-    return new Set([...this.#holdings(one)].filter(isAhead).map(([option]) => option));
-  }
-
-  #readSoon(): void {
-    clearTimeout(this.#readingAgain);
-    this.#readingAgain = setTimeout(this.broker.readAgain, READ_AGAIN_MS);
-  }
-
-  /** Whether orders have filled more than the positions show. Some brokers tell of a fill in no other way. */
-  lacksFills(): boolean {
-    const sums = new Map<string, number>();
-    for (const { tradingSymbol, side, units } of this.broker.filled()) {
-      const key = `${side} ${tradingSymbol}`;
-      sums.set(key, (sums.get(key) ?? 0) + units);
-    }
-    const filled = JSON.stringify([...sums]);
-    if (filled !== this.#filled) this.#filledAt = performance.now();
-    this.#filled = filled;
-    if (this.#askedAt.positions > this.#filledAt + BELIEVED_AFTER_MS) return false;
-    const present = this.#holdings(this.#body);
-    return [...sums].some(([key, units]) => {
-      const [side, option] = [key.slice(0, key.indexOf(' ')), key.slice(key.indexOf(' ') + 1)];
-      const { closedBuyQuantity, closedSellQuantity } = present.get(option) ?? NOTHING;
-      return units > (side === 'BUY' ? closedBuyQuantity : closedSellQuantity);
-    });
-  }
-
-  #know(): void {
-    if (this.#aheadOf(this.#body, this.#last).size > 0) this.#grownAt = performance.now();
-    this.#last = this.#body;
   }
 
   /** The units that the positions show as traded on a side of an option. */

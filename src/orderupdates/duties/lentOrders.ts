@@ -7,27 +7,25 @@ import type { CachedBooks } from './books';
 import { type OrderDesk, withdrawOrder } from './changes';
 import { type ReportedOrder, wasTakenBack } from './format';
 
+type SidedOrder = ReportedOrder & Pick<ListedOrder, 'side'>;
+
 /** By the last price. Not every broker tells of it at once. */
-const isTriggered = (cache: QueryClient, order: ReportedOrder): boolean =>
+const isTriggered = (cache: QueryClient, { side, stopPrice, ...order }: SidedOrder): boolean =>
   order.unfilled < order.quantity ||
-  isStopPassed(order, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
+  isStopPassed({ side, stopPrice }, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
 
 /** A stop order waits for its trigger. */
-const mayFill = (cache: QueryClient, order: ReportedOrder): boolean =>
+const mayFill = (cache: QueryClient, order: SidedOrder): boolean =>
   order.id !== '' &&
   order.unfilled > 0 &&
   (!order.stopPrice || isTriggered(cache, order)) &&
   order.state !== 'filled' &&
   !wasTakenBack(order);
 
-const asListed = ({
-  id,
-  tradingSymbol,
-  side,
-  quantity,
-  unfilled,
-  stopPrice,
-}: ReportedOrder): ListedOrder => ({
+const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] =>
+  orders.flatMap((order) => (order.side ? { ...order, side: order.side } : []));
+
+const asListed = ({ id, tradingSymbol, side, quantity, unfilled, stopPrice }: SidedOrder): ListedOrder => ({
   id,
   tradingSymbol,
   side,
@@ -41,18 +39,21 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
   await getInstrumentData();
   // With this setting only an order that the trader has priced himself is limited, and that one is meant to wait.
   const areLimitsOwn = setting(cache.getQueryData(userSettingsKey), 'open_order_type') !== 'Market';
-  const isLeft = (order: ReportedOrder) =>
+  const isLeft = (order: SidedOrder) =>
     readOrderTag(order.tag).isOwn &&
     !order.stopPrice &&
     (areLimitsOwn || !order.limitPrice) &&
     mayFill(cache, order);
-  takeOverOrders(cache, account.id, () => books.orders.filter(isLeft).map(asListed));
+  takeOverOrders(cache, account.id, () => sidedOrders(books).filter(isLeft).map(asListed));
 };
 
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
 export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {
   const { cache, account } = deskNow();
-  const open = () => books.orders.filter((order) => mayFill(cache, order)).map(asListed);
+  const open = () =>
+    sidedOrders(books)
+      .filter((order) => mayFill(cache, order))
+      .map(asListed);
   return registerOrderBook(cache, account.id, {
     open,
     unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,

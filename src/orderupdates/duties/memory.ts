@@ -26,6 +26,8 @@ export interface StreamMemory {
   settledOrders: Set<string>;
   /** By stop order: the units that an exit has left of it. */
   leftOfStops: Map<string, number>;
+  /** When the account has traded last, or may have unheard of, on the page's clock. */
+  tradedAt: number;
 }
 
 const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
@@ -45,6 +47,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     heardQuantities: new Map(),
     settledOrders: new Set(),
     leftOfStops: new Map(),
+    tradedAt: performance.now(),
   };
   ofPage.set(accountId, memory);
   return memory;

@@ -258,7 +258,7 @@ it.each(['in time', 'late'])(
     cache.setQueryData(positionsStoryKey(PRIMARY), { data: [position] });
     const stream = streamOf(PRIMARY);
     await (when === 'late' ? readOrders(() => Promise.reject(new Error('down'))) : page.refetch.orderBook());
-    stream.rememberDay();
+    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
     void stream.joined();
     await vi.advanceTimersByTimeAsync(1000);
     stream.updatedOrder({ ...left, OrderStatus: 'Rejected' });
@@ -292,7 +292,7 @@ it('reads the books after a reconnect until they have come, and names then what 
     data: [PRIMARY, FAMILY].map((id) => ({ id, copyTradeStatus: 1 }) as BrokerAccount),
   });
   cache.setQueryData(book, { data: { result: [] } });
-  stream.rememberDay();
+  for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
   let failures = 2;
   const answer = (queryKey: readonly unknown[], body: object) => () =>
     cache
@@ -319,7 +319,8 @@ it('reads the books after a reconnect until they have come, and names then what 
   expect(cache.getQueryData(positionsKey(PRIMARY))).toEqual(positions(130));
   const count = vi.mocked(page.refetch.positions).mock.calls.length;
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(page.refetch.positions).toHaveBeenCalledTimes(count);
+  // The broker may have been behind when he answered.
+  expect(page.refetch.positions).toHaveBeenCalledTimes(count + 1);
 });
 
 it('never places a rejected outside order of the primary again', () => {

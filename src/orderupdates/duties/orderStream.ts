@@ -66,6 +66,12 @@ const BOOKS_PATIENCE_MS = 5000;
 const EVENT_PATIENCE_MS = 2000;
 const EVENT_LOOK_MS = 50;
 
+/** Whether an exit of everything came after the price rule's, which this fill belongs to. */
+const isCalledOff = ({ row }: Fill, { format, cache, account }: OrderDesk): boolean => {
+  const exit = format.readOrder(row);
+  return exit.side !== undefined && isSaleCalledOff(cache, account.id, { ...exit, side: exit.side });
+};
+
 /**
  * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
  * for is ordered, once however often the event comes. Which duties it performs, its broker's format says.
@@ -84,8 +90,6 @@ export class OrderStream {
   readonly ordersKnown = new Promise<void>((resolve) => {
     this.#knowOrders = resolve;
   });
-  /** Books that were to tell what happened before the stream began, and have not been read yet. */
-  readonly #missingBooks = new Set<DayBook>();
   /** The trade book's rows of the orders that had filled in part when the stream began. */
   #partlyFilled: BrokerRow[] = [];
   /** Counts the connections that began or ended: each of them calls off the readings that an earlier one repeats. */
@@ -129,6 +133,7 @@ export class OrderStream {
     if (positionMessages) {
       const row = this.#receive(message);
       if (!row || !positionMessages.isCarried(row)) return;
+      this.#books.expectTrade();
       this.#books.writePosition(row);
     }
     this.#books.readLaterAfter('position');
@@ -139,17 +144,21 @@ export class OrderStream {
     void this.#chase.pass();
   }
 
-  /**
-   * Takes the day's orders and trades for dealt with, as the books have them before the stream begins: a broker may
-   * tell of all of them once more.
-   */
-  rememberDay(): void {
-    for (const book of this.#dayBooks) this.#remember(book);
+  /** Until these books have been asked for, the stream keeps the books, and names what is not copied or placed. */
+  awaitDay(): void {
+    for (const book of this.#dayBooks) this.#books.unread.add(book);
   }
 
-  /** The positions wait for this, so it does not wait for the other books. */
-  handOverOrders(): void {
-    void handOverOrders(this.#desk, this.#books).finally(this.#knowOrders);
+  /**
+   * Takes the day's orders or trades for dealt with, as their book has them: an earlier page has answered them, and a
+   * broker may tell of all of them once more.
+   */
+  rememberDay(book: DayBook): void {
+    if (!this.#dayBooks.includes(book)) return;
+    if (this.#books.isMissing(book)) this.#books.unread.add(book);
+    else this.#books.unread.delete(book);
+    if (book === 'tradeBook') this.#rememberTrades();
+    else this.#rememberOrders();
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -161,13 +170,14 @@ export class OrderStream {
   /** For each new connection: what happened without one was never reported. */
   async joined(): Promise<void> {
     const line = ++this.#line;
+    this.#books.expectTrade();
     const readings = this.#books.readAll();
     const catchUpWith = async (book: ListedBook): Promise<void> => {
       for (let reading = readings[book]; !(await reading); reading = this.#books.read(book)) {
         await pause(READ_AGAIN_MS);
         if (line !== this.#line) return;
       }
-      if (book !== 'positions' && this.#missingBooks.has(book)) this.#remember(book);
+      if (book !== 'positions' && this.#books.unread.has(book)) this.rememberDay(book);
       if (book === this.#copiedBook) this.#copies.reportMissed();
     };
     await Promise.all([...this.#dayBooks, 'positions' as const].map(catchUpWith));
@@ -211,16 +221,9 @@ export class OrderStream {
     return this.format.fills?.read ? ['orderBook', 'tradeBook'] : ['orderBook'];
   }
 
-  #remember(book: DayBook): void {
-    if (this.#books.isMissing(book)) this.#missingBooks.add(book);
-    else this.#missingBooks.delete(book);
-    if (book === 'tradeBook') this.#rememberTrades();
-    else this.#rememberOrders();
-  }
-
   #rememberOrders(): void {
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
-    this.handOverOrders();
+    void handOverOrders(this.#desk, this.#books).finally(this.#knowOrders);
   }
 
   #rememberTrades(): void {
@@ -234,7 +237,7 @@ export class OrderStream {
 
   /** Nothing is copied or placed again then: an event may repeat one that an earlier page has answered. */
   get #isDayUnread(): boolean {
-    return this.#missingBooks.has('orderBook') || this.#missingBooks.has(this.#copiedBook);
+    return this.#books.unread.has('orderBook') || this.#books.unread.has(this.#copiedBook);
   }
 
   /** Every event holds off the reconciling and the rule engines, whatever it says. */
@@ -264,13 +267,15 @@ export class OrderStream {
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
+    if (filled > 0) this.#books.expectTrade();
     const unheard = () => this.#books.unheardOf(order);
     const fill = fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
     // No trade is to follow where the end of an order stands for its fills.
     if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
-    if (filled > 0 && isOutsideTrade(desk, order))
-      countOutsideTrade(desk.cache, desk.account.id, order, this.#books.lackingBy(order));
+    const { tradingSymbol, side } = order;
+    if (filled > 0 && side && isOutsideTrade(desk, order))
+      countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side }, this.#books.lackingBy(order));
     // Its trade is to follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }
@@ -321,6 +326,7 @@ export class OrderStream {
     this.#log('updatedTrade', fill.row);
     if (this.#partlyFilled.some((row) => this.format.fills?.holdsPart?.(row, fill))) return;
     if (!fill.isCarried || !isFirstFill(this.#memory, fill)) return;
+    this.#books.expectTrade();
     if (fill.copy && this.#memory.settledOrders.has(fill.copy.orderId)) {
       this.#books.readLaterAfter('fill');
       return;
@@ -342,9 +348,8 @@ export class OrderStream {
     if (quantity === 0 || !this.#followsUp(fill, desk)) return;
     const order = decideFollowUp({ ...fill, quantity }, desk.account);
     if (!order) return;
-    const exit = { ...fill, ...desk.format.readOrder(fill.row) };
-    if (readOrderTag(fill.tag).priceRule && isSaleCalledOff(desk.cache, desk.account.id, exit)) return;
-    if (this.#missingBooks.size > 0)
+    if (readOrderTag(fill.tag).priceRule && isCalledOff(fill, desk)) return;
+    if (this.#books.unread.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
     else if (!fill.tradingSymbol) reportOmitted(desk, fill, NOT_LISTED, 'followed up');
     else if ('sell' in order) this.page.sell(order.sell);

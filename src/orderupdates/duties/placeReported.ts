@@ -17,7 +17,7 @@ export interface Placing {
 }
 
 const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
-  sumOf(cache, account.id, tradingSymbol, side);
+  side && sumOf(cache, account.id, tradingSymbol, side);
 
 /**
  * A stop-loss order closes a position; so does one that the program has placed as an exit. Nothing for one that an
@@ -25,13 +25,13 @@ const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: Reported
  */
 export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return isOwn && (isStopLoss || sumFor(desk, order).wasExit(order));
+  return isOwn && (isStopLoss || sumFor(desk, order)?.wasExit(order));
 };
 
 /** Whether an order that has filled was none that the placement core counts; nor is a stop order, which waits. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sumFor(desk, order).hasPlaced(order.id);
+  return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sumFor(desk, order)?.hasPlaced(order.id);
 };
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
@@ -39,7 +39,7 @@ export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
   const sum = sumFor(desk, order);
   // Of the stop orders only those whose price has been passed count.
-  if (!order.stopPrice || sum.restingIds.includes(order.id)) sum.takeOff(order);
+  if (!order.stopPrice || sum?.restingIds.includes(order.id)) sum?.takeOff(order);
 };
 
 export const after = (milliseconds: number, run: () => void): void => {
@@ -61,7 +61,7 @@ export const reportOmitted = (
 };
 
 /** An order that counts as on its way. */
-export interface PreparedOrder {
+interface PreparedOrder {
   /** Waits for the brokers' answers. */
   place(): Promise<void>;
   /** For an order that is placed now, together with one that it must not stand in the way of. */
@@ -77,17 +77,19 @@ export const prepareOrder = (
 ): PreparedOrder => {
   if (quantity <= 0) return nothing;
   const desk = deskNow();
-  if (!order.tradingSymbol) {
-    reportOmitted(desk, order, NOT_LISTED, onFamily ? 'copied' : 'placed again');
+  const { side, tradingSymbol } = order;
+  if (!side || !tradingSymbol) {
+    const reason = side ? NOT_LISTED : 'names neither buy nor sell';
+    reportOmitted(desk, order, reason, onFamily ? 'copied' : 'placed again');
     return nothing;
   }
   const { cache, account } = desk;
-  const placed = { ...order, quantity, tag };
+  const placed = { ...order, side, quantity, tag };
   let announced: AnnouncedOrder | undefined;
   const fail = (failure: unknown) => {
     announced?.withdraw();
     console.error('retrySocketOrder error', failure);
-    const notice = `${order.side} Order Failed for ${order.tradingSymbol}, message : ${(failure as Error).message}`;
+    const notice = `${side} Order Failed for ${tradingSymbol}, message : ${(failure as Error).message}`;
     enqueueSnackbar(notice, errorNoticeOf(desk));
   };
   try {

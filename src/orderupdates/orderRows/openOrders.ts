@@ -1,6 +1,6 @@
 import { BrokersAlias, ORDER_TAG } from '../../model';
 import { getInstrumentData } from '../../model/page';
-import { type BrokerRow, numberIn, textIn } from '../brokerRows';
+import { type BrokerRow, textIn } from '../brokerRows';
 import { isOpen, type ReportedOrder, type StreamFormat } from '../duties/format';
 import type { OwnPendingOrder } from '../records';
 import { streamFormats } from '../streams/formats';
@@ -8,14 +8,12 @@ import { plainChange, plainOrder } from '../streams/rows';
 
 /** The paper account has no stream, but an order book. */
 const paperFormat: Pick<StreamFormat, 'readOrder' | 'changeOf'> = {
-  readOrder: (row) => ({
-    ...plainOrder(BrokersAlias.PAPERTRADE, row),
-    isCarried: true,
-    tradingSymbol: textIn(row.tradingsymbol),
-    instrumentId: textIn(row.instrument_token),
-    unfilled: numberIn(row.quantity),
-    placedAt: Date.parse(textIn(row.order_timestamp)) || '',
-  }),
+  readOrder: (row) => {
+    // The account service does not tell what is left.
+    const order = plainOrder(BrokersAlias.PAPERTRADE, { ...row, pending_quantity: undefined });
+    const [tradingSymbol, instrumentId] = [textIn(row.tradingsymbol), textIn(row.instrument_token)];
+    return { ...order, row, isCarried: true, tradingSymbol, instrumentId };
+  },
   changeOf: plainChange,
 };
 
@@ -25,20 +23,31 @@ export const orderFormatOf = (broker: BrokersAlias) => streamFormats[broker] ?? 
 export const ordersIn = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
   rows.map(orderFormatOf(broker).readOrder);
 
-/** The orders of a book that may still fill. */
-export const pendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
-  ordersIn(rows, broker).filter(isOpen);
+const PENDING_ORDER_STATUSES = [
+  ...['pendingnew', 'new', 'partiallyfilled', 'pendingreplace', 'replaced', 'pending', 'open'],
+  // An order that has been moved towards the market is as pending as a new one.
+  ...['open pending', 'modified'],
+];
 
-/** The program's orders that may still fill. In doubt an order counts as one: an exit beside it would sell twice. */
+/** Whether an automatic reconcile waits for an order. A stop order of the trader's may wait for its price all day. */
+export const hasPendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias): boolean =>
+  ordersIn(rows, broker).some(({ status }) => PENDING_ORDER_STATUSES.includes(status.trim().toLowerCase()));
+
+/**
+ * The program's orders that may still fill. In doubt an order counts as one, since an exit beside it would sell twice:
+ * where its status is unclear, until the broker has answered its cancel.
+ */
 export const ownPendingOrders = async (
   rows: readonly BrokerRow[],
   broker: BrokersAlias,
+  cancelledIds: ReadonlySet<string>,
 ): Promise<OwnPendingOrder[]> => {
   await getInstrumentData();
-  return pendingOrders(rows, broker)
+  return ordersIn(rows, broker)
+    .filter((order) => isOpen(order) && !(order.state === 'unclear' && cancelledIds.has(order.changeId)))
     .filter(({ tag, isDoubtful }) => tag.startsWith(ORDER_TAG) || (isDoubtful && !tag))
     .map(({ side, tradingSymbol, unfilled }) => ({
-      side: tradingSymbol ? side : undefined,
+      side,
       tradingSymbol: tradingSymbol || undefined,
       quantity: unfilled,
     }));
@@ -46,4 +55,6 @@ export const ownPendingOrders = async (
 
 /** The ids of the orders that can be cancelled, whoever has placed them. */
 export const cancellableIds = (rows: readonly BrokerRow[], broker: BrokersAlias): string[] =>
-  pendingOrders(rows, broker).map((order) => textIn(orderFormatOf(broker).changeOf(order).appOrderID));
+  ordersIn(rows, broker)
+    .filter(isOpen)
+    .map(({ changeId }) => changeId);

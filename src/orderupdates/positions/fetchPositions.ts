@@ -1,7 +1,7 @@
 import type { ApiReply } from '../../gateway';
 import type { BrokerAccount, BrokersAlias } from '../../model';
 import { askBroker } from '../../shell/gateway/page';
-import { isNoData, rowsIn } from '../freshReading';
+import { isNoData, rowsIn } from '../brokerAnswers';
 import { positionsFormats } from './table';
 
 /** The answer without the rows that the program does not trade; everything else stays as the broker sent it. */

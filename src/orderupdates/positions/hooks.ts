@@ -1,6 +1,7 @@
 import {
   type DataTag,
   hashKey,
+  type QueryClient,
   QueryObserver,
   useQueries,
   useQuery,
@@ -25,26 +26,26 @@ import { logError } from '../../shell/logging/page';
 import { overwrite } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { constructPositionsStory } from './constructPositionsStory';
-import { fetchBrokerPositions } from './fetchPositions';
+import { fetchNewestPositions } from './newestPositions';
 
 const hasPositions = ({ brokerName, token }: BrokerAccount): boolean => {
   if (!token || brokerName === BrokersAlias.PAPERTRADE) return false;
   return brokerName !== BrokersAlias.XTS || Boolean(token.interactive_url);
 };
 
-const positionsQuery = (broker: BrokerAccount, isNetWise: boolean) => ({
+const positionsQuery = (cache: QueryClient, broker: BrokerAccount) => ({
   queryKey: positionsKey(broker.id),
-  queryFn: () => fetchBrokerPositions(broker, isNetWise),
+  queryFn: () => fetchNewestPositions(cache, broker),
   enabled: hasPositions(broker),
 });
 
 /** The positions of one account as its broker tells them. A paper account has none: see its order book. */
 export const useXtsPositions = (account: BrokerAccount) => {
-  const settings = useQueryClient().getQueryData(userSettingsKey);
+  const cache = useQueryClient();
   const broker = account.isPaperTrade
     ? { ...account, brokerName: BrokersAlias.PAPERTRADE, id: PAPER_ACCOUNT_ID }
     : account;
-  return useQuery(positionsQuery(broker, setting(settings, 'isNetWise')));
+  return useQuery(positionsQuery(cache, broker));
 };
 
 /** The positions of all copying accounts. `refetchAll` waits for every answer, also for those that fail. */
@@ -54,7 +55,7 @@ export const useCopyTradingPositions = () => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const results = useQueries({
     queries: accounts.filter(takesPart).map((account) => {
-      const query = positionsQuery(account, setting(settings, 'isNetWise'));
+      const query = positionsQuery(cache, account);
       return { ...query, enabled: query.enabled && !setting(settings, 'isPaperMode') };
     }),
   });

@@ -1,11 +1,11 @@
 import { formatTradingSymbol } from '../../model';
-import { numberIn, rowsAt, textIn } from '../brokerRows';
+import { listIn, numberIn, rowsAt, textIn } from '../brokerRows';
 import { isListed, type PositionsFormat } from './format';
 
 export const kambala: PositionsFormat = {
   ...rowsAt(),
   /** Without positions the broker answers with a message. */
-  rowsOf: (body) => (Array.isArray(body) ? body : []),
+  rowsOf: (body) => listIn(body) ?? [],
   isTraded: (row) =>
     isListed(row.cname ? textIn(row.cname).split(' ')[0] : underlyingOf(textIn(row.tsym))) &&
     (row.exch === 'NFO' || row.exch === 'BFO') &&

@@ -11,6 +11,7 @@ import { getInstrumentData } from '../../model/page';
 import type { Direction } from '../records';
 import { buildStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
+import { withNewerRows } from './newestPositions';
 import type { StoryMarket } from './storyRow';
 import { useUpdatedStraddle } from './updatedStraddle';
 
@@ -84,6 +85,24 @@ test.each(brokers)('the story of an account tells what the exchange knows (%s)',
   const neighbour = sandbox.market.contract('NIFTY 18AUG2026 CE 24550')!;
   expect(long?.moveAwayInstrumentId).toBe(neighbour.ids[broker]);
 });
+
+test.each(brokers)(
+  'of two answers the one that shows more of an option is the newer (%s)',
+  async (broker) => {
+    const client = sandbox.exchange.open(broker);
+    const read = async () => (await fetchBrokerPositions(sandbox.brokerAccount(client), true)).data;
+    const netOf = (body: unknown) =>
+      buildStory(broker, body, market).rows.map((row) => [row.tradingSymbol, row.netQuantity]);
+    trade(client, LONG, 'BUY', 1);
+    trade(client, FLAT, 'BUY', 1);
+    const older = await read();
+    trade(client, LONG, 'SELL', 1);
+    trade(client, SHORT, 'SELL', 1);
+    const newer = await read();
+    expect(netOf(withNewerRows(broker, newer, older))).toEqual(netOf(newer));
+    expect(withNewerRows(broker, older, newer)).toBe(newer);
+  },
+);
 
 test.each(brokers)('a refusal of the positions is no account without positions (%s)', async (broker) => {
   const client = sandbox.exchange.open(broker);

@@ -17,7 +17,7 @@ export const useAngleOneInteractive = (account: BrokerAccount): void => {
 
   const stream = useBrokerStream(account, angelOneFormat);
   const { id } = account;
-  useMainProcessLine(account, stream, ({ bridge, on, watch, session }) => {
+  useMainProcessLine(account, ({ bridge, on, watch, session }) => {
     on(`onopen-${id}`, () => {
       watch.opened();
       stream.joined();

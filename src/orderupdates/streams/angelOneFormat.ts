@@ -1,16 +1,16 @@
 import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
-import type { Fill, StreamFormat } from '../duties/format';
+import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import {
   averageOf,
   completionOf,
   listedOption,
   orNone,
   replacing,
+  restOf,
   sideIn,
   sidesOf,
   stateIn,
-  typeIn,
 } from './rows';
 
 const newPosition = ({ row }: Fill): BrokerRow => {
@@ -77,27 +77,37 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
   };
 };
 
-export const angelOneFormat: StreamFormat = {
-  readOrder: (row) => ({
+const readOrder = (row: BrokerRow): ReportedOrder => {
+  const state = stateIn(row.orderstatus, row.status);
+  return {
     row,
     id: textIn(row.orderid),
+    changeId: textIn(row.orderid),
     tag: textIn(row.ordertag),
-    status: textIn(row.status),
-    state: stateIn(row.orderstatus, row.status),
+    status: textIn(row.orderstatus || row.status),
+    state,
     reason: textIn(row.text),
     isCarried: row.producttype === 'CARRYFORWARD',
-    ...listedOption(BrokersAlias.ANGLEONE, { id: row.symboltoken, side: row.transactiontype ?? '' }),
+    ...listedOption(BrokersAlias.ANGLEONE, { id: row.symboltoken }),
     shownSymbol: textIn(row.tradingsymbol),
     brokerSymbol: textIn(row.tradingsymbol),
     side: sideIn(row.transactiontype),
     quantity: numberIn(row.quantity),
-    unfilled: numberIn(row.quantity) - numberIn(row.filledshares),
+    unfilled: restOf(state, {
+      quantity: row.quantity,
+      filled: row.filledshares,
+      rest: row.unfilledshares ?? row.unFldSz,
+    }),
     limitPrice: numberIn(row.price),
     averagePrice: numberIn(row.averageprice),
     stopPrice: numberIn(row.triggerprice),
-    type: typeIn(row.ordertype),
+    type: textIn(row.ordertype),
     placedAt: textIn(row.exchtime),
-  }),
+  };
+};
+
+export const angelOneFormat: StreamFormat = {
+  readOrder,
   changeOf: ({ row, id, tag, quantity, limitPrice }) => ({
     appOrderID: id,
     instrument_token: textIn(row.symboltoken),

@@ -101,6 +101,15 @@ test('a fill shows in the positions although they cannot be read again', async (
   expect(averages).toEqual(byKind(() => averages.xts));
 });
 
+test('a trade book that never comes holds back neither a line nor a position', async () => {
+  const on = /trades|tradebook|Traded/i;
+  for (const client of clients) sandbox.faults.set(serviceOf(client), { kind: 'late', on, delay: 600_000 });
+  page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
+  await vi.waitUntil(() => clients.every(sandbox.orderStreams.isHeard));
+  for (const client of clients) place(client, 'SELL', 1);
+  await storiesAreTrue();
+});
+
 test('an open SENSEX order is chased on its own account and cancelled at the bound', async () => {
   const sensex = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'SENSEX')!.symbol;
   await open({ open_order_type: 'Market Limit', market_limit_modify_count: 3 });

@@ -13,7 +13,6 @@ export const useGreekInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    isWanted: stream.isReady,
     session: MarketUrl && token?.interactive_token,
     address: () => greekAddress(account, 'Iris_Port'),
     onOpen: ({ send }) => {

@@ -2,29 +2,21 @@ import { BrokersAlias } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { greekSymbol } from '../positions/greek';
-import {
-  adding,
-  listedOption,
-  namesSide,
-  orNone,
-  replacing,
-  restOf,
-  sideIn,
-  sidesOf,
-  stateIn,
-  typeIn,
-} from './rows';
+import { adding, listedOption, orNone, replacing, restOf, sideIn, sidesOf, stateIn } from './rows';
+
+const types: Partial<Record<string, string>> = { 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' };
 
 const readOrder = (row: BrokerRow): ReportedOrder => {
   const state = stateIn(row.order_status);
-  const tradingSymbol = namesSide(row.side) ? greekSymbol(textIn(row.symbol)) : '';
+  const tradingSymbol = greekSymbol(textIn(row.symbol));
   return {
     row,
     id: textIn(row.gorderid),
+    changeId: textIn(row.gorderid),
     tag: textIn(row.userTag || row.tag),
     status: textIn(row.order_status),
     state,
-    reason: textIn(row.reason),
+    reason: textIn(row.reason || row.remarks),
     isCarried: true,
     tradingSymbol,
     shownSymbol: state === 'cancelled' ? textIn(row.tradeSymbol) : tradingSymbol,
@@ -33,12 +25,12 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     brokerSymbol: textIn(row.symbol),
     side: sideIn(row.side),
     quantity: numberIn(row.qty),
-    unfilled: restOf(state, row.qty, row.pending_qty),
+    unfilled: restOf(state, { quantity: row.qty, rest: row.pending_qty }),
     limitPrice: numberIn(row.price),
     averagePrice: numberIn(row.AvgTrdPrice),
     stopPrice: numberIn(row.trigger_price),
-    type: typeIn(row.order_type),
-    placedAt: numberIn(row.LogTime) * 1000,
+    type: types[textIn(row.order_type)] ?? textIn(row.order_type),
+    placedAt: textIn(row.LogTime),
   };
 };
 

@@ -1,21 +1,27 @@
 import { BrokersAlias } from '../../model';
-import { type BrokerRow, numberIn, type RowsPlace, rowsAt, textIn } from '../brokerRows';
+import { type BrokerRow, listIn, numberIn, type RowsPlace, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { isPositionOf, positionAfter } from './kambalaPosition';
-import { listedOption, orNone, sideIn, stateIn, typeIn } from './rows';
+import { listedOption, orNone, restOf, sideIn, stateIn } from './rows';
+
+const types: Partial<Record<string, string>> = { LMT: 'LIMIT', MKT: 'MARKET' };
+
+/** `rprc` may hold a price also where none is waited for. */
+const triggerOf = ({ trgprc, rprc, prctyp, status, st_intrn }: BrokerRow): number => {
+  const isStop = /^SL/i.test(textIn(prctyp)) || /trigger/i.test(`${status} ${st_intrn}`);
+  return numberIn(trgprc) || (isStop ? numberIn(rprc) : 0);
+};
 
 const readOrder = (row: BrokerRow): ReportedOrder => {
-  const option = listedOption(BrokersAlias.KAMBALA, {
-    id: row.token,
-    symbol: row.tsym,
-    side: row.trantype ?? '',
-  });
+  const option = listedOption(BrokersAlias.KAMBALA, { id: row.token, symbol: row.tsym });
   const name = textIn(row.cname || row.dname);
-  const state = stateIn(row.status, row.st_intrn);
+  // An open order's own word for how far it is comes first.
+  const state = stateIn(row.st_intrn, row.status);
   const reason = textIn(row.rejreason).trim() || textIn(row.reason).trim();
   return {
     row,
     id: textIn(row.norenordno),
+    changeId: textIn(row.norenordno),
     tag: textIn(row.remarks || row.userTag || row.tag),
     status: textIn(row.status),
     state,
@@ -26,11 +32,11 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     brokerSymbol: textIn(row.cname || row.tsym),
     side: sideIn(row.trantype),
     quantity: numberIn(row.qty),
-    unfilled: Math.max(numberIn(row.pending_quantity), 0) || numberIn(row.qty) - numberIn(row.fillshares),
+    unfilled: restOf(state, { quantity: row.qty, filled: row.fillshares, rest: row.pending_quantity }),
     limitPrice: numberIn(row.prc || row.price),
     averagePrice: numberIn(row.avgprc),
-    stopPrice: numberIn(row.trgprc || row.rprc),
-    type: typeIn(row.prctyp),
+    stopPrice: triggerOf(row),
+    type: types[textIn(row.prctyp)] ?? textIn(row.prctyp),
     placedAt: textIn(row.norentm),
   };
 };
@@ -62,7 +68,7 @@ const wrapped = rowsAt('data');
 
 /** The answer is the list itself, or holds it. */
 const book: RowsPlace = {
-  rowsOf: (body) => (Array.isArray(body) ? body : wrapped.rowsOf(body)),
+  rowsOf: (body) => listIn(body) ?? wrapped.rowsOf(body),
   withRows: (body, rows) => (wrapped.rowsOf(body) ? wrapped.withRows(body, rows) : rows),
 };
 

@@ -19,7 +19,6 @@ export const useKotakInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    isWanted: stream.isReady,
     session: account.token?.interactive_token,
     address: () => deployment().orderUpdates.kotakOrderSocketUrl,
     onOpen: ({ send }) => {

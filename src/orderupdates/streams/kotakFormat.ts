@@ -1,7 +1,7 @@
 import { BrokersAlias, readOrderTag } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { StreamFormat } from '../duties/format';
-import { listedOption, orNone, sideIn, stateIn, typeIn } from './rows';
+import { listedOption, orNone, restOf, sideIn, stateIn } from './rows';
 
 /** What has been traded in a day only grows: a reading has overtaken a message that tells of less. */
 const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
@@ -9,17 +9,16 @@ const isOvertaken = (message: BrokerRow, position: BrokerRow): boolean =>
 
 export const kotakFormat: StreamFormat = {
   readOrder: (row) => {
-    const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, {
-      symbol: row.trdSym,
-      side: row.trnsTp ?? '',
-    });
+    const { tradingSymbol, instrumentId } = listedOption(BrokersAlias.KOTAK, { symbol: row.trdSym });
     const tag = textIn(row.strategyCode);
+    const state = stateIn(row.stat, row.ordSt);
     return {
       row,
       id: textIn(row.nOrdNo),
+      changeId: textIn(row.nOrdNo),
       tag,
       status: textIn(row.stat),
-      state: stateIn(row.stat, row.ordSt),
+      state,
       reason: textIn(row.rejRsn),
       isCarried: row.prod === 'NRML',
       // The program's orders come without `GuiOrdId`, and their tag does not always come back.
@@ -30,15 +29,15 @@ export const kotakFormat: StreamFormat = {
       instrumentId: Number(row.tok) || instrumentId,
       side: sideIn(row.trnsTp),
       quantity: numberIn(row.qty),
-      unfilled: numberIn(row.qty) - numberIn(row.fldQty),
+      unfilled: restOf(state, { quantity: row.qty, filled: row.fldQty, rest: row.unFldSz }),
       limitPrice: numberIn(row.prc),
       averagePrice: numberIn(row.avgPrc),
       stopPrice: numberIn(row.trgPrc),
-      type: typeIn(row.prcTp),
+      type: textIn(row.prcTp),
       placedAt: textIn(row.ordDtTm),
     };
   },
-  changeOf: ({ row, id, tag, instrumentId, limitPrice, stopPrice }) => ({
+  changeOf: ({ row, id, tag, instrumentId, unfilled, limitPrice, stopPrice }) => ({
     appOrderID: id,
     instrument_token: instrumentId,
     exchangeSegment: textIn(row.exch),
@@ -46,7 +45,7 @@ export const kotakFormat: StreamFormat = {
     transactionType: textIn(row.trnsTp),
     modifiedProductType: textIn(row.prod),
     modifiedOrderType: textIn(row.prcTp),
-    modifiedOrderQuantity: numberIn(row.unFldSz),
+    modifiedOrderQuantity: unfilled,
     modifiedLimitPrice: limitPrice,
     modifiedTimeInForce: textIn(row.vldt),
     orderUniqueIdentifier: tag,

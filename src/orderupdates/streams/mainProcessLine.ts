@@ -29,11 +29,10 @@ interface MainProcessLine {
 
 /**
  * Has the main process hold an account's order socket, and open it again by itself. `connect` returns what closes
- * it. Before the stream is ready, without a session, and in a plain browser there is none.
+ * it. Without a session and in a plain browser there is none.
  */
 export const useMainProcessLine = (
   account: BrokerAccount,
-  { isReady }: { isReady: boolean },
   connect: (line: MainProcessLine) => () => Promise<unknown>,
 ): void => {
   const cache = useQueryClient();
@@ -47,9 +46,9 @@ export const useMainProcessLine = (
       disconnect().catch((error) => console.error(error));
     };
   });
-  useWhenChanged([isReady, session], () => {
+  useWhenChanged([session], () => {
     const bridge = ipcBridge();
-    if (!bridge || !isReady) return;
+    if (!bridge) return;
     if (!session) return reportNoSession(cache, () => watched());
     // The watch outlasts renewals, and so tells of an outage once.
     const line = { bridge, session, watch: watchLine(cache, () => watched()) };

@@ -26,7 +26,7 @@ export const useMultiTradeInteractive = (account: BrokerAccount): void => {
     }
   };
 
-  useMainProcessLine(account, stream, ({ bridge, on, watch }) => {
+  useMainProcessLine(account, ({ bridge, on, watch }) => {
     on(`onopen-interactive-${id}`, () => {
       watch.opened();
       bridge.send('send-multiTrade-interactive-socket-message', id, loginMessage(session));
@@ -40,7 +40,7 @@ export const useMultiTradeInteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    isWanted: stream.isReady && !ipcBridge(),
+    isWanted: !ipcBridge(),
     session,
     address: () => address,
     onOpen: ({ send }) => {

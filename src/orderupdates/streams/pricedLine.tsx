@@ -38,8 +38,8 @@ interface PricedPlan extends Pick<LinePlan, 'address' | 'onClose' | 'words'> {
 }
 
 /**
- * Holds such a line. The primary's opens at once: its stops must not wait for its order book. What is returned must
- * be mounted; it follows the prices, so that the account's stream is not drawn again with each of them.
+ * Holds such a line. What is returned must be mounted; it follows the prices, so that the account's stream is not drawn
+ * again with each of them.
  */
 export const usePricedLine = ({ orders, batchInterval, priceRequests, ...plan }: PricedPlan): ReactNode => {
   const isPrimary = useInstrumentStoreContext().primaryBroker.id === plan.account.id;
@@ -56,7 +56,6 @@ export const usePricedLine = ({ orders, batchInterval, priceRequests, ...plan }:
   const line = useLine({
     ...plan,
     carries: isPrimary ? primaryCargo : 'order updates',
-    isWanted: isPrimary || Boolean(orders?.isReady),
     onOpen: (opened) => {
       isJoined.current = false;
       plan.onOpen({ ...opened, joined, takePrice: undefined });

@@ -1,60 +1,75 @@
 import type { ModifyOrderRequest } from '../../gateway';
 import type { BrokersAlias, InstrumentId, TradingSymbol } from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
+import { logWarn } from '../../shell/logging/page';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
-import type { Fill, KnownOfOrder, ReportedOrder } from '../duties/format';
-
-const among = (...words: string[]) => new Set(words);
+import type { Fill, KnownOfOrder, OrderState, ReportedOrder } from '../duties/format';
 
 /** All brokers' words for how far an order is. */
-const states = {
-  filled: among('filled', 'complete', 'execute', 'executed', 'traded'),
-  cancelled: among('cancelled', 'canceled', 'cancel'),
-  open: among(
-    ...['pendingnew', 'new', 'replaced', 'modified', 'pending', 'open', 'open pending'],
+const words: Record<Exclude<OrderState, 'unclear'>, string[]> = {
+  open: [
+    ...['new', 'pendingnew', 'open', 'open pending', 'pending', 'replaced', 'modified'],
     ...['trigger pending', 'trigger_pending', 'unknown'],
-  ),
+  ],
+  busy: [
+    ...['partiallyfilled', 'pendingreplace', 'pendingcancel', 'put order req received'],
+    ...['validation pending', 'modify validation pending', 'modify pending', 'cancel pending'],
+  ],
+  filled: ['filled', 'complete', 'execute', 'executed', 'traded'],
+  cancelled: ['cancelled', 'canceled', 'cancel', 'cancelled amo', 'cancelled after market order'],
+  rejected: ['rejected', 'reject', 'rms rejected'],
 };
 
-const stateOf = (word: string): ReportedOrder['state'] => {
-  if (states.open.has(word)) return 'open';
-  if (states.filled.has(word)) return 'filled';
-  if (states.cancelled.has(word)) return 'cancelled';
-  return word.includes('reject') ? 'rejected' : 'busy';
+const states = new Map(
+  Object.entries(words).flatMap(([state, all]) => all.map((word) => [word, state as OrderState])),
+);
+
+const stateOf = (word: string): OrderState => {
+  const known = states.get(word) ?? (word.includes('reject') ? 'rejected' : undefined);
+  if (known) return known;
+  logWarn('An order has an unknown status', { status: word });
+  // The log hears of it once.
+  states.set(word, 'unclear');
+  return 'unclear';
 };
 
 /** Where a broker has several words for it, an end that one of them tells counts, else the first. */
-export const stateIn = (...statuses: unknown[]): ReportedOrder['state'] => {
+export const stateIn = (...statuses: unknown[]): OrderState | undefined => {
   const told = statuses.flatMap((status) => textIn(status).trim().toLowerCase() || []).map(stateOf);
-  return told.find((state) => state !== 'open' && state !== 'busy') ?? told[0];
+  return told.find((state) => state === 'filled' || isTakenBack(state)) ?? told[0];
 };
 
-export const sideIn = (word: unknown): ReportedOrder['side'] =>
-  /^(B(UY)?|1)$/i.test(textIn(word)) ? 'BUY' : 'SELL';
+const isTakenBack = (state?: OrderState): boolean => state === 'cancelled' || state === 'rejected';
 
-/** Some brokers tell of an order that was taken back that nothing is left, though it was not filled. */
-export const restOf = (state: ReportedOrder['state'], quantity: unknown, rest: unknown): number =>
-  numberIn(rest) || (state === 'cancelled' || state === 'rejected' ? numberIn(quantity) : 0);
-
-/** Without a side an order names no option either: nothing is placed for it. */
-export const namesSide = (word: unknown): boolean => /^(B(UY)?|S(ELL)?|1|2)$/i.test(textIn(word));
-
-const types: Partial<Record<string, string>> = {
-  ...{ l: 'LIMIT', lmt: 'LIMIT', limit: 'LIMIT', mkt: 'MARKET', market: 'MARKET' },
-  ...{ 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' },
+export const sideIn = (word: unknown): ReportedOrder['side'] => {
+  if (/^(b(uy)?|1)$/i.test(textIn(word))) return 'BUY';
+  return /^(s(ell)?|2)$/i.test(textIn(word)) ? 'SELL' : undefined;
 };
 
-export const typeIn = (word: unknown): string => types[textIn(word).toLowerCase()] ?? textIn(word);
+const isTold = (value: unknown): boolean => textIn(value) !== '';
+
+/**
+ * What an order has left to be filled. Not every row tells, and some tell of an order that was taken back that nothing
+ * is left, though it was not filled.
+ */
+export const restOf = (
+  state: OrderState | undefined,
+  { quantity, filled, rest }: { quantity: unknown; filled?: unknown; rest?: unknown },
+): number => {
+  if (isTold(filled)) return numberIn(quantity) - numberIn(filled);
+  if (numberIn(rest) > 0 || (isTold(rest) && !isTakenBack(state))) return numberIn(rest);
+  return state === 'filled' ? 0 : numberIn(quantity);
+};
 
 /** The program's symbol and the broker's id of an option, found by id or else by the broker's symbol. */
 export const listedOption = (
   broker: BrokersAlias,
-  { id, symbol, side = 'BUY' }: { id?: unknown; symbol?: unknown; side?: unknown },
+  { id, symbol }: { id?: unknown; symbol?: unknown },
 ): { tradingSymbol: TradingSymbol; instrumentId: InstrumentId } => {
   const instruments = loadedInstruments();
   const list = instruments && instrumentsOf(instruments, broker);
   const row = id ? list?.byId(textIn(id)) : list?.byBrokerSymbol(textIn(symbol));
-  return list && row && namesSide(side)
+  return list && row
     ? { tradingSymbol: list.symbolOf(row), instrumentId: list.idOf(row) }
     : { tradingSymbol: '', instrumentId: Number(id) || textIn(id) };
 };
@@ -91,35 +106,50 @@ export const sidesOf = ({ side, quantity, price }: Fill) => {
 export const averageOf = (amount: number, quantity: number): number => quantity && amount / quantity;
 
 /** Zerodha, Upstox and MultiTrade name the fields of an order alike. */
-export const plainOrder = (broker: BrokersAlias, row: BrokerRow): Omit<ReportedOrder, 'isCarried'> => ({
-  row,
-  id: textIn(row.order_id),
-  tag: textIn(row.tag),
-  status: textIn(row.status),
-  state: stateIn(row.status),
-  reason: textIn(row.status_message),
-  ...listedOption(broker, { id: row.instrument_token, side: row.transaction_type ?? '' }),
-  shownSymbol: textIn(row.tradingsymbol),
-  brokerSymbol: textIn(row.tradingsymbol),
-  side: sideIn(row.transaction_type),
-  quantity: numberIn(row.quantity),
-  unfilled: numberIn(row.quantity) - numberIn(row.filled_quantity),
-  limitPrice: numberIn(row.price),
-  averagePrice: numberIn(row.average_price),
-  stopPrice: numberIn(row.trigger_price),
-  type: typeIn(row.order_type),
-  placedAt: textIn(row.order_timestamp),
-});
+export const plainOrder = (broker: BrokersAlias, row: BrokerRow): Omit<ReportedOrder, 'isCarried'> => {
+  const state = stateIn(row.status);
+  return {
+    row,
+    id: textIn(row.order_id),
+    changeId: textIn(row.order_id),
+    tag: textIn(row.tag),
+    status: textIn(row.status),
+    state,
+    reason: textIn(row.status_message),
+    ...listedOption(broker, { id: row.instrument_token }),
+    shownSymbol: textIn(row.tradingsymbol),
+    brokerSymbol: textIn(row.tradingsymbol),
+    side: sideIn(row.transaction_type),
+    quantity: numberIn(row.quantity),
+    unfilled: restOf(state, {
+      quantity: row.quantity,
+      filled: row.filled_quantity,
+      rest: row.pending_quantity,
+    }),
+    limitPrice: numberIn(row.price),
+    averagePrice: numberIn(row.average_price),
+    stopPrice: numberIn(row.trigger_price),
+    type: textIn(row.order_type),
+    placedAt: textIn(row.order_timestamp),
+  };
+};
 
-export const plainChange = ({ row, tag, limitPrice, stopPrice }: ReportedOrder): ModifyOrderRequest => ({
-  appOrderID: textIn(row.order_id),
+export const plainChange = ({
+  row,
+  changeId,
+  tag,
+  unfilled,
+  limitPrice,
+  stopPrice,
+}: ReportedOrder): ModifyOrderRequest => ({
+  appOrderID: changeId,
   instrument_token: row.instrument_token as InstrumentId,
   exchangeSegment: textIn(row.exchange),
   tradingSymbol: textIn(row.tradingsymbol),
   transactionType: textIn(row.transaction_type),
   modifiedProductType: textIn(row.product),
   modifiedOrderType: textIn(row.order_type),
-  modifiedOrderQuantity: numberIn(row.pending_quantity),
+  modifiedOrderQuantity: unfilled,
   modifiedLimitPrice: limitPrice,
   modifiedTimeInForce: textIn(row.validity),
   orderUniqueIdentifier: tag,

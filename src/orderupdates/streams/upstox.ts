@@ -13,7 +13,6 @@ export const useUpstoxinteractive = (account: BrokerAccount): void => {
   useLine({
     account,
     carries: 'order updates',
-    isWanted: stream.isReady,
     session: token,
     address: () => authorizeUpstox(deployment().orderUpdates.upstoxOrdersApiUrl + AUTHORIZE, token),
     onOpen: () => {

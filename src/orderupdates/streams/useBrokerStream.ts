@@ -7,32 +7,33 @@ import { useOrderStream } from './useOrderStream';
 
 /** What a connection tells its account's stream. */
 export interface StreamEnd {
-  /** False until the day's books and the instrument lists are known; messages are dropped meanwhile. */
-  isReady: boolean;
   /** The broker reports orders from now on. */
   joined(): void;
   left(): void;
   take(type: StreamMessage['type'], payload: unknown): void;
 }
 
-/** The stream of an account whose broker names options in its own way, for a connection to feed. */
+/**
+ * The stream of an account whose broker names options in its own way, for a connection to feed. Until the instrument
+ * lists are there its messages are dropped: the books tell of them then.
+ */
 export const useBrokerStream = (account: BrokerAccount, format: StreamFormat): StreamEnd => {
-  const dayKnown = useOrderStream(account, format);
-  const stream = useAreInstrumentsAsked() ? dayKnown : undefined;
+  const stream = useOrderStream(account, format);
+  const areInstrumentsAsked = useAreInstrumentsAsked();
+  const isReady = useRef(false);
   const isJoined = useRef(false);
 
   useEffect(() => {
-    if (!stream) return;
-    // Where the socket also carries prices it was open before the stream was ready.
+    if (!areInstrumentsAsked) return;
+    isReady.current = true;
     if (isJoined.current) void stream.joined();
     return handleMessagesOf(account.id, stream);
-  }, [stream, account.id]);
+  }, [stream, areInstrumentsAsked, account.id]);
 
   return {
-    isReady: stream !== undefined,
     joined: () => {
       isJoined.current = true;
-      void stream?.joined();
+      if (isReady.current) void stream.joined();
     },
     left: () => {
       isJoined.current = false;

@@ -19,20 +19,12 @@ import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
 import { registerCatchUp } from '../uncopiedFills';
 
-const BOOKS_PATIENCE_MS = 5000;
-
-/**
- * The cache may still hold what the book was before the account was last switched off. While a broker does not answer,
- * its events are listened to all the same.
- */
+/** The cache may still hold what the book was before the account was last switched off. */
 const isAsked = ({ isFetchedAfterMount, failureCount, isEnabled }: UseQueryResult): boolean =>
   isFetchedAfterMount || failureCount > 0 || !isEnabled;
 
-/**
- * Keeps the books of one account in the cache and gives what answers its events, once it is known what has happened
- * earlier in the day.
- */
-export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream | undefined => {
+/** Keeps the books of one account in the cache and gives what answers its events. */
+export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream => {
   const cache = useQueryClient();
   const latency = useOrderLatency();
   const { triggerExecutionCooldown, triggerSLExecutionCooldown } = useExecutionCooldowns();
@@ -45,45 +37,35 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   useBrokerSLTarget(account.id);
 
   // All that it is given stays the same for as long as the account is mounted.
-  const [stream] = useState(
-    () =>
-      new OrderStream(account, format, {
-        cache,
-        latency,
-        holdEngines: () => {
-          triggerExecutionCooldown();
-          if (format.duties.keepsStopOrders) triggerSLExecutionCooldown();
-        },
-        sell,
-        buy,
-        syncStopOrders: reportPrimaryFills,
-        refetch: {
-          orderBook: orderBook.refetch,
-          tradeBook: tradeBook.refetch,
-          positions: positions.refetch,
-          balance: balance.refetch,
-        },
-      }),
-  );
+  const [stream] = useState(() => {
+    const begun = new OrderStream(account, format, {
+      cache,
+      latency,
+      holdEngines: () => {
+        triggerExecutionCooldown();
+        if (format.duties.keepsStopOrders) triggerSLExecutionCooldown();
+      },
+      sell,
+      buy,
+      syncStopOrders: reportPrimaryFills,
+      refetch: {
+        orderBook: orderBook.refetch,
+        tradeBook: tradeBook.refetch,
+        positions: positions.refetch,
+        balance: balance.refetch,
+      },
+    });
+    begun.awaitDay();
+    return begun;
+  });
   usePositionsStory(account, positionsKey(account.id), () => stream.refresh(), stream.ordersKnown);
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
   const areOrdersAsked = isAsked(orderBook);
   useEffect(() => {
-    if (areOrdersAsked) stream.handOverOrders();
-  }, [stream, areOrdersAsked]);
-
-  const [hasBegun, setBegun] = useState(false);
-  // A slow broker's events are listened to as well: what the day's books do not tell yet is copied by nobody.
-  useEffect(() => {
-    const timer = setTimeout(setBegun, BOOKS_PATIENCE_MS, true);
-    return () => clearTimeout(timer);
-  }, []);
-  if (!hasBegun && areOrdersAsked && isAsked(tradeBook)) setBegun(true);
-  useEffect(() => {
-    if (!hasBegun) return;
-    stream.rememberDay();
+    if (!areOrdersAsked) return;
+    stream.rememberDay('orderBook');
     // Most brokers' messages are written into the book one by one: too many to be drawn again for each.
     const chase = debounce(() => stream.chaseMarketLimitOrders(), 0);
     const stopWatching = new QueryObserver(cache, {
@@ -96,6 +78,10 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
       stopWatching();
       chase.cancel();
     };
-  }, [cache, account.id, stream, hasBegun]);
-  return hasBegun ? stream : undefined;
+  }, [cache, account.id, stream, areOrdersAsked]);
+  const areTradesAsked = isAsked(tradeBook);
+  useEffect(() => {
+    if (areTradesAsked) stream.rememberDay('tradeBook');
+  }, [stream, areTradesAsked]);
+  return stream;
 };

@@ -40,7 +40,6 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const renewals = useRenewals();
   // Another session needs another connection. Without one there is none to open anew.
   useWhenChanged([stream, account.id, session, session && renewals], () => {
-    if (!stream) return;
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
     const disconnect = connect({

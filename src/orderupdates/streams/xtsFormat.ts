@@ -1,33 +1,33 @@
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
-import { namesSide, restOf, sideIn, stateIn, typeIn } from './rows';
-
-const unfilledOf = (row: BrokerRow): number =>
-  row.CumulativeQuantity === undefined
-    ? restOf(stateIn(row.OrderStatus), row.OrderQuantity, row.LeavesQuantity)
-    : numberIn(row.OrderQuantity) - numberIn(row.CumulativeQuantity);
+import { restOf, sideIn, stateIn } from './rows';
 
 const fillId = (row: BrokerRow): string => textIn(row.ExecutionID);
 
 const readOrder = (row: BrokerRow): ReportedOrder => ({
   row,
   id: textIn(row.AppOrderID),
+  changeId: textIn(row.AppOrderID),
   tag: textIn(row.OrderUniqueIdentifier),
   status: textIn(row.OrderStatus),
   state: stateIn(row.OrderStatus),
   reason: textIn(row.CancelRejectReason),
   isCarried: row.ProductType === 'NRML',
-  tradingSymbol: namesSide(row.OrderSide) ? textIn(row.TradingSymbol) : '',
+  tradingSymbol: textIn(row.TradingSymbol),
   shownSymbol: textIn(row.TradingSymbol),
   brokerSymbol: textIn(row.TradingSymbol),
   instrumentId: Number(row.ExchangeInstrumentID),
   side: sideIn(row.OrderSide),
   quantity: numberIn(row.OrderQuantity),
-  unfilled: unfilledOf(row),
+  unfilled: restOf(stateIn(row.OrderStatus), {
+    quantity: row.OrderQuantity,
+    filled: row.CumulativeQuantity,
+    rest: row.LeavesQuantity,
+  }),
   limitPrice: numberIn(row.OrderPrice),
   averagePrice: numberIn(row.OrderAverageTradedPrice),
   stopPrice: row.OrderType === 'StopLimit' ? numberIn(row.OrderStopPrice) : 0,
-  type: typeIn(row.OrderType),
+  type: textIn(row.OrderType),
   placedAt: textIn(row.OrderGeneratedDateTime),
 });
 

@@ -11,7 +11,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow, Holding } from '../../orderupdates';
-import { pendingOrders, rowsOf } from '../../orderupdates/page';
+import { hasPendingOrders, rowsOf } from '../../orderupdates/page';
 import { type Corrections, findCorrections, lotSizes } from './corrections';
 import { familyAccounts } from './family';
 
@@ -53,7 +53,7 @@ const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: Broker
   if (correctionsOf(cache, account, expected, held).legs.length === 0) return false;
   if (!waitsForPendingOrders(cache)) return true;
   const book = cachedOrderBook(cache, account);
-  return book !== undefined && pendingOrders(book, account.brokerName).length === 0;
+  return book !== undefined && !hasPendingOrders(book, account.brokerName);
 };
 
 /** Whether, by what the page knows, an automatic pass would find something to correct. Shows nothing. */

@@ -17,10 +17,19 @@ export interface OpenOrders {
   cancellable?: string[];
 }
 
+/** By account: the orders whose cancel the broker has answered. */
+const cancelledIds = new Map<number, Set<string>>();
+
+const cancelledAt = ({ id }: BrokerAccount): Set<string> => {
+  const ids = cancelledIds.get(id) ?? new Set();
+  cancelledIds.set(id, ids);
+  return ids;
+};
+
 export const readOpenOrders = async (account: BrokerAccount): Promise<OpenOrders> => {
   const since = performance.now();
   const rows = await readOrderBook(account);
-  const own = await ownPendingOrders(rows, account.brokerName);
+  const own = await ownPendingOrders(rows, account.brokerName, cancelledAt(account));
   return { since, own, cancellable: cancellableIds(rows, account.brokerName) };
 };
 
@@ -28,6 +37,7 @@ export const readOpenOrders = async (account: BrokerAccount): Promise<OpenOrders
 export const cancelOpenOrders = async (account: BrokerAccount, { cancellable = [] }: OpenOrders) => {
   const result = await cancelAllOrdersForBroker(account, cancellable);
   if (result !== 'success') console.error(`Failed to cancel the orders of broker ${account.id}:`, result);
+  if (result === 'success' || result.statusCode) for (const id of cancellable) cancelledAt(account).add(id);
 };
 
 /**

@@ -12,7 +12,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow, Holding } from '../../orderupdates';
-import { pendingOrders, readOrderBook, readPositions, settleUncopiedFills } from '../../orderupdates/page';
+import { hasPendingOrders, readOrderBook, readPositions, settleUncopiedFills } from '../../orderupdates/page';
 import {
   cachedOrderBook,
   cachedPositions,
@@ -57,7 +57,7 @@ const stillInFamily = ({ cache, primary }: Pass, accountId: number): BrokerAccou
 const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefined) => {
   if (waitsForOrders(pass)) {
     if (!book) return 'noOrderBook';
-    if (pendingOrders(book, account.brokerName).length > 0) return 'pendingOrders';
+    if (hasPendingOrders(book, account.brokerName)) return 'pendingOrders';
   }
   // The readings may not show such an order yet, and it would fill beside the correction.
   const hasOrdered = ({ id }: BrokerAccount) => hasOrderedSince(pass.cache, id, pass.since);

@@ -81,7 +81,7 @@ export const planStopOrders = (
   const steps =
     standing > wanted
       ? shrink(closing, standing - wanted, code)
-      : grow(closing, wanted - standing, code, sizes.freezeQuantity);
+      : grow(closing, wanted - standing, code, { side, freezeQuantity: sizes.freezeQuantity });
   const untouched = closing.filter(
     (order) => !hasCode(order, code) && !steps.some((step) => orderIn(step) === order),
   );
@@ -123,7 +123,7 @@ const grow = (
   orders: ReportedOrder[],
   missing: number,
   code: StopLossCode,
-  freezeQuantity: number,
+  { side, freezeQuantity }: { side: 'BUY' | 'SELL'; freezeQuantity: number },
 ): StopOrderStep[] => {
   const steps: StopOrderStep[] = [];
   let left = missing;
@@ -133,7 +133,7 @@ const grow = (
     steps.push(changed(order, code, { quantity: order.quantity + room }));
     left -= room;
   }
-  const { side, stopPrice } = orders[0]!;
+  const { stopPrice } = orders[0]!;
   for (; left > 0; left -= freezeQuantity) {
     const quantity = Math.min(freezeQuantity, left);
     steps.push({ place: side, quantity, stopPrice, tag: withStopLossTag(undefined, code) });

@@ -11,7 +11,7 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
   if (!watch) return;
   const { side, limitPrice, tradingSymbol, quantity } = watch;
   const isBuy = side === 'BUY';
-  if (isBuy ? price >= limitPrice : price <= limitPrice) return;
+  if (!side || (isBuy ? price >= limitPrice : price <= limitPrice)) return;
 
   // Gone before the order is on its way: the next tick must not fill it again.
   cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });

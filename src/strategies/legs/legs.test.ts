@@ -8,13 +8,14 @@ const NEAR = '2026-08-11T14:30:00';
 const FAR = '2026-08-25T14:30:00';
 const NO_STRIKE = 'Please Select a strike!';
 const NO_PRICE = 'Limit Price/Market Protection is required';
+const WIDE = 'Market Protection % should be lesser or equal to 50.';
 const legOf = (fields: Fields) => ({ ...defaultLeg(NEAR), strike: 24_500, ...fields });
 
 it.each<[Fields, Fields, Fields]>([
   [
     { orderType: 'Limit', limitPrice: 120 },
     { orderType: 'Market Protection' },
-    { limitPrice: 120, limitError: 'Market Protection % should be lesser or equal to 50.' },
+    { limitPrice: 120, limitError: WIDE },
   ],
   [{ orderType: 'Market Protection', limitError: 'old' }, { limitPrice: 50 }, { limitError: '' }],
   [{ orderType: 'Limit', limitError: NO_PRICE }, { limitPrice: 120 }, { limitError: '' }],
@@ -31,13 +32,7 @@ it.each<[string, LegScreen, number[], Fields[], string]>([
   ['a strategy without a strike list', 'prebuilt', [], [{}], ''],
   ['a custom order without one', 'custom', [], [{}], NO_STRIKE],
   ['no price', 'custom', listed, [{ orderType: 'Market Protection' }], NO_PRICE],
-  [
-    'a wide protection',
-    'custom',
-    listed,
-    [{ orderType: 'Market Protection', limitPrice: 120, limitError: 'wide' }],
-    '',
-  ],
+  ['a wide protection', 'custom', listed, [{ orderType: 'Market Protection', limitPrice: 120 }], WIDE],
   [
     'a template leg against an edited one',
     'prebuilt',

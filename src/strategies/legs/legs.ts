@@ -28,6 +28,10 @@ export const withIds = (
   { underlying, idOf }: LegContract,
 ): CustomOrderLeg[] => legs.map((leg) => ({ ...leg, instrumentId: idOf(legSymbol(underlying, leg)) }));
 
+/** As a protection 120 rupees are 120 %: it would sell at any price. */
+const isWide = ({ orderType, limitPrice }: CustomOrderLeg): boolean =>
+  orderType === 'Market Protection' && Number(limitPrice) > 50;
+
 /** A leg after an edit, with the messages that it then deserves. */
 export const updateCustomOrderLeg = (
   leg: CustomOrderLeg,
@@ -35,11 +39,10 @@ export const updateCustomOrderLeg = (
 ): CustomOrderLeg => {
   const edited = { ...leg, ...change };
   const limitPrice = (edited.orderType !== 'Market' && edited.limitPrice) || '';
-  const isWide = edited.orderType === 'Market Protection' && Number(limitPrice) > 50;
   return {
     ...edited,
     limitPrice,
-    limitError: isWide ? WIDE_PROTECTION : '',
+    limitError: isWide({ ...edited, limitPrice }) ? WIDE_PROTECTION : '',
     strikeError: edited.strike ? '' : NO_STRIKE,
   };
 };
@@ -91,6 +94,7 @@ export const validateCustomOrderLegs = (
   const { hasValidationError, updatedOrders } = check(legs, (leg) => ({
     ...(!isListed(leg) && { strikeError: NO_STRIKE }),
     ...(!leg.limitPrice && leg.orderType !== 'Market' && { limitError: NO_PRICE }),
+    ...(isWide(leg) && { limitError: WIDE_PROTECTION }),
   }));
   const hasOppositeLegs = legs.some((leg) => legs.some((other) => isOpposite(leg, other)));
   return { hasValidationError: hasValidationError || hasOppositeLegs, updatedOrders, hasOppositeLegs };

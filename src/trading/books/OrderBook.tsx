@@ -29,7 +29,7 @@ export const OrderBook = () => {
         onModify: (order) => {
           setEdited(order);
           setModifiedLimitPrice(String(order.limitPrice || ''));
-          setModifiedOrderType(order.type);
+          setModifiedOrderType('LIMIT');
           setIsEditModalOpen(true);
         },
         onCancel: handleCancelOrder,

@@ -5,7 +5,6 @@ import type { BrokerValue } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downloadSheet';
 import type { NormalizedTrade } from '../records';
-import { shownOrderTime } from './orderTime';
 
 /** Header to what stands below it, from the left. */
 type Columns<Row> = Record<string, (row: Row) => Cell>;
@@ -20,9 +19,8 @@ const price = (value: BrokerValue | undefined): Cell =>
 /** As text: a spreadsheet rounds long ids. */
 const id = (value: BrokerValue | undefined): Cell => value?.toString();
 
-const transactTime: Columns<ReportedOrder> = {
-  'Exchange Transact Time': ({ row }) => row.ExchangeTransactTime as Cell,
-};
+/** XTS and Kambala tell it. */
+const exchangeTime = ({ row }: ReportedOrder) => (row.ExchangeTransactTime ?? row.exch_tm) as Cell;
 
 const orderColumns = (orders: readonly ReportedOrder[]): Columns<ReportedOrder> => ({
   Symbol: (order) => order.brokerSymbol,
@@ -32,9 +30,9 @@ const orderColumns = (orders: readonly ReportedOrder[]): Columns<ReportedOrder> 
   'Remaining Quantity': (order) => order.unfilled,
   'Order Price': (order) => price(order.averagePrice),
   Status: (order) => order.status,
-  Date: shownOrderTime,
-  ...(orders.some(({ row }) => row.ExchangeTransactTime) && transactTime),
-  'Order ID': (order) => order.id,
+  Date: (order) => order.placedAt,
+  ...(orders.some(exchangeTime) && { 'Exchange Transact Time': exchangeTime }),
+  'Order ID': (order) => order.changeId,
   'Error Message': (order) => order.reason,
 });
 

@@ -41,7 +41,7 @@ it.each<[object, leg: string]>([
   expect(text ?? 'nothing').toBe(expected);
 });
 
-it.each<[id: string | number, sent: string | number]>([
+it.each<[id: string, sent: string | number]>([
   ['1100012345', 1100012345],
   ['1234567890123456', '1234567890123456'],
   ['0012', '0012'],

@@ -5,7 +5,7 @@ import { isOpen, type ReportedOrder, wasTakenBack } from '../../orderupdates/pag
 
 /** A paper order has no id yet while the account service has not answered. */
 export const canModify = ({ id, type, state }: ReportedOrder): boolean =>
-  id !== '' && type === 'LIMIT' && state === 'open';
+  id !== '' && /^(l|lmt|limit)$/i.test(type) && state === 'open';
 
 export const canCancel = (order: ReportedOrder): boolean => order.id !== '' && isOpen(order);
 
@@ -14,7 +14,7 @@ export const canRetry = (order: ReportedOrder): boolean => wasTakenBack(order) &
 /** What is left of the order; nothing when its side or its option is not known. */
 export const legOf = ({ tradingSymbol, side, unfilled }: ReportedOrder): OrderLeg | undefined => {
   const [, type, strike] = /^\S+ \d{2}[A-Z]{3}\d{4} (CE|PE) (\d+(?:\.\d+)?)$/.exec(tradingSymbol) ?? [];
-  if (!type) return undefined;
+  if (!type || !side) return undefined;
   return {
     tradingSymbol,
     strikePrice: Number(strike),
@@ -25,10 +25,8 @@ export const legOf = ({ tradingSymbol, side, unfilled }: ReportedOrder): OrderLe
 };
 
 /** Long ids stay text: as a number they would be rounded, and another order could be changed. */
-export const orderIdOf = (id: OrderId): OrderId => {
-  const text = String(id);
-  return text.length <= 15 && String(Number(text)) === text ? Number(text) : text;
-};
+export const orderIdOf = (id: string): OrderId =>
+  id.length <= 15 && String(Number(id)) === id ? Number(id) : id;
 
 /** What the dialog asks for: the whole order at another price or type. */
 export type OrderChange = Pick<ModifyOrderRequest, 'modifiedOrderType' | 'modifiedLimitPrice'>;

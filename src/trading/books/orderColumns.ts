@@ -8,13 +8,20 @@ import { exportOrders } from './exportRows';
 import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
 import { shownOrderTime } from './orderTime';
 
-const colours = {
-  open: 'info',
-  busy: 'warning',
-  filled: 'success',
-  cancelled: 'error',
-  rejected: 'error',
-} as const;
+const statusColours: Partial<Record<string, (mode: ThemeMode) => string>> = {
+  pendingnew: readable.info,
+  open: readable.info,
+  new: readable.info,
+  partiallyfilled: readable.warning,
+  filled: readable.success,
+  pendingreplace: readable.success,
+  replaced: readable.success,
+  complete: readable.success,
+  cancelled: readable.error,
+  rejected: readable.error,
+  cancel: readable.error,
+  reject: readable.error,
+};
 
 const exchangeTimeOf = ({ data }: { data?: ReportedOrder }) => data?.row.ExchangeTransactTime;
 
@@ -43,18 +50,20 @@ export const buildOrderBookColumns = (
     headerName: 'Status',
     field: 'status',
     minWidth: 130,
-    cellStyle: ({ data }) => ({ color: data?.state ? readable[colours[data.state]](mode) : 'inherit' }),
+    cellStyle: ({ value }) => ({
+      color: statusColours[String(value).toLowerCase()]?.(mode) ?? 'inherit',
+    }),
   },
   {
     ...timeColumn,
     headerName: 'Date',
     field: 'placedAt',
     initialSort: 'desc',
-    valueFormatter: ({ data }) => (data ? shownOrderTime(data) : ''),
-    filterValueGetter: ({ data }) => data && shownOrderTime(data),
+    valueFormatter: ({ data }) => (data ? shownOrderTime(data, broker) : ''),
+    filterValueGetter: ({ data }) => data && shownOrderTime(data, broker),
   },
   // XTS has short ids, and needs the room for one more column.
-  { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'id' },
+  { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'changeId' },
   { ...idColumn, headerName: 'Unique Id', field: 'tag' },
   {
     ...textColumn,

@@ -1,3 +1,4 @@
+import { BrokersAlias } from '../../model';
 import type { ReportedOrder } from '../../orderupdates/page';
 
 const indianTime = new Intl.DateTimeFormat('en-IN', {
@@ -11,6 +12,9 @@ const indianTime = new Intl.DateTimeFormat('en-IN', {
   hour12: true,
 });
 
-/** When an order was made, as its broker writes it, or else in India's time. */
-export const shownOrderTime = ({ placedAt }: ReportedOrder): string =>
-  typeof placedAt === 'number' ? indianTime.format(placedAt).replace(/\s/g, ' ') : placedAt;
+/** When an order was made, as its broker writes it; Greek and the paper account have no time of day to read. */
+export const shownOrderTime = ({ placedAt }: ReportedOrder, broker: BrokersAlias): string => {
+  if (!placedAt || (broker !== BrokersAlias.GREEK && broker !== BrokersAlias.PAPERTRADE)) return placedAt;
+  const date = new Date(broker === BrokersAlias.GREEK ? Number(placedAt) * 1000 : placedAt);
+  return Number.isNaN(date.getTime()) ? placedAt : indianTime.format(date).replace(/\s/g, ' ');
+};

@@ -1,12 +1,13 @@
 import { BrokersAlias } from '../../model';
-import type { BrokerRow } from '../../orderupdates';
-import { type FieldNames, normalizeRows } from '../../orderupdates/page';
+import type { BrokerRow, BrokerValue } from '../../orderupdates';
 import type { NormalizedTrade } from '../records';
 
 type TradeField = Exclude<keyof NormalizedTrade, 'Broker'>;
+/** Our name of a field to the broker's. */
+type FieldNames = Record<TradeField, string>;
 
 /** Several brokers have these names in common. */
-const commonFields: FieldNames<TradeField> = {
+const commonFields: FieldNames = {
   id: 'trade_id',
   symbol: 'tradingsymbol',
   quantity: 'quantity',
@@ -22,7 +23,7 @@ const commonFields: FieldNames<TradeField> = {
 };
 
 /** What each broker calls the fields of a trade. */
-const tradeBookFieldMapping: Record<BrokersAlias, FieldNames<TradeField>> = {
+const tradeBookFieldMapping: Record<BrokersAlias, FieldNames> = {
   [BrokersAlias.XTS]: {
     id: 'TradingSymbol',
     symbol: 'TradingSymbol',
@@ -124,12 +125,29 @@ const kambalaValues = (row: BrokerRow): Partial<NormalizedTrade> => {
   };
 };
 
-/** The trade book of a broker in our words, row by row. */
+/** Most brokers send the words. */
+const sides: Partial<Record<BrokersAlias, Partial<Record<BrokerValue, string>>>> = {
+  [BrokersAlias.GREEK]: { 1: 'BUY', 2: 'SELL' },
+  [BrokersAlias.KAMBALA]: { B: 'BUY', S: 'SELL' },
+};
+
+/** The trade book of a broker in our words, row by row. A field that a row lacks stays absent. */
 export const transformTradeBookData = (
   rows: readonly BrokerRow[],
   broker: BrokersAlias,
 ): NormalizedTrade[] => {
-  const trades: NormalizedTrade[] = normalizeRows(rows, broker, tradeBookFieldMapping);
-  if (broker !== BrokersAlias.KAMBALA) return trades;
-  return trades.map((trade, place) => ({ ...trade, ...kambalaValues(rows[place]!) }));
+  if (!tradeBookFieldMapping[broker]) {
+    console.error(`No field mapping found for broker: ${broker}`);
+    return [];
+  }
+  const names = Object.entries(tradeBookFieldMapping[broker]) as [TradeField, string][];
+  return rows.map((row) => {
+    const trade: NormalizedTrade = { Broker: broker };
+    for (const [field, name] of names) {
+      const value = row[name] as BrokerValue | null | undefined;
+      if (value !== undefined && value !== null) trade[field] = value;
+    }
+    if (trade.OrderSide) trade.OrderSide = sides[broker]?.[trade.OrderSide] ?? trade.OrderSide;
+    return broker === BrokersAlias.KAMBALA ? { ...trade, ...kambalaValues(row) } : trade;
+  });
 };

@@ -53,16 +53,15 @@ export const useOrderActions = () => {
       else buy({ ...order, exitQty: netQuantity });
     };
 
-    /** As the broker wants it named. */
-    const requestFor = (order: ReportedOrder) => {
-      const request = orderFormatOf(positionBroker.brokerName).changeOf(order);
-      return { ...request, appOrderID: orderIdOf(request.appOrderID) };
-    };
-
     const handleModifyOrderSubmit = async (order: ReportedOrder, change: OrderChange) => {
       if (!isPaper) {
-        const whole = { modifiedOrderQuantity: order.quantity, modifiedStopPrice: 0 };
-        const modifiedOrder = { ...requestFor(order), ...whole, ...change };
+        const modifiedOrder = {
+          ...orderFormatOf(positionBroker.brokerName).changeOf(order),
+          ...change,
+          appOrderID: orderIdOf(order.changeId),
+          modifiedOrderQuantity: order.quantity,
+          modifiedStopPrice: 0,
+        };
         await modify({ modifiedOrder, broker: positionBroker }).catch(sayWhy);
         return;
       }
@@ -74,7 +73,7 @@ export const useOrderActions = () => {
         {
           orderType: change.modifiedOrderType === 'LIMIT' ? 'Limit' : 'Market',
           limitPrice: change.modifiedLimitPrice,
-          order_id: Number(order.id),
+          order_id: Number(order.changeId),
           logContext: {
             strikePrice: leg.strikePrice,
             message: 'User Action Modify Order',
@@ -85,7 +84,7 @@ export const useOrderActions = () => {
     };
 
     const handleCancelOrder = async (order: ReportedOrder) => {
-      const { appOrderID } = requestFor(order);
+      const appOrderID = orderIdOf(order.changeId);
       try {
         await cancel({ appOrderID });
       } catch (failure) {

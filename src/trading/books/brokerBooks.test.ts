@@ -11,8 +11,13 @@ it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
   ['Greek', { order_status: 'Cancelled', qty: 130, pending_qty: 0 }, { unfilled: 130 }],
   ['Kambala', { trantype: 'S', prctyp: 'LMT' }, { side: 'SELL', type: 'LIMIT', unfilled: 0 }],
   ['Kambala', { qty: '150', fillshares: '75', prctyp: 'SL-LMT' }, { unfilled: 75, type: 'SL-LMT' }],
+  ['Kambala', { prctyp: 'LMT', rprc: '90' }, { stopPrice: 0 }],
+  ['Kambala', { prctyp: 'SL-LMT', rprc: '90', status: 'OPEN' }, { stopPrice: 90 }],
+  ['Kambala', { rprc: '90', status: 'TRIGGER_PENDING' }, { stopPrice: 90 }],
   ['Kambala', { cname: '', tsym: 'SENSEX2681380000PE' }, { brokerSymbol: 'SENSEX2681380000PE' }],
   ['AngleOne', { quantity: '130', filledshares: '65' }, { unfilled: 65 }],
+  ['Kotak', { trnsTp: 'BUY', prcTp: 'L' }, { side: 'BUY', type: 'L' }],
+  ['Zerodha', { quantity: 130, pending_quantity: 65, status: 'OPEN' }, { unfilled: 65, status: 'OPEN' }],
   ['PaperTrade', { instrument_token: '7', tag: null, status: 'New' }, { instrumentId: '7', state: 'open' }],
 ])('reads an order of %s: %o', (broker, row, order) => {
   expect(ordersIn([row], broker)[0]).toMatchObject(order);
@@ -42,6 +47,7 @@ it.each<[BrokersAlias, book: unknown, count: number]>([
   ['Kambala', [{}], 1],
   ['Upstox', { data: [{}, {}] }, 2],
   ['Upstox', { data: 'none' }, 0],
+  ['Zerodha', { data: [null, {}] }, 1],
   ['Zerodha', undefined, 0],
 ])('finds the rows of a book of %s: %o', (broker, book, count) => {
   expect(rowsOf(book, broker)).toHaveLength(count);

@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
+import { pause } from '../model';
+import { accountsOf, allAreLive, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
+import { openStreamPage } from './testing/streamPage';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+const LAG_MS = 1500;
+
+let sandbox: Sandbox;
+let closeDesktop: () => void;
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  closeDesktop = openPlainDesktop();
+  sandbox = await startSandbox();
+});
+afterEach(async () => {
+  closeDesktop();
+  await sandbox.stop();
+});
+
+/** Its orders, trades and events are on time. */
+const delayPositions = (client: TradingAccount) => {
+  const rows = () => [...client.positions.values()].map((position) => ({ ...position }));
+  const states = [{ time: 0, rows: rows() }];
+  client.on('trade', () => states.push({ time: Date.now(), rows: rows() }));
+  client.readPositions = () => states.findLast(({ time }) => time <= Date.now() - LAG_MS)!.rows;
+};
+
+test('a position stays as its fills have made it, whatever older positions its broker answers', async () => {
+  const clients = LIVE_KINDS.map((kind) => sandbox.exchange.open(kind));
+  const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
+  for (const client of clients) {
+    client.carry(contract, 130, 90);
+    delayPositions(client);
+  }
+  const page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
+  await allAreLive(sandbox, clients, page);
+  const held = () => clients.map((_, place) => page.holdings(place + 1)[contract.symbol] ?? 0);
+
+  for (const units of [65, -195, -65]) {
+    const side = units > 0 ? 'BUY' : 'SELL';
+    const order = { contract, side, quantity: Math.abs(units), limitPrice: 0, triggerPrice: 0 } as const;
+    for (const client of clients) client.place({ ...order, tag: 'PV' });
+    const truth = clients.map(({ broker }) => [broker, clients[0]!.holdings()[contract.symbol] ?? 0]);
+    // Upstox tells of no fills: there the page has to wait for the positions.
+    const shown = () => held().map((net, place) => [clients[place]!.broker, net]);
+    const isTold = ([broker]: unknown[]) => broker !== 'Upstox';
+    await vi.waitFor(() => expect(shown().filter(isTold)).toEqual(truth.filter(isTold)));
+    for (const due = Date.now() + 2 * LAG_MS; Date.now() < due; await pause(20))
+      expect(shown().filter(isTold)).toEqual(truth.filter(isTold));
+    await vi.waitFor(() => expect(shown()).toEqual(truth), 5000);
+  }
+  page.close();
+}, 60_000);

@@ -1,0 +1,55 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, type BrokersAlias, setting, userSettingsKey } from '../../model';
+import type { BrokerRow } from '../brokerRows';
+import { memoryOf } from '../duties/memory';
+import { positionsKey } from '../keys';
+import type { CachedPositions } from '../records';
+import { fetchBrokerPositions } from './fetchPositions';
+import { heldOptions } from './heldOptions';
+import { positionsFormats } from './table';
+
+/** For so long after a trade a broker may answer with positions that lack it. */
+export const LATE_MS = 10_000;
+
+/** By option; a row that is none of the program's stands for itself. */
+const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, BrokerRow[]> => {
+  const { rowsOf, withRows } = positionsFormats[broker];
+  const byOption = new Map<unknown, BrokerRow[]>();
+  for (const row of rowsOf(body) ?? []) {
+    const [held] = heldOptions(broker, withRows(undefined, [row]));
+    const option = held?.tradingSymbol ?? row;
+    byOption.set(option, [...(byOption.get(option) ?? []), row]);
+  }
+  return byOption;
+};
+
+const unitsTraded = (broker: BrokersAlias, rows: BrokerRow[] = []): number =>
+  heldOptions(broker, positionsFormats[broker].withRows(undefined, rows)).reduce(
+    (sum, { closedBuyQuantity, closedSellQuantity }) => sum + closedBuyQuantity + closedSellQuantity,
+    0,
+  );
+
+/** The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. */
+export const withNewerRows = (broker: BrokersAlias, known: unknown, answer: unknown): unknown => {
+  const answered = rowsByOption(broker, answer);
+  const newer = [...rowsByOption(broker, known)].filter(
+    ([option, rows]) => unitsTraded(broker, rows) > unitsTraded(broker, answered.get(option)),
+  );
+  if (newer.length === 0) return answer;
+  const rows = [...new Map([...answered, ...newer]).values()].flat();
+  return positionsFormats[broker].withRows(answer, rows);
+};
+
+/** An account's positions as its broker tells them, unless the page has heard of later trades. */
+export const fetchNewestPositions = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+): Promise<CachedPositions> => {
+  const askedAt = performance.now();
+  const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  const { data: answer } = await fetchBrokerPositions(account, isNetWise);
+  if (askedAt >= memoryOf(cache, account.id).tradedAt + LATE_MS) return { data: answer };
+  const known = cache.getQueryData(positionsKey(account.id))?.data;
+  const data = withNewerRows(account.brokerName, known, answer);
+  return data === answer ? { data } : { data, isBehind: true };
+};
