@@ -1,15 +1,16 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import {
+  type ContractExpirations,
   getNearestExpiryKey,
   type InstrumentData,
   storedInstrumentExpiry,
   storedInstrumentName,
 } from '../model';
 import {
-  getInstrumentData,
   getLocalStorageData,
   setLocalStorageData,
   useInstrumentStoreContext,
+  useInstruments,
 } from '../model/page';
 
 /**
@@ -18,11 +19,10 @@ import {
  */
 export const useInstrumentLists = (): InstrumentData | undefined => {
   const { setInstrumentName } = useInstrumentStoreContext();
-  const [lists, setLists] = useState<InstrumentData>();
+  const lists = useInstruments();
 
-  const takeOver = useEffectEvent((loaded: InstrumentData) => {
-    setLists(loaded);
-    const nearest = getNearestExpiryKey(loaded.indexContractExpirations);
+  const chooseFirst = useEffectEvent((contracts: ContractExpirations) => {
+    const nearest = getNearestExpiryKey(contracts);
     if (!nearest || getLocalStorageData(storedInstrumentName)) return;
     // In this order: the store looks the expiry up as soon as it has the name.
     setLocalStorageData(storedInstrumentExpiry, nearest.expiry);
@@ -30,13 +30,7 @@ export const useInstrumentLists = (): InstrumentData | undefined => {
     setInstrumentName(nearest.key);
   });
   useEffect(() => {
-    let isGone = false;
-    void getInstrumentData().then((loaded) => {
-      if (!isGone) takeOver(loaded);
-    });
-    return () => {
-      isGone = true;
-    };
-  }, []);
+    if (lists) chooseFirst(lists.indexContractExpirations);
+  }, [lists]);
   return lists;
 };

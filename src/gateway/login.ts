@@ -13,6 +13,7 @@ import {
   xtsMarketLogin,
 } from './brokers/xts';
 import { zerodhaSessionToken } from './brokers/zerodha';
+import { isUnanswered } from './loginCall';
 import {
   checkGreekLoginError,
   checkLoginError,
@@ -105,7 +106,8 @@ export const fetchInteractiveLogin = async (account: AccountToLogIn): Promise<Lo
 
   try {
     let market_data: LoginReply | undefined = {};
-    if (account.MarketUrl && handler.market && role === 'primary') {
+    // Exits do not wait for the price session that a starting page opens for itself.
+    if (account.MarketUrl && handler.market && role === 'primary' && !account.is_preload) {
       market_data = await handler.market(account);
       const refused = handler.check_error(market_data);
       if (refused) return refused;
@@ -120,7 +122,12 @@ export const fetchInteractiveLogin = async (account: AccountToLogIn): Promise<Lo
       }
     );
   } catch (failure) {
-    return { isError: true, message: reasonOf(failure), error: failure };
+    return {
+      isError: true,
+      message: reasonOf(failure),
+      error: failure,
+      isUnanswered: isUnanswered(failure),
+    };
   }
 };
 

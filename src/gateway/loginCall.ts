@@ -1,5 +1,7 @@
+import { catchErrors } from './brokerReplies';
 import type { AccountToLogIn } from './brokers/adapter';
 import { LOGIN_TIMEOUT } from './brokers/fields';
+import { HttpFailure } from './httpFailure';
 import type { HttpReply, HttpRequest } from './records';
 import { parseBody } from './replyBody';
 import { createProxyAgent, isSuccess, statusMessage } from './requestCore';
@@ -16,6 +18,12 @@ export class RefusedLogin extends Error {
     this.reply = reply.body ? parseBody(reply.body) : undefined;
   }
 }
+
+/** Whether no whole reply came to a login: the broker may have opened a session all the same. */
+export const isUnanswered = (failure: unknown): boolean => {
+  const { isError, statusCode, error } = catchErrors(failure);
+  return failure instanceof HttpFailure || (isError === true && !statusCode && !error);
+};
 
 /** For brokers whose login wants headers of its own. Such a call writes no log line. */
 export const postLogin = async <Reply>(

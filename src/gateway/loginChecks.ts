@@ -7,6 +7,7 @@ export type ReplyChecker = (reply: LoginReply | undefined) => LoginError | undef
 /** The fields in which the brokers give their reasons. */
 interface Refusal {
   isError?: boolean;
+  isUnanswered?: boolean;
   type?: string;
   status?: unknown;
   result?: { message?: string };
@@ -26,7 +27,7 @@ const checker =
     const isSession = typeof reply === 'object' && !reply.isError && !isRefusal(reply);
     if (isSession) return undefined;
     const message = String(reasons(reply).find(Boolean) ?? 'An error occurred');
-    return { isError: true, message, error: reply };
+    return { isError: true, message, error: reply, isUnanswered: reply.isUnanswered };
   };
 
 export const checkLoginError = checker(

@@ -15,6 +15,8 @@ export interface LoginError {
   message: string;
   /** The broker's reply or the failure as it came. */
   error?: unknown;
+  /** No whole reply came: the broker may have opened a session all the same, and ended the one of before. */
+  isUnanswered?: boolean;
 }
 
 /** An order in words that every broker's adapter understands. */

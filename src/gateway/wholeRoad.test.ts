@@ -13,7 +13,7 @@ import { brokerRequests } from './brokerRequests';
 import { change, limitOrder } from './brokers/testing/wire';
 import type { GatewayRequests } from './channels';
 import { fetchClient } from './fetchClient';
-import type { ApiReply, LoginResult, OrderRequest } from './records';
+import type { ApiReply, LoginError, LoginResult, OrderRequest } from './records';
 import { callAPI } from './requestCore';
 import { connectGateway } from './surroundings';
 
@@ -198,6 +198,7 @@ describe.each(roads)('$road', ({ connect, ask }) => {
       expect(failure.statusCode).toBe(kind === 'refuse' ? 500 : undefined);
       const failed = await ask('fetchInteractiveLogin', login);
       expect(failed).toMatchObject({ isError: true, message: expect.stringMatching(/./) });
+      if (broker !== 'Upstox') expect((failed as LoginError).isUnanswered).toBe(kind !== 'refuse');
       repair();
     }
 

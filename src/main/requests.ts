@@ -6,6 +6,7 @@ import type { RequestChannels } from '../shell/channels';
 import type { Platform } from '../shell/platform';
 import { openBrokerLoginWindow } from './brokerLogin';
 import { attemptSyncTime, fetchServerTime, getSystemPrivileges, openTimeSettings } from './clock';
+import { keepInstrumentFile, keptInstrumentFile } from './instrumentFiles';
 import { registerGroup } from './registerGroup';
 import { deleteCred, getCred, writeCred } from './savedLogins';
 import { checkWebAddress } from './webAddress';
@@ -83,6 +84,7 @@ const desktopUtils = (platform: Platform) =>
     platform.handle('get-pavona-saved', getCred);
     platform.handle('delete-pavona-saved', (_, email) => deleteCred(email));
     platform.handle('fetchJson', (_, address) => fetchJson(address));
+    answer(platform, { keepInstrumentFile, keptInstrumentFile });
   });
 
 /** Content of an instrument file. Our credentials go to the host that keeps those files, and nowhere else. */

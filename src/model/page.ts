@@ -18,8 +18,11 @@ export {
   NOTICE_STORED_EVENT,
   saveErrorNotification,
 } from './history/noticeHistory';
+export { useInstruments } from './instruments/followInstruments';
 export { getInstrumentData, loadedInstruments } from './instruments/instrumentFiles';
 export { getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
+export { onNewInstruments } from './instruments/instrumentNews';
+export { type FileKeeper, keepFilesWith } from './instruments/keptFiles';
 export {
   type ExpiryFilters,
   isLegacyExpiryFilterKey,

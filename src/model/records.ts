@@ -362,7 +362,7 @@ export interface BrokerAccount {
   totp_secret?: string;
   /** An XTS access token that a one-time code has earned. */
   accessToken?: string;
-  /** AngelOne: the kept session is renewed, without password and code. */
+  /** A page starts: it opens its price session by itself, and AngelOne's session is renewed without a code. */
   is_preload?: boolean;
   request_token?: string;
   checksum?: string;

@@ -9,6 +9,7 @@ import {
   userSettingsKey,
 } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
+import { useSessionWatch } from './sessionWatch';
 import { useAngleOneInteractive } from './streams/angelOne';
 import { useGreekInteractive } from './streams/greek';
 import { useKambalaSocket, useKambalaSubscription } from './streams/kambala';
@@ -81,5 +82,7 @@ interface SubscriptionProps {
   useStream: OrderStream | undefined;
 }
 
-const BrokerSubscriptionComponent = ({ broker, useStream }: SubscriptionProps): ReactNode =>
-  useStream?.(broker) ?? null;
+const BrokerSubscriptionComponent = ({ broker, useStream }: SubscriptionProps): ReactNode => {
+  useSessionWatch(broker);
+  return useStream?.(broker) ?? null;
+};

@@ -51,6 +51,10 @@ export interface ShellRequests {
 
   /** Content of an instrument file. */
   fetchJson: (address: string) => unknown;
+  /** Keeps a good instrument file, packed, for the starts to come. */
+  keepInstrumentFile: (address: string, content: string) => void;
+  /** Null when none is kept. */
+  keptInstrumentFile: (address: string) => string | null;
 }
 
 export interface ShellMessages {

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { demoUsers, type Sandbox } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
 import { storedAccessToken } from '../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, getStoredValue, getUserData, setLocalStorageData } from '../../model/page';
 import { storedAtmEntryRules } from '../../rules';
 import { askAccountService } from '../../shell/account/page';
 import { App } from './App';
@@ -27,6 +27,7 @@ afterAll(() => sandbox.stop());
 
 afterEach(() => {
   cleanup();
+  vi.unstubAllGlobals();
   clearAllLocalStorageData();
   sandbox.faults.clear();
 });
@@ -72,6 +73,7 @@ it('forgets a user whom the service refuses', async () => {
   open('/dashboard');
   await endsOn('/login');
   expect(getStoredValue(storedAtmEntryRules)).toBeNull();
+  expect(await screen.findByText(/sign-in has ended, and with it the stop losses/)).toBeTruthy();
 });
 
 it.each(['refuse', 'garbage', 'dropRequest'] as const)(
@@ -97,8 +99,21 @@ it('signs in again at the user’s wish, without the former rules', async () => 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await signIn();
   sandbox.faults.set('pavona', { kind: 'refuse', on: 'preload', status: 503 });
+  const reload = vi.fn();
+  vi.stubGlobal('location', { ...location, reload });
   open('/dashboard');
   await userEvent.click(await screen.findByRole('button', { name: 'Sign in again' }));
-  await endsOn('/login');
+  expect(reload).toHaveBeenCalledOnce();
+  expect(getUserData().access_token).toBe('');
   expect(getStoredValue(storedAtmEntryRules)).toBeNull();
 });
+
+it('says that stop losses cannot act while the start takes long, and goes on by itself', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await signIn();
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'upsert-multiple', times: 3, status: 502 });
+  sandbox.faults.set('xts', { kind: 'late', on: 'user/session', times: 1, delay: 6000 });
+  open('/dashboard');
+  expect(await screen.findByText(/Stop losses and limits cannot act/, {}, { timeout: 5000 })).toBeTruthy();
+  expect(await screen.findByRole('button', { name: 'Settings' }, { timeout: 20_000 })).toBeTruthy();
+}, 30_000);

@@ -10,6 +10,7 @@ import {
   setupMtmPersistenceInterval,
 } from '../../model/page';
 import { inDesktop, ipcBridge } from '../../shell/bridge/page';
+import { showNoticesOfLastPage } from '../../ui/page';
 import { useLoading } from '../overlays';
 import { keepReferralCode } from '../referralCode';
 import { AppRoutes } from './AppRoutes';
@@ -18,15 +19,17 @@ import { FloatingCommunityButton } from './footer/FloatingCommunityButton';
 import { Footer } from './footer/Footer';
 import { FullPageMessage } from './guards/FullPageMessage';
 import { TimeSyncGateManager } from './guards/TimeSyncGate';
+import { ModeNotice } from './ModeNotice';
 import { becomeOnlyPage } from './onlyPage';
 import { DownloadProgressModal } from './pushes/DownloadProgressModal';
-import { ServiceUnreachable } from './ServiceUnreachable';
+import { ServiceUnreachable, SlowStart } from './ServiceUnreachable';
 import { FamilyActions } from './screens';
 import { forgetUser, loadAccount, type StartupOutcome } from './startupLoad';
 import { AppNav } from './topBar/AppNav';
 
 const queryClient = createQueryCache();
 
+const SLOW_AFTER_MS = 4000;
 const ELSEWHERE_AFTER_MS = 1000;
 
 const openElsewhere = (
@@ -44,15 +47,24 @@ const ACCOUNT_PAGES = ['/login', '/register', '/forget-password', '/verify', '/'
 
 export const App = () => {
   const { pathname } = useLocation();
-  const [startup, setStartup] = useState<'loading' | 'elsewhere' | StartupOutcome>('loading');
+  const [startup, setStartup] = useState<'loading' | 'slow' | 'elsewhere' | StartupOutcome>('loading');
   const [resetKey, setResetKey] = useState(0);
   const { appendLoading, removeLoading } = useLoading();
   const { access_token } = getUserData();
 
-  const load = async () => {
-    const outcome = await loadAccount(queryClient);
+  const uncover = () => {
     ipcBridge()?.send('removeLoading');
     removeLoading();
+  };
+
+  const load = async () => {
+    const late = setTimeout(() => {
+      uncover();
+      setStartup((present) => (present === 'loading' ? 'slow' : present));
+    }, SLOW_AFTER_MS);
+    const outcome = await loadAccount(queryClient);
+    clearTimeout(late);
+    uncover();
     setStartup(outcome);
   };
 
@@ -82,13 +94,23 @@ export const App = () => {
     };
   });
   useEffect(() => start(), []);
+  useEffect(() => {
+    if (startup === 'signedOut') showNoticesOfLastPage();
+  }, [startup]);
 
   if (startup === 'loading') return null;
   if (startup === 'elsewhere') return openElsewhere;
+  if (startup === 'slow')
+    return (
+      <QueryClientProvider client={queryClient}>
+        <SlowStart />
+      </QueryClientProvider>
+    );
   if (startup === 'unreachable') {
     const signInAgain = () => {
       forgetUser(queryClient);
-      setStartup('signedOut');
+      // With the page ends a retry that is under way and would bring the user back.
+      location.reload();
     };
     return (
       <QueryClientProvider client={queryClient}>
@@ -106,6 +128,7 @@ export const App = () => {
           {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
           <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
           <Suspense>{access_token && <FamilyActions />}</Suspense>
+          <ModeNotice />
           {inDesktop() && (
             <>
               <DownloadProgressModal preloadAPI={runStartupPreload} />

@@ -1,10 +1,11 @@
 import CloudOff from '@mui/icons-material/CloudOff';
+import HourglassTop from '@mui/icons-material/HourglassTop';
 import Button from '@mui/material/Button';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { ErrorBoundary } from './guards/ErrorBoundary';
 import { FullPageMessage } from './guards/FullPageMessage';
 
-const RETRY_EVERY_MS = 5000;
+const RETRY_AFTER_MS = 5000;
 
 interface ServiceUnreachableProps {
   onRetry: () => Promise<void>;
@@ -22,13 +23,12 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
     await onRetry();
     setIsRetrying(false);
   };
-  const retryByItself = useEffectEvent(() => {
-    if (!isRetrying) void retry();
-  });
+  const retryByItself = useEffectEvent(() => void retry());
   useEffect(() => {
-    const timer = setInterval(() => retryByItself(), RETRY_EVERY_MS);
-    return () => clearInterval(timer);
-  }, []);
+    if (isRetrying) return;
+    const timer = setTimeout(() => retryByItself(), RETRY_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isRetrying]);
   return (
     <ErrorBoundary>
       <FullPageMessage
@@ -36,7 +36,7 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
         title="The account service cannot be reached"
         text="Stop losses and limits cannot act until it answers; it is asked every few seconds. Your sign-in and your rules are still here. Signing in again deletes the rules, stop losses and targets that are stored on this computer."
       >
-        <Button variant="outlined" disabled={isRetrying} onClick={onSignInAgain}>
+        <Button variant="outlined" onClick={onSignInAgain}>
           Sign in again
         </Button>
         <Button variant="contained" autoFocus loading={isRetrying} onClick={retry}>
@@ -46,3 +46,14 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
     </ErrorBoundary>
   );
 };
+
+/** For a start that takes long: the former sessions may have ended, and the new ones are not there yet. */
+export const SlowStart = () => (
+  <ErrorBoundary>
+    <FullPageMessage
+      mark={<HourglassTop fontSize="inherit" />}
+      title="Your accounts are being opened"
+      text="Stop losses and limits cannot act until the account service and your brokers have answered."
+    />
+  </ErrorBoundary>
+);

@@ -1,7 +1,13 @@
+import { pause } from '../../model';
 import { getInstrumentData } from '../../model/page';
+import { ipcBridge } from '../../shell/bridge/page';
 import { startLogService } from '../../shell/logging/page';
 import { usePercentageLoading } from '../overlays';
+import { keepInstrumentFiles } from './keepInstrumentFiles';
 import { keepEarlyLink } from './pushes/earlyLink';
+
+/** The page beneath may have to tell that stop losses cannot act. */
+const LONGEST_COVER_MS = 8000;
 
 /**
  * Starts the main page. The instrument files take longest, so they are on their way before the screens' code is
@@ -12,7 +18,9 @@ export const rendererEntry = async (): Promise<void> => {
   keepEarlyLink();
   const { appendLoading, removeLoading, setPercent } = usePercentageLoading();
   appendLoading();
-  void getInstrumentData(setPercent).finally(removeLoading);
+  const bridge = ipcBridge();
+  if (bridge) keepInstrumentFiles(bridge);
+  void Promise.race([getInstrumentData(setPercent), pause(LONGEST_COVER_MS)]).finally(removeLoading);
   const { mountApp } = await import('./mountApp');
   mountApp();
 };

@@ -82,11 +82,7 @@ it('logs in the copying accounts that need nobody for it', () => {
   const servers = ['XTS-Morvel', 'AngleOne', 'Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang', 'Kotak'];
   const accounts = servers.map((brokerServer) => ({ brokerServer, copyTradeStatus: 1 }) as BrokerAccount);
   const alone = { brokerServer: 'XTS-Morvel', copyTradeStatus: 0 } as BrokerAccount;
-  expect(accountsToLogIn([alone, ...accounts])).toEqual([
-    accounts[0],
-    { ...accounts[1], is_preload: true },
-    accounts[6],
-  ]);
+  expect(accountsToLogIn([alone, ...accounts])).toEqual([accounts[0], accounts[1], accounts[6]]);
 });
 
 it.each([

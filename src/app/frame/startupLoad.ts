@@ -14,15 +14,19 @@ import { clearAllLocalStorageData, getUserData } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import type { AccountBootstrapData } from '../../model/user/records';
 import { userPreloadData } from '../../shell/account/page';
+import { tellAfterReload } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 
 /**
  * - signedOut: there is no token, or the service refused it; the machine keeps nothing of the former user.
- * - unreachable: nobody knows whose accounts these are; all that is stored stays.
+ * - unreachable: the accounts or their sessions are not known yet; all that is stored stays, and it is tried again.
  * - seeded: the account is in the cache.
  * - restored: and so are the sessions at its brokers.
  */
 export type StartupOutcome = 'signedOut' | 'unreachable' | 'seeded' | 'restored';
+
+const SIGNED_OUT =
+  'Your sign-in has ended, and with it the stop losses, targets and rules of this computer. Your positions stay open';
 
 /** Loads the signed-in user's account into the cache. Never rejects. */
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
@@ -41,6 +45,7 @@ export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> =
     console.error('Preload API failed', failure);
     if (!isRefusal(failure)) return 'unreachable';
     forgetUser(cache);
+    tellAfterReload(SIGNED_OUT, { variant: 'error', persist: true });
     return 'signedOut';
   }
 };
@@ -53,7 +58,7 @@ export const forgetUser = (cache: QueryClient): void => {
 
 const ASK_AGAIN_MS = 2000;
 
-/** To forget a user deletes his stop losses, and a refusal may come from whatever stands before the service. */
+/** A refusal may come from whatever stands before the service, and to forget a user deletes his stop losses. */
 const askTwice = <Reply>(ask: () => Promise<Reply>): Promise<Reply> =>
   ask().catch(async (failure) => {
     if (!isRefusal(failure)) throw failure;
@@ -78,7 +83,7 @@ const restoreSessions = async (
   try {
     for (const { id, sl, target } of received) cache.setQueryData(accountSlTargetKey(id), { sl, target });
     const { success, isError } = await createMultipleBrokerCredentials(accountsToLogIn(received));
-    // The sessions of before have ended, and nobody has the new ones.
+    // Those of before have ended, and the account service does not have the new ones yet.
     if (isError) return 'unreachable';
     const accounts = success?.length ? success : [...received];
     const primary = primaryOf(accounts)!;
@@ -94,8 +99,6 @@ const restoreSessions = async (
 /** Their sessions begin on the broker's own page or with a one-time code, so only the user can open them. */
 const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
 
-/** The copying accounts that log in by themselves; AngelOne's continue the session that they have. */
+/** The copying accounts that log in by themselves. */
 export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
-  accounts
-    .filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer))
-    .map((account) => (account.brokerServer === 'AngleOne' ? { ...account, is_preload: true } : account));
+  accounts.filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer));

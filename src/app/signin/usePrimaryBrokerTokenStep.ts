@@ -1,13 +1,27 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import {
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   useRefreshPrimaryBroker,
 } from '../../execution/page';
-import { type BrokerAccount, brokerAccountsKey } from '../../model';
+import { type BrokerAccount, brokerAccountsKey, pause } from '../../model';
 import { accountsToLogIn } from '../frame/startupLoad';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
+
+const SAVE_AGAIN_MS = 5000;
+
+/** The new sessions have ended those of before, so the login waits until the account service has them. */
+const openSessions = async (accounts: BrokerAccount[]): Promise<BrokerAccount[]> => {
+  const restored = await createMultipleBrokerCredentials(accounts);
+  if (!restored.isError) return restored.success;
+  enqueueSnackbar('The account service has not saved the new sessions. It is asked again', {
+    variant: 'error',
+  });
+  await pause(SAVE_AGAIN_MS);
+  return openSessions(accounts);
+};
 
 /** Opens the sessions at the brokers that a login needs. */
 export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) => {
@@ -19,8 +33,8 @@ export const usePrimaryBrokerTokenStep = (leaveFor: (address: string) => void) =
   const logInCopyingAccounts = async (accounts: BrokerAccount[]) => {
     const able = accountsToLogIn(accounts).filter(({ brokerServer }) => brokerServer !== 'AngleOne');
     // An account that cannot log in keeps the session that it has.
-    const restored = await createMultipleBrokerCredentials(able);
-    const current = restored.success?.length ? restored.success : accounts;
+    const restored = await openSessions(able);
+    const current = restored.length > 0 ? restored : accounts;
     refreshPrimaryBroker(current);
     cache.setQueryData(brokerAccountsKey, { data: current });
   };

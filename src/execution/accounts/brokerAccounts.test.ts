@@ -143,11 +143,31 @@ describe('logging accounts in', () => {
     expect(invoke).toHaveBeenCalledOnce();
 
     invoke.mockResolvedValueOnce(session).mockRejectedValue(new Error('offline'));
-    expect(await createMultipleBrokerCredentials([account(1)])).toEqual({
+    vi.useFakeTimers();
+    const restored = createMultipleBrokerCredentials([account(1)]);
+    await vi.runAllTimersAsync();
+    expect(await restored).toEqual({
       isError: true,
       message: 'Parallel verification failed',
       error: 'offline',
     });
+    vi.useRealTimers();
+
+    invoke.mockReset().mockResolvedValue({ data: { data: [account(1)] } });
+    expect(await createMultipleBrokerCredentials([account(1)])).toMatchObject({ success: [account(1)] });
+    expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['createMultipleUserBroker']);
+  });
+
+  it('asks a broker that has not answered once more, and no other', async () => {
+    const answers = [{ isError: true, message: 'No answer within 10 s', isUnanswered: true }, session];
+    invoke.mockImplementation(async (channel: string, call: BrokerAccount) => {
+      if (channel === 'createMultipleUserBroker') return { data: { data: [account(5), account(6)] } };
+      return call.id === 5 ? answers.shift() : session;
+    });
+    await createMultipleBrokerCredentials([account(5), account(6)]);
+    const asked = invoke.mock.calls.slice(0, -1).map(([, { id }]) => id);
+    expect(asked).toEqual([5, 6, 5]);
+    expect(invoke.mock.lastCall?.[1].reqPayload.raw_datas).toHaveLength(2);
   });
 
   it('answers the refused login of a new account and saves nothing', async () => {

@@ -115,15 +115,22 @@ type RestoredSessions =
   | { isError: true; message: string; error: string; success?: undefined };
 
 /**
+ * The sessions, by account, that brokers have opened and the account service does not have yet. They have ended
+ * those of before, so they are saved, however late, and no further login is asked for.
+ */
+const unsavedSessions = new Map<number, LoginResult>();
+
+/**
  * Logs accounts in at their brokers, all at once, and saves the new sessions together. An account that cannot
- * log in stops no other. `success` is the whole list of accounts after the save. Never rejects.
+ * log in stops no other. `success` is the whole list of accounts after the save. After a failed save the next call
+ * saves and does not log in again. Never rejects.
  */
 export const createMultipleBrokerCredentials = async (
   accounts: readonly BrokerAccount[],
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
-  const results = await Promise.all(accounts.map(logInClearly));
+  const results = await Promise.all(accounts.map(openSession));
   for (const [index, data] of accounts.entries()) {
     const login = results[index]!;
     if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });
@@ -131,30 +138,36 @@ export const createMultipleBrokerCredentials = async (
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {
-    const reply = await saveLogins(logins);
-    return { isError: false, success: reply?.data ?? [], failed };
+    const saved = await saveLogins(logins);
+    for (const { data } of logins) unsavedSessions.delete(data.id);
+    return { isError: false, success: saved, failed };
   } catch (failure) {
     return { isError: true, message: 'Parallel verification failed', error: reasonOf(failure) };
   }
 };
 
-/** A login without an answer may have ended the session of before all the same: only a second one tells. */
-const logInClearly = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
-  const logIn = () => askBroker('fetchInteractiveLogin', account).catch(failedLogin);
-  const login = await logIn();
-  return hasFailed(login) && /no answer|failed to fetch|socket|ECONN/i.test(login.message) ? logIn() : login;
+const openSession = async (account: BrokerAccount): Promise<LoginResult | LoginError> => {
+  const unsaved = unsavedSessions.get(account.id);
+  if (unsaved) return unsaved;
+  const logIn = () => askBroker('fetchInteractiveLogin', { ...account, is_preload: true }).catch(failedLogin);
+  const first = await logIn();
+  // The session of before may have ended with it: only an answer tells which one counts.
+  const login = hasFailed(first) && first.isUnanswered ? await logIn() : first;
+  if (!hasFailed(login)) unsavedSessions.set(account.id, login);
+  return login;
 };
 
-const SAVE_TRIES = 5;
+const SAVE_TRIES = 3;
 const SAVE_AGAIN_MS = 1000;
 
-/** The login has ended the sessions of before: with those that are saved no order would leave, and no book be read. */
-const saveLogins = async (logins: AccountLogin[], tries = SAVE_TRIES): Promise<AccountListReply> => {
+const saveLogins = async (logins: AccountLogin[], tries = SAVE_TRIES): Promise<BrokerAccount[]> => {
   try {
-    return await askAccountService('createMultipleUserBroker', {
+    const reply = await askAccountService('createMultipleUserBroker', {
       reqPayload: { raw_datas: logins },
       authToken: authToken(),
     });
+    if (reply?.data) return reply.data;
+    throw new Error(reply?.message ?? 'The account service has answered without a list of accounts.');
   } catch (failure) {
     if (tries <= 1) throw failure;
     await pause(SAVE_AGAIN_MS);

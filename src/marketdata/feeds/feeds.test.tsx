@@ -216,6 +216,19 @@ test.each([
   await vi.waitFor(() => expect(page.text()).toBe(''));
 });
 
+test('an XTS account without market keys is told which are missing, until it has them', async () => {
+  const account = sandbox.brokerAccount(sandbox.exchange.open('xts'));
+  page = openFeedPage(sandbox, { ...account, MarketApiKey: '', MarketSecretKey: '' });
+  await vi.waitFor(() =>
+    expect(page.text()).toMatch(/no prices.* Missing in the account: Market Api Key, Market Secret Key$/),
+  );
+  page.stores.instruments.setPrimaryBroker(account);
+  await vi.waitFor(() => {
+    sandbox.market.step();
+    expect(page.text()).toBe('');
+  });
+});
+
 test('on the desktop the main process holds the XTS socket, and the page tells of its end', async () => {
   const leaveDesktop = openDesktop();
   await openChain('xts');

@@ -1,4 +1,6 @@
-const TIME_LIMIT = 10_000;
+import { createPatience } from '../line/patience';
+
+const patiently = createPatience();
 
 interface AuthorizeReply {
   data?: { authorizedRedirectUri?: string; authorized_redirect_uri?: string };
@@ -7,10 +9,8 @@ interface AuthorizeReply {
 /** Asks Upstox for the address of a socket, which is good for one connection. */
 export const authorizeUpstox = async (url: string, token: string): Promise<string | undefined> => {
   try {
-    const reply = await fetch(url, {
-      headers: { 'Content-type': 'application/json', Authorization: `Bearer ${token}` },
-      signal: AbortSignal.timeout(TIME_LIMIT),
-    });
+    const headers = { 'Content-type': 'application/json', Authorization: `Bearer ${token}` };
+    const reply = await patiently((limit) => fetch(url, { headers, signal: AbortSignal.timeout(limit) }));
     if (!reply.ok) throw new Error(`Status ${reply.status}`);
     const { data } = (await reply.json()) as AuthorizeReply;
     const address = data?.authorizedRedirectUri || data?.authorized_redirect_uri;

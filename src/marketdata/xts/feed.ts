@@ -12,7 +12,7 @@ import { useTickRoutine } from '../ticks';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
 import { forgetUnsent } from '../unsentQuotes';
 import { connectByMainProcess, connectByPage, type XtsFeedListener } from './connections';
-import { isRefusal, useXtsAuth } from './session';
+import { isRefusal, missingMarketKeys, useXtsAuth } from './session';
 import { useSubscribeInstrumentMultiple } from './subscriptions';
 
 const RESUBSCRIBE_DELAY = 500;
@@ -44,6 +44,10 @@ export const useXtsSubscription = (): void => {
   useEffect(() => {
     if (trouble) watch[trouble]();
   }, [watch, trouble]);
+  const missing = missingMarketKeys(primaryBroker).join(', ');
+  useEffect(() => {
+    if (missing) watch.ended(`no prices, stop losses cannot act. Missing in the account: ${missing}`);
+  }, [watch, missing]);
   // The session may have ended with the line.
   useEffect(() => onRenewal(() => void loginAgain()), [loginAgain]);
 

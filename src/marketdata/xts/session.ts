@@ -9,6 +9,7 @@ import {
 } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { subscriptionLimitKey, xtsMarketLoginKey } from '../keys';
+import { createPatience } from '../line/patience';
 import type { XtsMarketLoginReply } from '../records';
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { heldInstruments } from '../unsentQuotes';
@@ -16,9 +17,7 @@ import { loginAtXts, type XtsMarketAccess } from './marketApi';
 
 const SESSION_FRESH_FOR = 3_600_000;
 const LOGIN_AGAIN_MS = 5000;
-const LOGIN_PATIENCE_MS = 10_000;
-const LONGEST_PATIENCE_MS = 40_000;
-let patience = LOGIN_PATIENCE_MS;
+const patiently = createPatience();
 
 /**
  * The market session of an XTS primary account. It has nothing to do with the tokens of the broker login, and
@@ -62,21 +61,28 @@ export const isRefusal = (failure: unknown): boolean => {
 const strikesOf = (strikes: ReadonlyMap<string, InstrumentId>, held: InstrumentId[]) =>
   new Map([...strikes].filter(([, id]) => held.includes(id)));
 
-const isXtsMarketAccount = ({ brokerName, MarketUrl, MarketApiKey, MarketSecretKey }: BrokerAccount) =>
-  brokerName === BrokersAlias.XTS && Boolean(MarketUrl && MarketApiKey && MarketSecretKey);
+/** What an account must bring for a market session, under the names in its form. */
+const marketKeys = {
+  MarketUrl: 'Market API Url',
+  MarketApiKey: 'Market Api Key',
+  MarketSecretKey: 'Market Secret Key',
+} as const;
+
+export const missingMarketKeys = (account: BrokerAccount): string[] =>
+  (Object.keys(marketKeys) as (keyof typeof marketKeys)[])
+    .filter((name) => !account[name])
+    .map((name) => marketKeys[name]);
+
+const isXtsMarketAccount = (account: BrokerAccount): boolean =>
+  account.brokerName === BrokersAlias.XTS && missingMarketKeys(account).length === 0;
 
 const loginXtsMarketApi = async (
   { MarketUrl = '', MarketApiKey = '', MarketSecretKey = '' }: BrokerAccount,
   forgetSubscriptions: () => void,
 ): Promise<{ data: XtsMarketLoginReply }> => {
-  // A slow server never gets to answer one who gives up each time just before it does.
-  const reply = await within(patience, loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey)).catch(
-    (failure) => {
-      patience = Math.min(2 * patience, LONGEST_PATIENCE_MS);
-      throw failure;
-    },
+  const reply = await patiently((limit) =>
+    within(limit, loginAtXts(MarketUrl, MarketApiKey, MarketSecretKey)),
   );
-  patience = LOGIN_PATIENCE_MS;
   if (!reply.data.result?.token) throw new Error('The XTS server has answered without a session.');
   forgetSubscriptions();
   return reply;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DeploymentSettings } from '../deployment';
 import type { GreekInstrument } from '../records';
 import { greekFormat } from './instrumentList';
@@ -71,42 +71,67 @@ it.each([
   ['truncated', JSON.stringify([option(1), option(2)]).slice(0, -20)],
   ['no JSON', '<html>Sign in</html>'],
   ['no list', '{"error":"busy"}'],
-])('goes on with the built-in contracts when a file is %s, and tries again later', async (_, content) => {
-  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const whole = files['greek_filtered_data.json'] as string;
-  files['greek_filtered_data.json'] = content;
-  const data = await instruments.getInstrumentData();
-  expect(data.greekInstruments.rows).toEqual([]);
-  expect(data.indexContractExpirations.SENSEX?.length).toBeGreaterThan(0);
-  expect(log).toHaveBeenCalledWith('Failed to fetch instrument data:', expect.any(Error));
-  expect(String(log.mock.calls[0]?.[1])).toContain('greek_filtered_data.json');
+])(
+  'goes without a file that is %s, keeps the other brokers’ lists whole, and asks again',
+  async (_, content) => {
+    vi.useFakeTimers();
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const whole = files['greek_filtered_data.json'] as string;
+    files['kambala_filtered_data.json'] = whole;
+    files['greek_filtered_data.json'] = content;
+    const data = await instruments.getInstrumentData();
+    expect(data.greekInstruments.rows).toEqual([]);
+    expect(data.kambalaInstruments.rows).toHaveLength(2);
+    expect(data.indexContractExpirations).toEqual(contracts);
+    expect(log).toHaveBeenCalledWith('Failed to fetch instrument data:', expect.any(Error));
+    expect(String(log.mock.calls[0]?.[1])).toContain('greek_filtered_data.json');
 
-  files['greek_filtered_data.json'] = whole;
-  expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
-});
+    const hear = vi.fn();
+    (await import('./instrumentNews')).onNewInstruments(hear);
+    files['greek_filtered_data.json'] = whole;
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(hear).toHaveBeenCalledOnce();
+    expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
+    const asked = requests.mock.calls.length;
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(requests).toHaveBeenCalledTimes(asked);
+  },
+);
 
-it('gives up on a silent server, and the next time sooner', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.useFakeTimers();
-  const answer = globalThis.fetch;
-  vi.stubGlobal(
-    'fetch',
-    (_: string, { signal }: RequestInit) =>
-      new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason))),
-  );
-  const first = instruments.getInstrumentData();
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect((await first).greekInstruments.rows).toEqual([]);
-  expect(String(vi.mocked(console.error).mock.calls[0]?.[1])).toContain('It did not come within 20 s');
+describe('the last good files', () => {
+  const kept = new Map<string, Blob>();
+  const address = 'https://files.test/lists/greek_filtered_data.json';
+  const silent = (_: string, { signal }: RequestInit) =>
+    new Promise((_answer, fail) => signal?.addEventListener('abort', () => fail(signal.reason)));
 
-  const second = instruments.getInstrumentData();
-  await vi.advanceTimersByTimeAsync(3000);
-  expect((await second).greekInstruments.rows).toEqual([]);
-  await vi.advanceTimersByTimeAsync(17_000);
-  vi.useRealTimers();
+  beforeEach(async () => {
+    kept.clear();
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { keepFilesWith } = await import('./keptFiles');
+    keepFilesWith({ read: async (name) => kept.get(name), keep: async (name, file) => kept.set(name, file) });
+  });
 
-  vi.stubGlobal('fetch', answer);
-  expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
+  it('are kept, and no bad one in their place', async () => {
+    files['kambala_filtered_data.json'] = '<html>Sign in</html>';
+    await instruments.getInstrumentData();
+    await vi.waitFor(() => expect(kept.size).toBe(8));
+    expect(await kept.get(address)?.text()).toBe(files['greek_filtered_data.json']);
+  });
+
+  it('serve when the new ones cannot be had, or are late', async () => {
+    kept.set(address, new Blob([files['greek_filtered_data.json'] as string]));
+    files['greek_filtered_data.json'] = '';
+    expect((await instruments.getInstrumentData()).greekInstruments.rows).toHaveLength(2);
+
+    vi.useFakeTimers();
+    vi.stubGlobal('fetch', silent);
+    const late = instruments.loadInstrumentFiles();
+    for (const name of ['index_contract_expirations', 'weekly_instruments', 'multi_trade_response_data'])
+      kept.set(`https://files.test/lists/${name}.json`, new Blob(['[]']));
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect((await late).greekInstruments.rows).toHaveLength(2);
+    expect(String(vi.mocked(console.error).mock.lastCall?.[1])).toContain('It did not come within 20 s');
+  });
 });
 
 it('reads a long list in parts, whatever its texts hold', async () => {

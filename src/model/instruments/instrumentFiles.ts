@@ -1,7 +1,8 @@
 import { deployment } from '../deployment';
+import { pause } from '../pause';
 import type { ContractExpirations, InstrumentData, InstrumentList } from '../records';
 import { pauseWhenDue, whenIdle } from '../timeSlices';
-import { defaultContractExpirations, filterExpiredContracts } from './contracts';
+import { filterExpiredContracts } from './contracts';
 import {
   angleOneFormat,
   greekFormat,
@@ -14,35 +15,50 @@ import {
   xtsFormat,
   zerodhaFormat,
 } from './instrumentList';
+import { tellNewInstruments } from './instrumentNews';
+import { keepFile, keptFile } from './keptFiles';
 
-type MakeList = <Instrument extends object>(
-  file: string,
-  format: InstrumentFormat<Instrument>,
-) => InstrumentList<Instrument> | Promise<InstrumentList<Instrument>>;
+type Part = Partial<InstrumentData>;
 
-/** The lists of all brokers, each made from its file. */
-const makeLists = async (make: MakeList): Promise<Omit<InstrumentData, 'indexContractExpirations'>> => {
-  const [xts, multiTrade, upstox, kotak, angleOne, zerodha, greek, kambala] = await Promise.all([
-    make('weekly_instruments.json', xtsFormat),
-    make('multi_trade_response_data.json', multiTradeFormat),
-    make('filtered_output.json', upstoxFormat),
-    make('kotak_combined_filtered_data.json', kotakFormat),
-    make('angleOne_filtered_data.json', angleOneFormat),
-    make('zerodha_filtered_data.json', zerodhaFormat),
-    make('greek_filtered_data.json', greekFormat),
-    make('kambala_filtered_data.json', kambalaFormat),
-  ]);
-  return {
-    weeklyInstruments: xts,
-    multiTradeInstruments: multiTrade,
-    upstoxInstruments: upstox,
-    kotakInstruments: kotak,
-    angleOneInstruments: angleOne,
-    zerodhaInstruments: zerodha,
-    greekInstruments: greek,
-    kambalaInstruments: kambala,
-  };
+/** One of the files that tell what the brokers list. */
+interface SourceFile {
+  name: string;
+  read(file: Blob): Promise<Part>;
+  /** What the program goes by without the file. */
+  without(): Part;
+}
+
+const contractFile: SourceFile = {
+  name: 'index_contract_expirations.json',
+  read: async (file) => contractsIn(JSON.parse(await file.text())),
+  without: () => contractsIn(null),
 };
+
+const contractsIn = (contracts: ContractExpirations | null): Part => ({
+  indexContractExpirations: filterExpiredContracts(contracts),
+});
+
+const listFile = <Instrument extends object>(
+  name: string,
+  format: InstrumentFormat<Instrument>,
+  partOf: (list: InstrumentList<Instrument>) => Part,
+): SourceFile => ({
+  name,
+  read: async (file) => partOf(await readList(file, format)),
+  without: () => partOf(new IndexedInstruments(format)),
+});
+
+const sourceFiles = [
+  contractFile,
+  listFile('weekly_instruments.json', xtsFormat, (list) => ({ weeklyInstruments: list })),
+  listFile('multi_trade_response_data.json', multiTradeFormat, (list) => ({ multiTradeInstruments: list })),
+  listFile('filtered_output.json', upstoxFormat, (list) => ({ upstoxInstruments: list })),
+  listFile('kotak_combined_filtered_data.json', kotakFormat, (list) => ({ kotakInstruments: list })),
+  listFile('angleOne_filtered_data.json', angleOneFormat, (list) => ({ angleOneInstruments: list })),
+  listFile('zerodha_filtered_data.json', zerodhaFormat, (list) => ({ zerodhaInstruments: list })),
+  listFile('greek_filtered_data.json', greekFormat, (list) => ({ greekInstruments: list })),
+  listFile('kambala_filtered_data.json', kambalaFormat, (list) => ({ kambalaInstruments: list })),
+];
 
 /** How long a server may take to begin its reply, and then to send a file over a slow line. */
 const BEGIN_MS = 20_000;
@@ -56,8 +72,6 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
     const timer = setTimeout(() => request.abort(late), limit);
     return part.finally(() => clearTimeout(timer));
   };
-  const kept = 'caches' in globalThis ? await caches.open('instruments').catch(() => undefined) : undefined;
-  const latest = () => kept?.match(address);
   const reply = await within(
     BEGIN_MS,
     fetch(address, {
@@ -65,16 +79,9 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
       headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
       signal: request.signal,
     }),
-  ).catch((failure: Error) => failure);
-  // Without the list of instruments no exit leaves: that of the page before is better than none.
-  if (reply instanceof Error || !reply.ok) {
-    const earlier = await latest();
-    if (earlier) return earlier.blob();
-    throw reply instanceof Error ? reply : new Error(`Failed to fetch ${address}: ${reply.statusText}`);
-  }
-  const file = await within(FILE_MS, reply.blob());
-  void kept?.put(address, new Response(file)).catch(() => {});
-  return file;
+  );
+  if (!reply.ok) throw new Error(`Failed to fetch ${address}: ${reply.statusText}`);
+  return within(FILE_MS, reply.blob());
 };
 
 /** Bytes that are read in one go: a few milliseconds' worth. */
@@ -126,35 +133,78 @@ export const readList = async <Instrument>(
   return list;
 };
 
+/** A file that is not there by now gives way to the last good one until it comes. */
+const LATE_MS = 5000;
+const ASK_AGAIN_MS = 5000;
+const LONGEST_WAIT_MS = 60_000;
+
+const addressOf = ({ name }: SourceFile): string => `${deployment().model.instrumentFolder}/${name}`;
+
+const readKept = async (source: SourceFile): Promise<Part | undefined> => {
+  const file = await keptFile(addressOf(source));
+  return file && source.read(file);
+};
+
+/**
+ * Asks for a file until it has come. `serve` gets what it says; before that, where it is late or cannot be had, what
+ * the last good one says, or nothing.
+ */
+const serveFile = async (source: SourceFile, serve: (part: Part | undefined) => void): Promise<void> => {
+  let isServed = false;
+  const serveKept = async (isLate: boolean) => {
+    const kept = isServed ? undefined : await readKept(source).catch(() => undefined);
+    if (isServed || (isLate && !kept)) return;
+    isServed = true;
+    serve(kept);
+  };
+  const late = setTimeout(() => void serveKept(true), LATE_MS);
+  for (let wait = ASK_AGAIN_MS; ; wait = Math.min(2 * wait, LONGEST_WAIT_MS)) {
+    try {
+      const file = await fetchInstrumentFile(addressOf(source));
+      const part = await source.read(file);
+      isServed = true;
+      serve(part);
+      await whenIdle();
+      return keepFile(addressOf(source), file);
+    } catch (failure) {
+      const reason = failure instanceof Error ? failure.message : failure;
+      // Once, not with every attempt of a day.
+      if (wait === ASK_AGAIN_MS)
+        console.error('Failed to fetch instrument data:', new Error(`${source.name}: ${reason}`));
+      await serveKept(false);
+      await pause(wait);
+    } finally {
+      clearTimeout(late);
+    }
+  }
+};
+
 /** Gets the share of the files that have arrived, 0 to 100. */
 type OnProgress = (percentage: number) => void;
 
-/** Downloads the files side by side; fails when any of them does. */
-export const loadInstrumentFiles = async (onProgress?: OnProgress): Promise<InstrumentData> => {
-  let begun = 0;
-  let finished = 0;
-  const load = async <Content>(name: string, read: (file: Blob) => Promise<Content>) => {
-    begun++;
-    try {
-      const content = await read(await fetchInstrumentFile(`${deployment().model.instrumentFolder}/${name}`));
-      onProgress?.(Math.round(((finished + 1) / begun) * 100));
-      return content;
-    } catch (error) {
-      throw new Error(`${name}: ${error instanceof Error ? error.message : error}`);
-    } finally {
-      finished++;
-    }
-  };
-
-  const [contracts, lists] = await Promise.all([
-    load(
-      'index_contract_expirations.json',
-      async (file): Promise<ContractExpirations | null> => JSON.parse(await file.text()),
-    ),
-    makeLists((name, format) => load(name, (file) => readList(file, format))),
-  ]);
-  return { indexContractExpirations: filterExpiredContracts(contracts), ...lists };
-};
+/**
+ * Downloads the files side by side; one that cannot be had costs the others nothing. Answers once each has come or
+ * failed. `onNews` gets everything anew whenever a file comes after that.
+ */
+export const loadInstrumentFiles = (
+  onProgress?: OnProgress,
+  onNews?: (data: InstrumentData) => void,
+): Promise<InstrumentData> =>
+  new Promise((settle) => {
+    let data = Object.assign({}, ...sourceFiles.map((source) => source.without())) as InstrumentData;
+    const awaited = new Set(sourceFiles);
+    const take = (source: SourceFile, part: Part | undefined) => {
+      data = { ...data, ...part };
+      if (awaited.size === 0) {
+        if (part) onNews?.(data);
+        return;
+      }
+      awaited.delete(source);
+      if (part) onProgress?.(Math.round((1 - awaited.size / sourceFiles.length) * 100));
+      if (awaited.size === 0) settle(data);
+    };
+    for (const source of sourceFiles) void serveFile(source, (part) => take(source, part));
+  });
 
 /** The first screen does not wait for the indexes; they are made behind it, so that the first order need not. */
 export const indexLists = async (data: InstrumentData): Promise<void> => {
@@ -165,51 +215,29 @@ export const indexLists = async (data: InstrumentData): Promise<void> => {
   }
 };
 
-/** No instruments, and the contracts that the program knows by itself. */
-const withoutFiles = async (): Promise<InstrumentData> => ({
-  indexContractExpirations: filterExpiredContracts(defaultContractExpirations),
-  ...(await makeLists((_, format) => new IndexedInstruments(format))),
-});
-
 let loaded: InstrumentData | undefined;
 let loading: Promise<InstrumentData> | undefined;
-let hasFailed = false;
 
-/** For what cannot wait: nothing until a load has succeeded. */
+/** For what cannot wait: nothing until the files have been read for the first time. */
 export const loadedInstruments = (): InstrumentData | undefined => loaded;
 
-const startLoad = async (onProgress?: OnProgress): Promise<InstrumentData> => {
-  try {
-    loaded = await loadInstrumentFiles(onProgress);
-    void indexLists(loaded);
-    return loaded;
-  } catch (error) {
-    console.error('Failed to fetch instrument data:', error);
-    hasFailed = true;
-    return withoutFiles();
-  } finally {
-    loading = undefined;
-  }
+const hold = (data: InstrumentData): InstrumentData => {
+  loaded = data;
+  void indexLists(data);
+  return data;
 };
 
-/** For a server that has failed before: an order that looks up its option must not go out much later. */
-const SHORT_PATIENCE_MS = 3000;
+const holdNews = (data: InstrumentData): void => {
+  hold(data);
+  tellNewInstruments();
+};
 
-const soon = (load: Promise<InstrumentData>): Promise<InstrumentData> =>
-  Promise.race([
-    load,
-    new Promise<InstrumentData>((settle) => setTimeout(() => settle(withoutFiles()), SHORT_PATIENCE_MS)),
-  ]);
-
-/**
- * The page's instruments: loaded once and shared by all callers. After a failed load there are none; the next
- * call tries again.
- */
+/** The page's instruments: loaded once and shared by all callers. `onNewInstruments` tells of files that come late. */
 export const getInstrumentData = async (onProgress?: OnProgress): Promise<InstrumentData> => {
   if (loaded) {
     onProgress?.(100);
     return loaded;
   }
-  loading ??= hasFailed ? soon(startLoad(onProgress)) : startLoad(onProgress);
+  loading ??= loadInstrumentFiles(onProgress, holdNews).then(hold);
   return loading;
 };

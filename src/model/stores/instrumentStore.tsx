@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo } from 'react';
 import { usePositionStories } from '../cache/cacheQueries';
-import { getInstrumentData } from '../instruments/instrumentFiles';
+import { followInstruments } from '../instruments/followInstruments';
 import {
   brokerAccountsKey,
   indexContractExpirationsKey,
@@ -128,12 +128,14 @@ export const InstrumentStoreProvider = ({ children }: { children: ReactNode }) =
     });
   }, [cache, atmPrice, instrumentExpiry, instrumentName]);
 
-  useEffect(() => {
-    getInstrumentData().then(({ indexContractExpirations: contracts }) => {
-      setIndexContractExpirations(contracts);
-      cache.setQueryData(indexContractExpirationsKey, contracts);
-    });
-  }, [cache, setIndexContractExpirations]);
+  useEffect(
+    () =>
+      followInstruments(({ indexContractExpirations: contracts }) => {
+        setIndexContractExpirations(contracts);
+        cache.setQueryData(indexContractExpirationsKey, contracts);
+      }),
+    [cache, setIndexContractExpirations],
+  );
 
   useEffect(() => {
     const contracts = indexContractExpirations[instrumentName];

@@ -4,14 +4,18 @@ import type { BrokerRow } from '../brokerRows';
 import type { HeldOption } from './format';
 import { positionsFormats } from './table';
 
-/** What each row was read as. A fill changes one of hundreds, and only that one is read again. */
-const knownRows = new WeakMap<BrokerRow, HeldOption[]>();
+type KnownRows = WeakMap<BrokerRow, HeldOption[]>;
+
+/** What each row was read as with these lists. A fill changes one of hundreds, and only that one is read again. */
+const knownByLists = new WeakMap<InstrumentData, KnownRows>();
 
 /** What an answer with positions says of the program's options. A row that cannot be read is left out. */
 export const heldOptions = (brokerName: BrokersAlias, body: unknown): HeldOption[] => {
   const { rowsOf, isTraded, merge, read } = positionsFormats[brokerName];
   // The brokers that name options as the program does are read without them.
   const instruments = (loadedInstruments() ?? {}) as InstrumentData;
+  const knownRows: KnownRows = knownByLists.get(instruments) ?? new WeakMap();
+  knownByLists.set(instruments, knownRows);
   const readRow = (row: BrokerRow): HeldOption[] => {
     const held = !isTraded || isTraded(row) ? read(row, instruments) : undefined;
     return held ? [held] : [];

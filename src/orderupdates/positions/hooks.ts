@@ -21,7 +21,7 @@ import {
   userSettingsKey,
   within,
 } from '../../model';
-import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
+import { onNewInstruments, useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
 import { overwrite } from '../cacheWrites';
 import { positionsKey } from '../keys';
@@ -109,10 +109,12 @@ export const usePositionsStory = (
     const stopReading = registerBookReader(cache, account.id, async () => (await read()) && writeStory());
     const observer = new QueryObserver(cache, { queryKey: source, enabled: false });
     const stopWatching = observer.subscribe(() => rebuild.ask());
+    const stopListening = onNewInstruments(rebuild.ask);
     rebuild.ask();
     return () => {
       isMounted = false;
       stopWatching();
+      stopListening();
       stopReading();
       rebuild.cancel();
     };

@@ -6,6 +6,7 @@ import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } fro
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { InteractiveDisconnect } from '../channels';
+import { doubtSession } from '../sessionWatch';
 import { openInteractivePipe } from './interactivePipe';
 import { handleMessagesOf } from './messages';
 import { useOrderStream } from './useOrderStream';
@@ -20,6 +21,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const stream = useOrderStream(account, xtsFormat);
 
   const notify = useEffectEvent((text: string) => {
+    doubtSession(account.id);
     // The user is changing his accounts, which ends connections without a fault.
     if (cache.getQueryData(isBrokerEnableTriggredKey)) return;
     const user = account.interactiveUserId || account.marketUserId;

@@ -11,7 +11,8 @@ import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { isExitTriggredKey, mtmSlTargetKey } from '../../rules';
 import { changeMtmRecord } from '../../rules/page';
 import { openRulesPage } from '../../rules/testing/rulesPage';
-import { askAccountService } from '../../shell/account/page';
+import { accountService } from '../../shell/account';
+import { askAccountService, upsertUserSettings } from '../../shell/account/page';
 import { MTMPrice } from './MTMPrice';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
@@ -25,7 +26,7 @@ let page: Awaited<ReturnType<typeof openRulesPage>>;
 let authToken = '';
 /** The stop loss that the account service keeps. */
 const savedLevel = async () =>
-  (await askAccountService('fetchUserSettings', { authToken }))?.predefined_mtm_sl ?? null;
+  (await accountService.fetchUserSettings({ authToken })).data.predefined_mtm_sl ?? null;
 
 beforeEach(async () => {
   vi.stubGlobal('Worker', InteractiveTestWorker);
@@ -39,7 +40,7 @@ beforeEach(async () => {
   const { email, password } = demoUsers[1]!;
   authToken = (await askAccountService('userLogin', { email, password }))?.access_token ?? '';
   setLocalStorageData(storedAccessToken, authToken);
-  await askAccountService('upsertUserSetting', { reqPayload: settings, authToken });
+  await upsertUserSettings(settings);
   await moveTo(24_490);
 });
 afterEach(async () => {

@@ -1,5 +1,5 @@
 import { getUserData } from '../../model/page';
-import type { UserSettings } from '../../model/user/records';
+import type { AccountBootstrapData, UserSettings } from '../../model/user/records';
 import { ipcBridge } from '../bridge/page';
 import { accountService } from './accountService';
 import type { AccountRequests } from './channels';
@@ -12,11 +12,11 @@ import type {
   UpstoxTokenRequest,
   ZerodhaTokenRequest,
 } from './records';
+import { beginInMode, inOwnMode, withoutOwnMode } from './tradingMode';
 
 type ReplyBody<Name extends keyof AccountRequests> = ReturnType<AccountRequests[Name]>['data'];
 
-/** Asks the account service, in the desktop program through the main process, and answers the reply's body. */
-export const askAccountService = async <Name extends keyof AccountRequests>(
+const ask = async <Name extends keyof AccountRequests>(
   name: Name,
   ...values: Parameters<AccountRequests[Name]>
 ): Promise<ReplyBody<Name>> => {
@@ -25,43 +25,50 @@ export const askAccountService = async <Name extends keyof AccountRequests>(
   return reply?.data;
 };
 
+type SettingsRequest = 'fetchUserSettings' | 'upsertUserSetting';
+
+/**
+ * Asks the account service, in the desktop program through the main process, and answers the reply's body. Settings
+ * have their own ways below, which keep the page in its trading mode.
+ */
+export const askAccountService: <Name extends Exclude<keyof AccountRequests, SettingsRequest>>(
+  name: Name,
+  ...values: Parameters<AccountRequests[Name]>
+) => Promise<ReplyBody<Name>> = ask;
+
 /** The signed-in user's token; empty, and then refused by the service, when nobody is signed in. */
 const authToken = (): string => getUserData().access_token;
 
+const beginPage = (account: AccountBootstrapData): AccountBootstrapData => {
+  beginInMode(account?.setting);
+  return account;
+};
+
 export const handleSendOtp = (to: { email: string }) => askAccountService('sendOtp', to);
 export const handleVerifyOtp = (code: EmailCode) => askAccountService('verifyOtp', code);
-export const fetchUserLogin = (credentials: Credentials) => askAccountService('userLogin', credentials);
-export const userAuthRegister = (signUp: SignUpRequest) => askAccountService('userRegister', signUp);
+export const fetchUserLogin = async (credentials: Credentials) =>
+  beginPage(await askAccountService('userLogin', credentials));
+export const userAuthRegister = async (signUp: SignUpRequest) =>
+  beginPage(await askAccountService('userRegister', signUp));
 export const updatePassword = (change: PasswordChange) => askAccountService('userUpdatePassword', change);
 export const userAuthLogout = () => askAccountService('userLogout', authToken());
-
-/**
- * A page trades on paper or live from its start to its end. What another copy has switched to counts from the next page
- * on: in the middle of the day it would leave the live positions without their stop losses.
- */
-let ownMode: Pick<UserSettings, 'isPaperMode'> | undefined;
-const inOwnMode = <Settings extends UserSettings | null | undefined>(settings: Settings): Settings =>
-  settings && ownMode ? { ...settings, ...ownMode } : settings;
 
 /** Null, without a request, when nobody is signed in. */
 export const userPreloadData = async () => {
   const token = authToken();
-  const reply = token ? await askAccountService('userPreload', token) : null;
-  ownMode = reply?.setting && { isPaperMode: reply.setting.isPaperMode };
-  return reply;
+  return token ? beginPage(await askAccountService('userPreload', token)) : null;
 };
 
 /** Null, without a request, when nobody is signed in. */
 export const loadUserSettings = async () => {
   const token = authToken();
-  return token ? inOwnMode(await askAccountService('fetchUserSettings', { authToken: token })) : null;
+  return token ? inOwnMode(await ask('fetchUserSettings', { authToken: token })) : null;
 };
 
-/** Saves these settings and answers all of them as they stand afterwards. */
-export const upsertUserSettings = async (reqPayload: UserSettings) => {
-  const reply = await askAccountService('upsertUserSetting', { reqPayload, authToken: authToken() });
-  if (reqPayload.isPaperMode !== undefined) ownMode = undefined;
-  return inOwnMode(reply);
+/** Saves these settings and answers all of them as they hold in this page afterwards. */
+export const upsertUserSettings = async (changes: UserSettings) => {
+  const reqPayload = withoutOwnMode(changes);
+  return inOwnMode(await ask('upsertUserSetting', { reqPayload, authToken: authToken() }));
 };
 
 export const deleteBrokerCredentials = (id: number) =>

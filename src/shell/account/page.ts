@@ -17,4 +17,5 @@ export {
   useZerodhaToken,
 } from './hooks';
 export { useUpsertProfile } from './profile';
+export { useOutdatedMode } from './tradingMode';
 export { useUserProfile } from './useUserProfile';

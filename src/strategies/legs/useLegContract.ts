@@ -1,13 +1,7 @@
-import { useEffect, useMemo, useState } from 'react';
-import { byExpiry, formatDate, type InstrumentData } from '../../model';
-import { getInstrumentData, instrumentsOf, useInstrumentStoreContext } from '../../model/page';
+import { useMemo } from 'react';
+import { byExpiry, formatDate } from '../../model';
+import { instrumentsOf, useInstrumentStoreContext, useInstruments } from '../../model/page';
 import type { LegContract } from '../records';
-
-const useInstrumentData = (): InstrumentData | undefined => {
-  const [instruments, setInstruments] = useState<InstrumentData>();
-  useEffect(() => void getInstrumentData().then(setInstruments), []);
-  return instruments;
-};
 
 /** The selected contract. All of it changes in one step: nothing of the former one is ever mixed in. */
 export const useLegContract = (): LegContract => {
@@ -17,7 +11,7 @@ export const useLegContract = (): LegContract => {
     indexContractExpirations,
     thirdPartyBroker,
   } = useInstrumentStoreContext();
-  const instruments = useInstrumentData();
+  const instruments = useInstruments();
   const contracts = indexContractExpirations[underlying];
 
   return useMemo(() => {

@@ -9,7 +9,7 @@ interface FullPageMessageProps {
   title: string;
   text: string;
   /** The buttons. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** Stands in place of the whole page, its providers included. */

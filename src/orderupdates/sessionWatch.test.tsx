@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { render } from '@testing-library/react';
+import { SnackbarProvider } from 'notistack';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Sandbox, startSandbox } from '../../sandbox';
+import { applyDeploymentSettings, type BrokerAccount } from '../model';
+import { connectPageGateway } from '../shell/gateway/page';
+import { doubtSession, useSessionWatch } from './sessionWatch';
+import { LIVE_KINDS } from './testing/liveAccounts';
+
+let sandbox: Sandbox;
+beforeEach(async () => {
+  sandbox = await startSandbox();
+  applyDeploymentSettings(sandbox.settings);
+  connectPageGateway();
+  const { setTimeout } = globalThis;
+  const hurried = (run: () => void, delay = 0) => setTimeout(run, delay === 5000 ? 50 : delay);
+  vi.stubGlobal('setTimeout', Object.assign(hurried, setTimeout));
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await sandbox.stop();
+});
+
+const Watch = ({ account }: { account: BrokerAccount }) => {
+  useSessionWatch(account);
+  return null;
+};
+
+test.each(LIVE_KINDS)(
+  '%s: a session that the broker has ended is told until there is a new one',
+  async (kind) => {
+    const client = sandbox.exchange.open(kind);
+    const page = (account: BrokerAccount) => (
+      <SnackbarProvider>
+        <Watch account={account} />
+      </SnackbarProvider>
+    );
+    const { baseElement, rerender, unmount } = render(page(sandbox.brokerAccount(client)));
+    await new Promise((settle) => setTimeout(settle, 300));
+    expect(baseElement.textContent).toBe('');
+
+    const renewed = sandbox.brokerAccount(client);
+    doubtSession(renewed.id);
+    await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
+    rerender(page(renewed));
+    await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
+    unmount();
+  },
+);
