@@ -188,6 +188,43 @@ describe('the running program', () => {
     await expect.poll(() => page.title()).toBe('pavona://open?access_token=word');
   });
 
+  it('covers what the page has open while the network is away, and then goes on with the same page', async () => {
+    await page.evaluate(() => {
+      const menu = document.createElement('button');
+      menu.id = 'menu';
+      menu.style.cssText = 'position: fixed; inset: 0; z-index: 9999';
+      document.body.append(menu);
+      menu.focus();
+      addEventListener('keydown', ({ key }) => menu.append(key));
+    });
+    await page.setOfflineMode(true);
+    await page.waitForSelector('dialog[open]');
+    for (const key of ['b', 'Enter', 'Escape'] as const) await page.keyboard.press(key);
+    const beneath = () =>
+      page.evaluate(() => {
+        const menu = document.querySelector('#menu')!;
+        return [document.elementFromPoint(9, 9) === menu, document.activeElement === menu, menu.textContent];
+      });
+    expect(await beneath()).toEqual([false, false, '']);
+
+    await page.setOfflineMode(false);
+    await expect.poll(beneath).toEqual([true, true, '']);
+    await page.keyboard.press('b');
+    expect(await beneath()).toEqual([true, true, 'b']);
+    await page.$eval('#menu', (menu) => menu.remove());
+  });
+
+  it('starts a page again that has crashed, and says so', async () => {
+    const hasCrashed = new Promise((settle) => page.once('error', settle));
+    const session = await page.createCDPSession();
+    session.send('Page.crash').catch(() => {});
+    await hasCrashed;
+    const words = await page.waitForSelector('dialog').then((box) => box!.evaluate((it) => it.textContent));
+    expect(words).toContain('has crashed and started again');
+    await click(page, 'dialog button');
+    await page.waitForSelector('form');
+  });
+
   it('shows a message box until it is closed', async () => {
     await page.evaluate(() => {
       ipcBridge!.on('refresh-app', () => sessionStorage.setItem('refreshed', 'yes'));
@@ -210,6 +247,8 @@ it('starts with empty page storage and clears away what ended runs have left', a
 
   const second = await openDesktop({ home });
   expect(await second.mainPage.evaluate(() => localStorage.getItem('rule'))).toBeNull();
+  const box = await second.mainPage.waitForSelector('dialog');
+  expect(await box!.evaluate((it) => it.textContent)).toContain('Pavona is already running');
   expect(readdirSync(second.userData)).toContain(firstFolder);
   await first.stop();
   await second.stop();
@@ -238,6 +277,14 @@ it('serves the same page to a plain browser that was given the address', async (
   expect(await plain.page.evaluate(() => typeof IN_DESKTOP_ENV)).toBe('undefined');
   const { status } = await fetch(new URL('/handover.js', plain.page.url()));
   expect(status).toBe(403);
+
+  const second = await plain.page.browser().newPage();
+  await second.goto(plain.page.url());
+  const isWaiting = () => second.evaluate(() => document.body.textContent.includes('open in another tab'));
+  await until(isWaiting);
+  await plain.page.close();
+  await second.waitForSelector('form');
+  expect(await isWaiting()).toBe(false);
   await plain.stop();
   await sandbox.stop();
 });

@@ -20,7 +20,7 @@ const press = (page: Page, name: string) =>
   click(page, `::-p-xpath(//button[.="${name}" or @aria-label="${name}"])`);
 const route = (page: Page) => page.evaluate(() => location.hash || location.pathname);
 
-it('signs in by a link, asks before another link takes over, and signs out', async () => {
+it('signs in by a link when asked to, asks again before another link takes over, and signs out', async () => {
   const desktop = await openDesktop();
   onTestFinished(desktop.stop);
   const { mainPage: page, sandbox } = desktop;
@@ -29,7 +29,8 @@ it('signs in by a link, asks before another link takes over, and signs out', asy
     deliverLink(`pavona://open?access_token=${await tokenOf(sandbox, place)}`);
   await expect.poll(() => route(page)).toBe('#/login');
 
-  await loadsAfter(page, () => followLinkOf(1));
+  await followLinkOf(1);
+  await loadsAfter(page, () => press(page, 'Sign in'));
   await expect.poll(() => route(page)).toBe('#/dashboard');
   await page.locator('::-p-text(Version)').wait();
 

@@ -13,10 +13,11 @@ const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.()
 
 const install = () => {
   console.log('Installing Chromium, which opens the windows …');
+  const packages = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
   const options = { stdio: ['ignore', 'ignore', 'inherit'] as ['ignore', 'ignore', 'inherit'] };
   spawnSync('apt-get', ['update'], options);
   // What it recommends besides fonts would bring printers and a network service to the machine.
-  spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', 'chromium', 'fonts-liberation'], {
+  spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', ...packages], {
     ...options,
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

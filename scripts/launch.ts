@@ -68,7 +68,7 @@ const servePages = async ({ settings, clock, onClock }: Surroundings) => {
     programFolder,
     settings,
     clock,
-    host: isHere ? address.hostname : undefined,
+    host: isHere ? address.hostname : 'localhost',
     port: isHere && address.port ? Number(address.port) : undefined,
   });
   onClock(pageServer.followClock);
@@ -119,7 +119,7 @@ const startSandbox = async (): Promise<Surroundings> => {
 
 /** A free port that nobody else gets until it is released, not even the sandbox. */
 const reservePort = async () => {
-  const server = createServer().listen(0, 'localhost');
+  const server = createServer().listen(0);
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   return { number: port, release: () => void server.close() };

@@ -19,6 +19,13 @@ if (typeof document !== 'undefined') {
   // jsdom lays nothing out, and so has nothing to scroll.
   Element.prototype.scrollBy = () => {};
   Element.prototype.scrollIntoView = () => {};
+  // Nor does anything lie above its page.
+  HTMLDialogElement.prototype.showModal = function () {
+    this.open = true;
+  };
+  HTMLDialogElement.prototype.close = function () {
+    this.open = false;
+  };
 
   // In a browser a page's timers end with its window. Here an order's retry would run on without one.
   const timers: ReturnType<typeof setTimeout>[] = [];

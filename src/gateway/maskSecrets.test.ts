@@ -35,3 +35,11 @@ test('leaves the record itself alone and copies a cycle as a cycle', () => {
   expect(masked.token).toBe(MASK);
   expect(account.token).toBe('s');
 });
+
+test('does not stop the program over a long word', () => {
+  const text = `code ${'a'.repeat(200_000)}`;
+  const start = performance.now();
+  expect(maskSecrets(text)).toBe(text);
+  // It takes a few milliseconds. Looked through from each of its letters, it would take half a minute.
+  expect(performance.now() - start).toBeLessThan(5000);
+});

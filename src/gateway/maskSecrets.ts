@@ -45,7 +45,8 @@ const mask = (value: unknown, copies: Map<object, unknown>): unknown => {
 
 /** Most texts hold none of this and need no closer look. */
 const MAY_HOLD_SECRET = new RegExp(`\\b(?:${SECRET_NAMES})\\b|eyJ|create-`, 'i');
-const FORM_FIELD = /([\w-]+)=([^&\s]*)/g;
+/** Looks for a name only where a word begins: from each of its letters, a long one would be read to its end again. */
+const FORM_FIELD = /(?<![\w-])([\w-]+)=([^&\s]*)/g;
 /** Session tokens begin like this, and so does the base64 of a JSON record. */
 const ENCODED_RECORD = /eyJ[\w+/=.-]*/g;
 /** The account service takes a typed one-time code as the last part of these addresses. */

@@ -1,11 +1,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it } from 'vitest';
 import { followClock } from '../model/clock';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
-import { FakePlatform } from '../shell/platform/testing/fakePlatform';
 import { attemptSyncTime, fetchServerTime } from './clock';
-import { createExpiryCheck, scheduleDailySessionExpiry } from './sessionExpiry';
 
 const useReferenceClock = (referenceClockUrl: string) =>
   applyDeploymentSettings({ shell: { referenceClockUrl } } as DeploymentSettings);
@@ -55,46 +53,4 @@ it.each([
     message: 'Auto-fix is only supported on Windows.',
   });
   expect(commands).toHaveLength(2);
-});
-
-describe('session expiry', () => {
-  it('comes once a day, in the first five seconds of 03:00 UTC', () => {
-    const isExpiry = createExpiryCheck();
-    const at = (day: number, hour: number, minute: number, second: number) =>
-      isExpiry(Date.UTC(2026, 7, day, hour, minute, second));
-    expect(at(10, 2, 59, 59)).toBe(false);
-    expect(at(10, 3, 0, 4)).toBe(true);
-    expect(at(10, 3, 0, 4)).toBe(false);
-    expect(at(11, 3, 0, 5)).toBe(false);
-    expect(at(12, 3, 0, 0)).toBe(true);
-  });
-
-  beforeEach(() => {
-    vi.useFakeTimers();
-  });
-  afterEach(() => {
-    vi.useRealTimers();
-    vi.restoreAllMocks();
-  });
-
-  it('follows the reference clock and reloads the page once the box is closed', async () => {
-    vi.setSystemTime(Date.UTC(2026, 7, 10, 3, 9, 50));
-    followClock();
-    useReferenceClock('http://clock.test/');
-    vi.spyOn(globalThis, 'fetch').mockImplementation(
-      async () => new Response(null, { headers: { date: new Date(Date.now() - 10 * 60_000).toUTCString() } }),
-    );
-
-    const platform = new FakePlatform();
-    const window = platform.openWindow({ page: 'index' });
-    scheduleDailySessionExpiry(platform, window);
-    await vi.advanceTimersByTimeAsync(9000);
-    expect(platform.boxes).toHaveLength(0);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(platform.boxes.map(({ box }) => box.title)).toEqual(['Token Expired']);
-    expect(window.pushes).toEqual([]);
-    platform.boxes[0]?.close();
-    await vi.advanceTimersByTimeAsync(0);
-    expect(window.pushes).toEqual([{ channel: 'refresh-app', values: [] }]);
-  });
 });

@@ -74,3 +74,29 @@ it('keeps the system awake from the first time it has slept', async () => {
   platform.suspend();
   expect(platform.suspensionBlocks).toBe(2);
 });
+
+it('starts a crashed page again, three times in five minutes, and then says that no stop loss acts', async () => {
+  await runProgram(platform);
+  const [window] = platform.windows;
+  const reloads = () => window!.calls.filter((call) => call === 'reload').length;
+  for (const _ of [1, 2, 3]) {
+    window!.crash();
+    window!.finishLoad();
+  }
+  expect(reloads()).toBe(3);
+  window!.crash();
+  expect(reloads()).toBe(3);
+  expect(platform.boxes.at(-1)!.box.title).toBe('No stop loss acts');
+  platform.boxes.at(-1)!.close();
+  await vi.waitFor(() => expect(reloads()).toBe(4));
+});
+
+it.each([true, false])('says at its start whether another copy is running (%s)', async (isSecondCopy) => {
+  platform.isSecondCopy = isSecondCopy;
+  await runProgram(platform);
+  platform.windows[0]!.finishLoad();
+  platform.windows[0]!.finishLoad();
+  await vi.advanceTimersByTimeAsync(0);
+  const titles = platform.boxes.map(({ box }) => box.title);
+  expect(titles).toEqual(isSecondCopy ? ['Pavona is already running'] : []);
+});

@@ -1,9 +1,10 @@
 import { disconnectXtsMarketSocket } from '../marketdata/main';
 import { now } from '../model/clock';
-import type { AppWindow, Platform } from '../shell/platform';
+import type { AppWindow, MessageBox, Platform } from '../shell/platform';
 import { loggerEvent } from './logFiles';
 import { getMainWindowHolder, setMainWindowHolder } from './mainWindowHolder';
 import { registerNotifications } from './notifications';
+import { keepMainPage } from './pageCrashes';
 import { registerIpcGroups } from './requests';
 import { scheduleDailySessionExpiry } from './sessionExpiry';
 import { wsXtsRegister } from './sockets/register';
@@ -12,6 +13,13 @@ import { setupAutoUpdater } from './updater';
 
 /** A link that came before there was a window to give it to. */
 let pendingLink: string | undefined;
+
+const besideAnother: MessageBox = {
+  kind: 'warning',
+  title: 'Pavona is already running',
+  message:
+    'Two copies on the same accounts carry out every stop loss, limit and copy twice, and that opens positions. Close one of them, unless each trades on accounts of its own.',
+};
 
 /**
  * Opens the main window and, in the same turn, registers all that its page may ask for. A second main window
@@ -31,6 +39,10 @@ export const createMainWindow = (platform: Platform): void => {
     if (pendingLink) window.push('deeplink-url', pendingLink);
     pendingLink = undefined;
   });
+  window.onNextLoad(async () => {
+    if (await platform.isAnotherCopyRunning()) await platform.showMessageBox(window, besideAnother);
+  });
+  keepMainPage(platform, window);
   platform.listen('removeLoading', (from) => from.push('removeLoading'));
   window.onOpenRefused((address) => {
     if (!address.startsWith('https:')) return;

@@ -1,52 +1,86 @@
 import { now } from '../model/clock';
-import type { AppWindow, Platform } from '../shell/platform';
+import type { AppWindow, MessageBox, Platform } from '../shell/platform';
 import { fetchServerTime } from './clock';
 
 const REFERENCE_LASTS = 15 * 60_000;
 const SECOND = 1000;
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 /** 03:00 UTC: 08:30 in India, before the market opens. */
-const EXPIRY = { hour: 3 };
+const EXPIRES_AT = 3 * 60 * MINUTE;
+/** A program that starts this soon after it may still have brought sessions of before. */
+const STILL_COUNTS = 5 * SECOND;
+/** 09:15 to 15:30 in India. */
+const MARKET = { opens: 3 * 60 + 45, closes: 10 * 60 };
+
+const askToLogIn: MessageBox = {
+  kind: 'warning',
+  title: 'Token Expired',
+  message: 'Your session has expired. Please login again.',
+};
+
+const hasReloaded: MessageBox = {
+  ...askToLogIn,
+  message: `${askToLogIn.message} The market is open, so the page has reloaded at once: only accounts whose login needs you still wait for it. Price rules and timed exits have ended.`,
+};
 
 let timer: NodeJS.Timeout | undefined;
 
-/** Tells the user once a day that the session has expired, by the reference clock. */
+/**
+ * Once a day, by the reference clock, the sessions expire. The page reloads when the user has read that, and by itself
+ * while the market is open: without sessions no stop loss acts.
+ */
 export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWindow): void => {
   let reference = { time: 0, at: 0 };
   const readReference = async () => {
     reference = { time: await fetchServerTime(), at: now() };
   };
   const isExpiry = createExpiryCheck();
+  let areExpired = false;
+
+  const tell = async () => {
+    await platform.showMessageBox(mainWindow, askToLogIn);
+    if (areExpired) mainWindow.push('refresh-app');
+    areExpired = false;
+  };
+  const reloadAtOnce = () => {
+    areExpired = false;
+    mainWindow.reload();
+    mainWindow.onNextLoad(() => void platform.showMessageBox(mainWindow, hasReloaded));
+  };
+  const look = (time: number) => {
+    const isNews = isExpiry(time) && !areExpired;
+    areExpired ||= isNews;
+    if (areExpired && isMarketOpen(time)) reloadAtOnce();
+    else if (isNews) void tell();
+  };
 
   readReference();
   clearInterval(timer);
   timer = setInterval(() => {
     if (now() - reference.at >= REFERENCE_LASTS) readReference();
-    const time = reference.at ? reference.time + now() - reference.at : now();
-    if (isExpiry(time)) showSessionExpiredDialog(platform, mainWindow);
+    look(reference.at ? reference.time + now() - reference.at : now());
   }, SECOND);
 };
 
-/** True once when an expiry has passed since the check before, also where the computer has slept over it. */
+const lastExpiry = (time: number): number => Math.floor((time - EXPIRES_AT) / DAY) * DAY + EXPIRES_AT;
+
+/** True once for every expiry that has passed since the look before, however long ago that was: a computer sleeps. */
 export const createExpiryCheck = () => {
-  const lastExpiry = (time: number) => {
-    const date = new Date(time);
-    const today = date.setUTCHours(EXPIRY.hour, 0, 0, 0);
-    return today <= time ? today : today - 86_400_000;
-  };
-  let told: number | undefined;
+  let lastLook: number | undefined;
+  let told = 0;
   return (time: number): boolean => {
     const expiry = lastExpiry(time);
-    const isDue = told !== undefined && expiry > told;
-    told = Math.max(told ?? expiry, expiry);
+    // The clock may be set back, and pass the same expiry again.
+    const isDue = expiry > (lastLook ?? time - STILL_COUNTS) && expiry > told;
+    lastLook = time;
+    if (isDue) told = expiry;
     return isDue;
   };
 };
 
-const showSessionExpiredDialog = async (platform: Platform, window: AppWindow) => {
-  await platform.showMessageBox(window, {
-    kind: 'warning',
-    title: 'Token Expired',
-    message: 'Your session has expired. Please login again.',
-  });
-  window.push('refresh-app');
+const isMarketOpen = (time: number): boolean => {
+  const date = new Date(time);
+  const minute = date.getUTCHours() * 60 + date.getUTCMinutes();
+  return date.getUTCDay() % 6 !== 0 && minute >= MARKET.opens && minute < MARKET.closes;
 };

@@ -1,6 +1,7 @@
 import type { OneWayChannels } from '../shell/channels';
 import type { AppWindow, Platform } from '../shell/platform';
 import type { IpcNotice, PositionWindowData, SpotWindowData } from '../shell/records';
+import { reloadAfterCrash } from './pageCrashes';
 import { isTaken, type RelayedChannel } from './relayedMessages';
 
 /** Everything that passes between the main page and the windows beside it goes through here. */
@@ -25,11 +26,13 @@ const relay = <Channel extends RelayedChannel>(
   });
 
 /** After every load of the window's page: its start data, then the end of its loading overlay. */
-const greet = (window: AppWindow, pushStartData: () => void) =>
+const greet = (window: AppWindow, pushStartData: () => void) => {
   window.onLoaded(() => {
     pushStartData();
     window.push('removeLoading');
   });
+  reloadAfterCrash(window, window.close);
+};
 
 const earlierLegsNotice: IpcNotice = {
   message: 'The payoff window still shows its earlier legs. Close it first.',

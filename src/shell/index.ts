@@ -9,3 +9,4 @@ export type {
   SyncTimeResult,
   SystemPrivileges,
 } from './records';
+export { withReload } from './reloads';

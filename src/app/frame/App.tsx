@@ -1,3 +1,4 @@
+import Tab from '@mui/icons-material/Tab';
 import Box from '@mui/material/Box';
 import CssBaseline from '@mui/material/CssBaseline';
 import { QueryClientProvider } from '@tanstack/react-query';
@@ -30,16 +31,13 @@ import { AppNav } from './topBar/AppNav';
 const queryClient = createQueryCache();
 
 const SLOW_AFTER_MS = 4000;
-const ELSEWHERE_AFTER_MS = 1000;
 
 const openElsewhere = (
   <FullPageMessage
-    mark="⧉"
+    mark={<Tab fontSize="inherit" />}
     title="Pavona is open in another tab"
-    text="Two of them would place every exit twice, so stop losses and rules act in the other one. Close it to go on here."
-  >
-    {null}
-  </FullPageMessage>
+    text="Stop losses and rules act there. Two tabs would carry out each of them twice, so this one waits: close the other to go on here."
+  />
 );
 
 /** On these pages nobody trades yet; they stand alone. */
@@ -75,11 +73,7 @@ export const App = () => {
 
   const start = useEffectEvent(() => {
     appendLoading();
-    const told = setTimeout(() => setStartup('elsewhere'), ELSEWHERE_AFTER_MS);
-    void becomeOnlyPage().then(() => {
-      clearTimeout(told);
-      return load();
-    });
+    void becomeOnlyPage(() => setStartup('elsewhere')).then(runStartupPreload);
     const stopFlushes = [
       setupMtmPersistenceInterval(queryClient),
       setupIndexMetricsPersistenceInterval(queryClient),
@@ -99,7 +93,8 @@ export const App = () => {
   }, [startup]);
 
   if (startup === 'loading') return null;
-  if (startup === 'elsewhere') return openElsewhere;
+  if (startup === 'elsewhere')
+    return <QueryClientProvider client={queryClient}>{openElsewhere}</QueryClientProvider>;
   if (startup === 'slow')
     return (
       <QueryClientProvider client={queryClient}>

@@ -1,13 +1,17 @@
+/** A page that is being reloaded lets go within moments. */
+const LETS_GO_WITHIN_MS = 1000;
+
 /**
- * Settles once no other page of this browser runs the program: two on one store would each carry out its stop losses.
- * The page before a reload lets go within moments.
+ * Settles once no other page of this browser runs the program: two would each carry out the stop losses that they share.
+ * Until this page has ended, the next one waits.
  */
-export const becomeOnlyPage = (): Promise<void> =>
+export const becomeOnlyPage = (onWaiting: () => void): Promise<void> =>
   new Promise((settle) => {
     if (!navigator.locks) return settle();
+    const waiting = setTimeout(onWaiting, LETS_GO_WITHIN_MS);
     void navigator.locks.request('pavona', () => {
+      clearTimeout(waiting);
       settle();
-      // Held until the page goes.
       return new Promise(() => {});
     });
   });

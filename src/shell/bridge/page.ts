@@ -1,6 +1,7 @@
 import type { FileLogger, IpcBridge } from './bridge';
 
 export type { ChannelEvent, FileLogger, IpcBridge, PushListener } from './bridge';
+export { showMessageBox } from './messageBox';
 
 /** False in a plain browser, where the page does without the main process. */
 export const inDesktop = (): boolean => globalThis.IN_DESKTOP_ENV === true;

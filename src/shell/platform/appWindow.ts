@@ -22,6 +22,8 @@ export class EngineWindow implements AppWindow {
   readonly #isReady: Promise<OpenedPage>;
   readonly #newPage = new Signal();
   readonly #loaded = new Signal();
+  readonly #blankLoaded = new Signal();
+  readonly #crashed = new Signal();
   readonly #openRefused = new Signal<string>();
   readonly #closed = new Signal();
   readonly #closing: (() => Promise<void>)[] = [];
@@ -30,16 +32,22 @@ export class EngineWindow implements AppWindow {
   readonly #ports = new Map<string, WorkerPort>();
   #page?: OpenedPage;
   #isOpen = true;
+  #isCrashed = false;
+  /** Our page stands there, and not the blank one. */
+  #isShown = false;
+  /** With the route that the page has taken meanwhile. */
+  #address: string;
   #outbox: string[] = [];
   #lastId = 0;
 
   constructor(engine: Engine, page: Promise<OpenedPage>, source: PageSource, options: WindowOptions) {
     this.#engine = engine;
     this.#origin = new URL(source.address).origin;
+    this.#address = source.address;
     this.#isReady = page.then((opened) => {
       this.#page = opened;
       engine.onPageClosed(opened.targetId, () => this.#end());
-      this.#showPage(opened, source.address, source.script + holdMinimumSize(options.minimumSize));
+      this.#showPage(opened, source.script + holdMinimumSize(options.minimumSize));
       return opened;
     });
     this.#isReady.catch((error) => {
@@ -90,13 +98,23 @@ export class EngineWindow implements AppWindow {
     return port;
   };
 
-  showMessageBox = ({ title, message }: MessageBox) =>
-    new Promise<void>((settle) => {
+  showMessageBox = async ({ title, message }: MessageBox) => {
+    if (this.#isCrashed) await this.#showBlankPage();
+    await new Promise<void>((settle) => {
       if (!this.#isOpen) return settle();
       const id = this.#nextId();
       this.#boxes.set(id, settle);
       this.#tellPage(['box', id, title, message]);
     });
+  };
+
+  /** A crashed page can show nothing. */
+  #showBlankPage = async () => {
+    const isLoaded = new Promise<void>((settle) => this.#blankLoaded.addOnce(settle));
+    this.#page?.session.tell('Page.navigate', { url: this.#engine.blankPage });
+    await isLoaded;
+    this.push('removeLoading');
+  };
 
   notify = (title: string, body: string) => {
     const id = this.#nextId();
@@ -121,11 +139,16 @@ export class EngineWindow implements AppWindow {
       await keepAbove(this.#engine.processId, String(result.value), on);
     });
 
+  reload = () =>
+    this.#whenReady(({ session }) => (this.#isShown ? session.tell('Page.reload') : this.#load(session)));
+
   close = () =>
     this.#whenReady(({ targetId }) => this.#engine.browser.tell('Target.closeTarget', { targetId }));
 
   onNewPage = (listener: () => void) => this.#newPage.add(listener);
   onLoaded = (listener: () => void) => this.#loaded.add(listener);
+  onNextLoad = (listener: () => void) => this.#loaded.addOnce(listener);
+  onCrashed = (listener: () => void) => this.#crashed.add(listener);
   onClosing = (listener: () => Promise<void>) => void this.#closing.push(listener);
   onClosed = (listener: () => void) => this.#closed.add(listener);
   onOpenRefused = (listener: (address: string) => void) => this.#openRefused.add(listener);
@@ -143,17 +166,21 @@ export class EngineWindow implements AppWindow {
     return this.#lastId;
   };
 
-  #showPage({ session, isHeld }: OpenedPage, address: string, script: string) {
+  #showPage({ session, isHeld }: OpenedPage, script: string) {
     session.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload)));
-    let isShown = false;
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      isShown = frame.url !== this.#engine.blankPage;
+      this.#isCrashed = false;
+      this.#isShown = frame.url !== this.#engine.blankPage;
+      if (this.#isShown) this.#address = frame.url + (frame.urlFragment ?? '');
       this.#closeBoxes();
       this.#newPage.call();
     });
+    session.on('Page.navigatedWithinDocument', ({ url }) => {
+      this.#address = url;
+    });
     session.on('Page.loadEventFired', () => {
-      if (!isShown) return;
+      if (!this.#isShown) return this.#blankLoaded.call();
       // No way leads back to the blank page, on which no stop loss acts.
       session.tell('Page.resetNavigationHistory');
       this.#loaded.call();
@@ -165,10 +192,9 @@ export class EngineWindow implements AppWindow {
       this.#ports.get(targetInfo.title)?.connect(this.#engine.workerSession(sessionId)),
     );
 
-    // A page that has run out of memory leaves its positions without a stop loss until it starts again.
     session.on('Inspector.targetCrashed', () => {
-      console.error('The page has crashed and starts again.');
-      session.tell('Page.reload');
+      this.#isCrashed = true;
+      this.#crashed.call();
     });
     session.tell('Inspector.enable');
     session.tell('Page.enable');
@@ -181,10 +207,12 @@ export class EngineWindow implements AppWindow {
     if (isHeld) session.tell('Runtime.runIfWaitingForDebugger');
     else
       isScriptSet.then(
-        () => session.tell('Page.navigate', { url: address }),
+        () => this.#load(session),
         () => {},
       );
   }
+
+  #load = (session: EngineSession) => session.tell('Page.navigate', { url: this.#address });
 
   /** Our pages have the bridge, so no other page may take their place. */
   #guard(session: EngineSession, requestId: string, address: string) {

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { EngineWindow } from './appWindow';
 import { ChannelHandlers } from './channelHandlers';
 import { Engine } from './engine';
-import { receiveLinks, registerLinkScheme } from './links';
+import { isAnotherCopyRunning, receiveLinks, registerLinkScheme } from './links';
 import { EngineLoginView } from './loginView';
 import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
-import { makeInstanceFolder, removeOldInstances, runningInstances, userDataFolder } from './profiles';
+import { makeInstanceFolder, removeOldInstances, userDataFolder } from './profiles';
 import { RESTART } from './restart';
 import { fitToScreen } from './screenZoom';
 import { Signal } from './signal';
@@ -54,7 +54,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const allClosed = new Signal();
   let screen: Size = { width: 0, height: 0 };
   let isFirstPageTaken = false;
-  let isSecondCopy = false;
 
   const prepare = async () => {
     const { session } = await engine.firstPage;
@@ -94,22 +93,10 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     const page = isFirstPageTaken
       ? engine.openPage(opener, address, windowOptions.size)
       : isReady.then(() => engine.firstPage);
-    if (!isFirstPageTaken && runningInstances().some((id) => id !== process.pid)) isSecondCopy = true;
     isFirstPageTaken = true;
     const source = { address, script };
     const window = new EngineWindow(engine, page, source, windowOptions);
     windows.add(window);
-    if (isSecondCopy) {
-      isSecondCopy = false;
-      window.onLoaded(() => {
-        void window.showMessageBox({
-          kind: 'warning',
-          title: 'Pavona is already running',
-          message:
-            'Two copies on the same accounts place the orders of stop losses, limits and copies twice. Close one of them.',
-        });
-      });
-    }
     window.onMessage((message) => channels.hear(window, message));
     window.onClosed(() => {
       windows.delete(window);
@@ -152,6 +139,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     notify: ({ title, body }) => [...windows][0]?.notify(title, body) ?? { close: () => {} },
     openExternal,
     blockSuspension,
+    isAnotherCopyRunning,
     registerLinkScheme: (scheme) => {
       const command = [process.execPath, join(programFolder, 'scripts/start.mjs')];
       registerLinkScheme(scheme, command).catch((error) =>

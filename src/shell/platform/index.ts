@@ -1,6 +1,7 @@
 export type {
   AppWindow,
   LoginView,
+  MessageBox,
   PageName,
   PagePort,
   Platform,

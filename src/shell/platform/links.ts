@@ -20,7 +20,8 @@ export const receiveLinks = (onLink: (link: string) => void): void => {
     connection.setEncoding('utf8').on('data', (part) => {
       text += part;
     });
-    connection.on('end', () => onLink(text)).on('error', () => {});
+    // Another copy that only asks whether this one is running brings none.
+    connection.on('end', () => text && onLink(text)).on('error', () => {});
   });
   server.on('error', (error) => console.warn('Links do not reach the program:', error.message));
   server.listen(linkSocket(process.pid)).unref();
@@ -32,6 +33,13 @@ export const deliverLink = async (link: string): Promise<boolean> => {
     if (await send(linkSocket(processId), link)) return true;
   }
   return false;
+};
+
+/** Asked where it takes links: after a restart of the machine a program of another kind can have its process id. */
+export const isAnotherCopyRunning = async (): Promise<boolean> => {
+  const others = runningInstances().filter((id) => id !== process.pid);
+  const answers = await Promise.all(others.map((id) => send(linkSocket(id), '')));
+  return answers.includes(true);
 };
 
 const send = (socket: string, link: string): Promise<boolean> =>

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { connect } from 'node:net';
-import { tmpdir } from 'node:os';
+import { connect, createServer } from 'node:net';
+import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { DeploymentSettings } from '../../model';
@@ -75,4 +75,34 @@ it('outlives a malformed frame on its socket', async () => {
   follower.write(Buffer.from([0xff, 0xff, 0xff, 0xff]));
   await once(follower, 'close');
   expect((await get('/')).status).toBe(200);
+});
+
+it('takes every loopback address for a plain browser, and starts only where nobody else has one', async () => {
+  const settings = {} as DeploymentSettings;
+  const plain = await startPageServer({ programFolder, settings, host: 'localhost' });
+  const port = Number(new URL(plain.origin).port);
+  const isTaken = async (address: string) => {
+    const stranger = createServer();
+    const answer = once(stranger, 'listening').then(
+      () => false,
+      (error) => error.code === 'EADDRINUSE',
+    );
+    stranger.listen(port, address);
+    return answer.finally(() => stranger.close());
+  };
+  const own = Object.values(networkInterfaces())
+    .flatMap((entries) => entries!.map(({ address }) => address))
+    .filter((address) => ['127.0.0.1', '::1'].includes(address));
+  expect(own).toContain('127.0.0.1');
+  expect(await Promise.all(own.map(isTaken))).toEqual(own.map(() => true));
+  plain.stop();
+
+  const stranger = createServer().listen(port, own.at(-1));
+  await once(stranger, 'listening');
+  await expect(startPageServer({ programFolder, settings, host: 'localhost', port })).rejects.toThrow(
+    `Another program listens on port ${port} at ${own.at(-1)}:`,
+  );
+  stranger.close();
+  const again = await startPageServer({ programFolder, settings, host: 'localhost', port });
+  again.stop();
 });

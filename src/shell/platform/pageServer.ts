@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createReadStream, existsSync, statSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
 import { WebSocketServer } from 'ws';
@@ -13,6 +13,7 @@ interface PageServerOptions {
   settings: DeploymentSettings;
   /** The clock that the pages follow, when it is not the system's. */
   clock?: ClockReading;
+  /** The name by which a plain browser asks for the pages. Missing where they are for the program's own windows. */
   host?: string;
   /** A free one when missing. */
   port?: number;
@@ -42,6 +43,10 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
+const LOOPBACK = '127.0.0.1';
+/** A browser decides by itself which "localhost" is. Another program that listened at one would be handed the key. */
+const EVERY_LOOPBACK = [LOOPBACK, '::1'];
+
 /** What the engine shows before it has the cookie. It holds nothing of the installation. */
 const OPEN_TO_ALL = ['/blank.html', '/favicon.ico'];
 
@@ -50,7 +55,7 @@ const OPEN_TO_ALL = ['/blank.html', '/favicon.ico'];
  * machine can ask here, so only the browser that was given the key gets an answer.
  */
 export const startPageServer = async (options: PageServerOptions): Promise<PageServer> => {
-  const { programFolder, settings, host = '127.0.0.1', port = 0 } = options;
+  const { programFolder, settings, host, port = 0 } = options;
   const folder = join(programFolder, 'dist/pages');
   const key = randomBytes(24).toString('base64url');
   let { clock } = options;
@@ -81,19 +86,22 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     serveFile(folder, pathname, response);
   };
 
-  const server = createServer(serve);
-  await new Promise<void>((settle, fail) => {
-    server.once('error', fail).listen(port, host, settle);
-  });
-  const { port: openPort } = server.address() as AddressInfo;
-  const origin = `http://${host}:${openPort}`;
+  const servers = await listenAt(host ? EVERY_LOOPBACK : [LOOPBACK], port, () => createServer(serve));
+  const { port: openPort } = servers[0]!.address() as AddressInfo;
+  const origin = `http://${host ?? LOOPBACK}:${openPort}`;
   const cookie = { name: `pavona-${openPort}`, value: key };
   // Not as an event stream: a browser keeps only six of those open, and nothing else loads beside them.
   const clockFollowers = new WebSocketServer({
-    server,
+    noServer: true,
     path: '/clock',
     verifyClient: ({ req }: { req: IncomingMessage }) => isLetIn(req),
   });
+  for (const server of servers)
+    server.on('upgrade', (request, socket, head) =>
+      clockFollowers.handleUpgrade(request, socket, head, (follower) =>
+        clockFollowers.emit('connection', follower, request),
+      ),
+    );
   clockFollowers.on('connection', (follower) => {
     // A frame that is none ends its own connection only.
     follower.on('error', () => {});
@@ -111,9 +119,33 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     },
     stop: () => {
       for (const follower of clockFollowers.clients) follower.terminate();
-      server.close().closeAllConnections();
+      for (const server of servers) server.close().closeAllConnections();
     },
   };
+};
+
+/** Listens on one port at each of these addresses that the machine has, or fails. */
+const listenAt = async (addresses: string[], port: number, create: () => Server): Promise<Server[]> => {
+  const servers: Server[] = [];
+  let openPort = port;
+  for (const address of addresses) {
+    const server = create();
+    const failure = await new Promise<NodeJS.ErrnoException | undefined>((settle) =>
+      server.once('error', settle).listen(openPort, address, () => settle(undefined)),
+    );
+    if (failure && ['EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(failure.code!)) continue;
+    if (failure) {
+      for (const other of servers) other.close();
+      throw failure.code === 'EADDRINUSE'
+        ? new Error(
+            `Another program listens on port ${openPort} at ${address}: it would get the key to the pages.`,
+          )
+        : failure;
+    }
+    servers.push(server);
+    openPort = (server.address() as AddressInfo).port;
+  }
+  return servers;
 };
 
 const clockScript = (clock: ClockReading, origin: string) => `

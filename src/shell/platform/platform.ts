@@ -32,13 +32,16 @@ export interface Platform {
   /** Hears the one-way messages of a channel. A later registration of the same channel takes its place. */
   listen<Channel extends keyof OneWayChannels>(channel: Channel, listener: MessageListener<Channel>): void;
 
-  /** Shows a box on the window; settles when it closes, however it closes. */
+  /** Shows a box on the window; settles when it closes, however it closes. A page that has crashed makes room for it. */
   showMessageBox(window: AppWindow, box: MessageBox): Promise<void>;
   notify(notification: { title: string; body: string }): { close(): void };
   /** Opens an address with the program that the system has for its scheme, a web page in the browser. */
   openExternal(address: string): Promise<void>;
   /** Keeps the system from going to sleep for the rest of the run. */
   blockSuspension(): void;
+
+  /** Whether the user has started the program more than once. */
+  isAnotherCopyRunning(): Promise<boolean>;
 
   /** Makes the program the system's handler of links of this scheme; they arrive at `onOpenAddress`. */
   registerLinkScheme(scheme: string): void;
@@ -88,12 +91,18 @@ export interface AppWindow {
   bringToFront(): void;
   maximize(): void;
   setAlwaysOnTop(on: boolean): void;
+  /** Loads the page anew where it stands, also one that has crashed. */
+  reload(): void;
   close(): void;
 
   /** Called when a new document takes the window, before any of its messages. The one before cannot say goodbye. */
   onNewPage(listener: () => void): void;
   /** Called after every finished load of the page. */
   onLoaded(listener: () => void): void;
+  /** Called after the next finished load alone. */
+  onNextLoad(listener: () => void): void;
+  /** Called when the page has ended without being asked to, for want of memory for instance. Nothing starts it again. */
+  onCrashed(listener: () => void): void;
   /** Called when the window closes, with what has to end before `onClosed` is called. */
   onClosing(listener: () => Promise<void>): void;
   onClosed(listener: () => void): void;

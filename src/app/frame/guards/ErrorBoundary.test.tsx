@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { onRenewal } from '../../../marketdata/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -25,6 +27,7 @@ const open = (page = <p>Page</p>) => {
 
 beforeEach(() => {
   vi.clearAllMocks();
+  sessionStorage.clear();
   vi.stubGlobal('location', { ...location, reload });
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -45,17 +48,32 @@ it('covers the page after an uncaught error, and logs it with its user', () => {
   const error = Object.assign(new Error('no quote'), { status: 502 });
   fail(error);
   expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
-  expect(screen.getByText('Page').closest('[inert]')).toBeTruthy();
+  expect(screen.getByText('Page')).toBeTruthy();
+  expect(screen.getByRole('alertdialog').textContent).toContain('stop losses, limits and rules go on');
   expect(logError).toHaveBeenCalledExactlyOnceWith('502 User a@b.in Encountered no quote', error);
 });
 
-it('replaces the page when a part of it cannot be drawn', () => {
+it('reloads a page that cannot be drawn, three times in five minutes, and then says that no stop loss acts', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const _ of [1, 2, 3]) {
+    open(<Broken />);
+    expect(document.querySelector('dialog')).toBeNull();
+    cleanup();
+  }
   open(<Broken />);
-  expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
-  expect(logError).toHaveBeenCalledExactlyOnceWith(
+  expect(reload).toHaveBeenCalledTimes(3);
+  expect(document.querySelector('dialog')?.textContent).toMatch(/^No stop loss acts/);
+  expect(logError).toHaveBeenLastCalledWith(
     'Unknown Status User a@b.in Encountered cannot be drawn',
     expect.any(Error),
   );
+
+  cleanup();
+  document.querySelector('dialog')?.remove();
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  open(<Broken />);
+  expect(reload).toHaveBeenCalledTimes(4);
+  vi.useRealTimers();
 });
 
 it('goes on while the browser only measures again', () => {
@@ -79,12 +97,26 @@ it('only logs a rejection that nobody has handled', () => {
   expect(screen.getByText('Page')).toBeTruthy();
 });
 
-it('stands in for the page while there is no network, and loads it anew afterwards', () => {
+it('covers the page while there is no network, lets no key through, and then opens its lines anew', async () => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  const onKey = vi.fn();
+  const onRenewed = vi.fn();
+  addEventListener('keydown', onKey);
+  const stopHearing = onRenewal(onRenewed);
   open();
   expect(screen.getByRole('heading').textContent).toBe('No Internet Connection');
+  await userEvent.keyboard('b{Enter}{Escape}');
+  expect([onKey.mock.calls, reload.mock.calls]).toEqual([[], []]);
+
   act(() => void window.dispatchEvent(new Event('online')));
-  expect(reload).toHaveBeenCalledOnce();
+  expect(screen.queryByRole('alertdialog')).toBeNull();
+  expect(screen.getByText('Page')).toBeTruthy();
+  expect(onRenewed).toHaveBeenCalledOnce();
+  expect(reload).not.toHaveBeenCalled();
+  await userEvent.keyboard('b');
+  expect(onKey).toHaveBeenCalledOnce();
+  removeEventListener('keydown', onKey);
+  stopHearing();
 });
 
 it('shows that the network is gone, even after an error', () => {

@@ -2,12 +2,14 @@ import Button from '@mui/material/Button';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { Component, type ReactNode } from 'react';
 import { maskSecrets } from '../../../gateway';
+import { renewLines } from '../../../marketdata/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 import { FullPageMessage } from './FullPageMessage';
+import { startAgain } from './startAgain';
 
 const refreshButton = (
-  <Button variant="contained" autoFocus onClick={() => location.reload()}>
+  <Button variant="contained" onClick={() => location.reload()}>
     Refresh Page
   </Button>
 );
@@ -16,7 +18,7 @@ const offlineScreen = (
   <FullPageMessage
     mark="📶❌"
     title="No Internet Connection"
-    text="Please check your internet and try again. Stop losses and limits cannot act meanwhile."
+    text="Please check your internet and try again. Until it is back no stop loss, limit or rule acts. Then this page goes on by itself; a refresh ends price rules and timed exits."
   >
     {refreshButton}
   </FullPageMessage>
@@ -26,7 +28,7 @@ const errorScreen = (
   <FullPageMessage
     mark="⚠️"
     title="Oops! Something went wrong."
-    text="We encountered an error. Please try refreshing the page."
+    text="We encountered an error. Please try refreshing the page. Until then stop losses, limits and rules go on beneath this message. A refresh ends price rules and timed exits, and cuts off exits that are under way."
   >
     {refreshButton}
   </FullPageMessage>
@@ -38,16 +40,16 @@ interface GuardProps {
 }
 
 interface GuardState {
+  isOffline: boolean;
   hasSeenError: boolean;
   /** A part of the page could not be drawn, and React has taken all of it away. */
   isBroken: boolean;
-  isOffline: boolean;
 }
 
 class Guard extends Component<GuardProps, GuardState> {
-  override state = { hasSeenError: false, isBroken: false, isOffline: !navigator.onLine };
+  override state = { isOffline: !navigator.onLine, hasSeenError: false, isBroken: false };
 
-  static getDerivedStateFromError = () => ({ hasSeenError: true, isBroken: true });
+  static getDerivedStateFromError = () => ({ isBroken: true });
 
   override componentDidMount() {
     addEventListener('error', this.onError);
@@ -66,6 +68,7 @@ class Guard extends Component<GuardProps, GuardState> {
   /** Of errors that a component throws while it is drawn the window hears nothing. */
   override componentDidCatch(error: unknown) {
     this.report(error, 'Unknown Error');
+    startAgain();
   }
 
   get profile() {
@@ -103,21 +106,17 @@ class Guard extends Component<GuardProps, GuardState> {
 
   onOnline = () => {
     this.setState({ isOffline: false });
-    location.reload();
+    renewLines();
   };
 
   override render() {
-    const { hasSeenError, isBroken, isOffline } = this.state;
-    const message = isOffline ? offlineScreen : hasSeenError && errorScreen;
-    // Stop losses act in what stands beneath, so it stays.
+    const { isOffline, hasSeenError, isBroken } = this.state;
+    if (isBroken) return null;
+    // Stop losses act in what stands beneath the message, so that stays.
     return (
       <>
-        {message}
-        {!isBroken && (
-          <div inert={Boolean(message)} style={{ display: message ? 'none' : 'contents' }}>
-            {this.props.children}
-          </div>
-        )}
+        {this.props.children}
+        {isOffline ? offlineScreen : hasSeenError && errorScreen}
       </>
     );
   }

@@ -1,7 +1,7 @@
 import CssBaseline from '@mui/material/CssBaseline';
 import Stack from '@mui/material/Stack';
 import Typography from '@mui/material/Typography';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ThemeProviderWithContext } from '../../../ui/page';
 
 interface FullPageMessageProps {
@@ -12,24 +12,60 @@ interface FullPageMessageProps {
   children?: ReactNode;
 }
 
-/** Stands in place of the whole page, its providers included. */
-export const FullPageMessage = ({ mark, title, text, children }: FullPageMessageProps) => (
-  <ThemeProviderWithContext>
-    <CssBaseline />
-    <Stack
-      role="alert"
-      sx={{ minHeight: '100vh', alignItems: 'center', justifyContent: 'center', gap: 2, p: 3 }}
-    >
-      <Typography aria-hidden sx={{ fontSize: 48, lineHeight: 1.2 }}>
-        {mark}
-      </Typography>
-      <Typography component="h1" variant="h5">
-        {title}
-      </Typography>
-      <Typography sx={{ maxWidth: 440, textAlign: 'center', color: 'text.secondary' }}>{text}</Typography>
-      <Stack direction="row" sx={{ gap: 1, mt: 1 }}>
-        {children}
+/** The keys of the whole page would still trade. What the browser itself does with a key, it does. */
+const keepFromPage = (event: KeyboardEvent) => {
+  event.stopPropagation();
+  // It would close the message.
+  if (event.key === 'Escape') event.preventDefault();
+};
+
+/**
+ * Covers the whole page, also the menus and dialogs that it has open or opens meanwhile, and keeps mouse, focus and
+ * keys from it. What stands beneath goes on.
+ */
+export const FullPageMessage = ({ mark, title, text, children }: FullPageMessageProps) => {
+  const frame = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const dialog = frame.current!;
+    dialog.showModal();
+    // A key that was meant for the page must not press a button that has come up under it.
+    dialog.focus();
+    addEventListener('keydown', keepFromPage, true);
+    return () => {
+      removeEventListener('keydown', keepFromPage, true);
+      // Gives the focus back.
+      dialog.close();
+    };
+  }, []);
+
+  return (
+    <ThemeProviderWithContext>
+      <CssBaseline />
+      <Stack
+        component="dialog"
+        ref={frame}
+        role="alertdialog"
+        aria-label={title}
+        tabIndex={-1}
+        sx={{
+          ...{ width: '100%', height: '100%', maxWidth: 'none', maxHeight: 'none', border: 0, outline: 0 },
+          ...{ bgcolor: 'background.default', color: 'text.primary' },
+          ...{ alignItems: 'center', justifyContent: 'center', gap: 2, p: 3 },
+        }}
+      >
+        <Typography aria-hidden sx={{ fontSize: 48, lineHeight: 1.2 }}>
+          {mark}
+        </Typography>
+        <Typography component="h1" variant="h5">
+          {title}
+        </Typography>
+        <Typography sx={{ maxWidth: 480, textAlign: 'center', textWrap: 'balance', color: 'text.secondary' }}>
+          {text}
+        </Typography>
+        <Stack direction="row" sx={{ gap: 1, mt: 1 }}>
+          {children}
+        </Stack>
       </Stack>
-    </Stack>
-  </ThemeProviderWithContext>
-);
+    </ThemeProviderWithContext>
+  );
+};

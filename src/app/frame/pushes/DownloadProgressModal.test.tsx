@@ -157,19 +157,25 @@ describe('a link that signs in', () => {
   const follow = (token: string) =>
     act(async () => desktop.push('deeplink-url', `pavona://open?access_token=${token}`));
 
+  const agree = async (label: string) => {
+    await userEvent.click(await screen.findByRole('button', { name: label }));
+    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    expect(preloadAPI).toHaveBeenCalledOnce();
+  };
+
   it('is followed, too, when it came before the page was ready', async () => {
     cleanup();
     keepEarlyLink();
     await follow('mine-anew');
-    expect(preloadAPI).not.toHaveBeenCalled();
     open();
-    await waitFor(() => expect(getUserData().access_token).toBe('mine-anew'));
+    await agree('Sign in again');
+    expect(getUserData().access_token).toBe('mine-anew');
   });
 
   it('goes on with a new token of the same user', async () => {
     await follow('mine-anew');
-    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
-    expect(preloadAPI).toHaveBeenCalledOnce();
+    expect(getUserData().access_token).toBe('mine');
+    await agree('Sign in again');
     expect(getUserData().access_token).toBe('mine-anew');
     expect(getStoredValue(storedAtmEntryRules)).toEqual({ data: [] });
   });
@@ -177,10 +183,19 @@ describe('a link that signs in', () => {
   it('asks before it puts another user in the place of this one, and takes none of the rules along', async () => {
     await follow('foreign');
     expect(getUserData().access_token).toBe('mine');
-    await userEvent.click(await screen.findByRole('button', { name: 'Switch user' }));
-    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    await agree('Switch user');
     expect(getUserData().access_token).toBe('foreign');
     expect(getStoredValue(storedAtmEntryRules)).toBeNull();
+  });
+
+  it('asks, with the name of its user, also while nobody is signed in', async () => {
+    clearAllLocalStorageData();
+    await follow('foreign');
+    expect((await screen.findByRole('dialog', { name: 'Sign in?' })).textContent).toContain('you@x.in');
+    await userEvent.keyboard('{Enter}');
+    expect([getUserData().access_token, preloadAPI.mock.calls]).toEqual(['', []]);
+    await agree('Sign in');
+    expect(getUserData().access_token).toBe('foreign');
   });
 
   it.each(['refused', ''])('changes nothing with the token "%s"', async (token) => {

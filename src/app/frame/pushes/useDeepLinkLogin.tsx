@@ -10,6 +10,8 @@ import { forgetUser } from '../startupLoad';
 interface LinkedUser {
   access_token: string;
   email: string;
+  /** Who is signed in when the link comes. */
+  present?: string;
 }
 
 /** The token that a "pavona" link brings; nothing when it brings none. The link is a key and is never printed. */
@@ -20,52 +22,63 @@ const tokenOfLink = (link: string): string | null => {
   return null;
 };
 
-const isSameUser = (one: string, other: string): boolean =>
+const isSameUser = (one: string, other = ''): boolean =>
   one.trim().toLowerCase() === other.trim().toLowerCase();
 
-/**
- * Signs in the user of a "pavona" link. Any web page can open such a link, so before it puts another user in
- * the place of the one who is signed in, that one is asked.
- */
+const wordsOf = ({ email, present }: LinkedUser) => {
+  const asks = 'A link asks to sign in this user.';
+  if (isSameUser(email, present))
+    return {
+      title: 'Sign in again?',
+      content: `${asks} You stay signed in, and the page reloads: price rules and timed exits end.`,
+      confirmLabel: 'Sign in again',
+    };
+  const warning = 'If that is not your account, its owner gets every broker login that you enter.';
+  if (!present) return { title: 'Sign in?', content: `${asks} ${warning}`, confirmLabel: 'Sign in' };
+  return {
+    title: 'Switch user?',
+    content: `${asks} ${warning} You are signed out, and your rules, stop losses and targets on this computer are deleted.`,
+    cancelLabel: 'Stay signed in',
+    confirmLabel: 'Switch user',
+  };
+};
+
+/** Signs in the user of a "pavona" link. Any web page can open such a link, so the trader is asked first. */
 export const useDeepLinkLogin = (preloadAPI: () => Promise<void>) => {
   const cache = useQueryClient();
-  const [asked, setAsked] = useState<LinkedUser | null>(null);
+  const [asked, setAsked] = useState<LinkedUser>();
+  const [isOpen, setIsOpen] = useState(false);
 
-  const signIn = async ({ access_token, email }: LinkedUser) => {
+  const handleDeepLink = async (link: string): Promise<void> => {
+    const access_token = tokenOfLink(link);
+    if (!access_token) return;
+    const reply = await askAccountService('userPreload', access_token).catch(() => null);
+    const email = reply?.user_data?.email;
+    if (!email) return;
+    const present = getStoredEmail() || cache.getQueryData(userDataKey)?.data.email;
+    setAsked({ access_token, email, present: getUserData().access_token && present });
+    setIsOpen(true);
+  };
+
+  const signIn = async ({ access_token, email, present }: LinkedUser) => {
+    setIsOpen(false);
+    // The former user's rules would trade on the new user's accounts.
+    if (!isSameUser(email, present)) forgetUser(cache);
     setLocalStorageData(storedAccessToken, access_token);
     setLocalStorageData(storedEmail, email);
     await preloadAPI();
     location.reload();
   };
 
-  const handleDeepLink = async (link: string): Promise<void> => {
-    const access_token = tokenOfLink(link);
-    if (!access_token) return;
-    const reply = await askAccountService('userPreload', access_token).catch(() => null);
-    if (!reply) return;
-    const user = { access_token, email: reply.user_data?.email ?? '' };
-    const present = getStoredEmail() || cache.getQueryData(userDataKey)?.data.email || '';
-    if (!getUserData().access_token || isSameUser(user.email, present)) await signIn(user);
-    else setAsked(user);
-  };
-
-  const switchUser = async (user: LinkedUser) => {
-    setAsked(null);
-    // The former user's rules would trade on the new user's accounts.
-    forgetUser(cache);
-    await signIn(user);
-  };
-
-  const question = (
+  const question = asked && (
     <CommonDialog
-      open={asked !== null}
-      onClose={() => setAsked(null)}
-      title="Switch user?"
-      content={`A link asks to sign in ${asked?.email}. You are then signed out, and your rules, stop losses and targets on this computer are deleted.`}
-      cancelLabel="Stay signed in"
-      confirmLabel="Switch user"
+      {...wordsOf(asked)}
+      subject={asked.email}
+      open={isOpen}
+      onClose={() => setIsOpen(false)}
+      // Its button is not the one that Enter presses.
       confirmColor="error"
-      onConfirm={() => asked && switchUser(asked)}
+      onConfirm={() => signIn(asked)}
     />
   );
   return { handleDeepLink, question };

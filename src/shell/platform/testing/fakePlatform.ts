@@ -19,7 +19,8 @@ export class FakeWindow implements AppWindow {
   /** What was asked of the window itself, in order: "maximize", "bringToFront", "alwaysOnTop true", "close". */
   readonly calls: string[] = [];
   #open = true;
-  #events = listeners<'newPage' | 'loaded' | 'closing' | 'closed' | 'openRefused'>();
+  #nextLoad: (() => void)[] = [];
+  #events = listeners<'newPage' | 'loaded' | 'crashed' | 'closing' | 'closed' | 'openRefused'>();
 
   constructor(readonly options: WindowOptions) {}
 
@@ -42,6 +43,7 @@ export class FakeWindow implements AppWindow {
   bringToFront = () => void this.calls.push('bringToFront');
   maximize = () => void this.calls.push('maximize');
   setAlwaysOnTop = (on: boolean) => void this.calls.push(`alwaysOnTop ${on}`);
+  reload = () => void this.calls.push('reload');
   close = () => {
     this.calls.push('close');
     this.#end();
@@ -49,13 +51,19 @@ export class FakeWindow implements AppWindow {
 
   onNewPage = this.#events.add('newPage');
   onLoaded = this.#events.add('loaded');
+  onNextLoad = (listener: () => void) => void this.#nextLoad.push(listener);
+  onCrashed = this.#events.add('crashed');
   onClosing = this.#events.add('closing');
   onClosed = this.#events.add('closed');
   onOpenRefused = this.#events.add('openRefused');
 
   /** The page has finished a load. */
   beginLoad = () => void this.#events.call('newPage');
-  finishLoad = () => void this.#events.call('loaded');
+  finishLoad = () => {
+    this.#events.call('loaded');
+    for (const listener of this.#nextLoad.splice(0)) listener();
+  };
+  crash = () => void this.#events.call('crashed');
   /** The user closes the window. */
   closeByUser = async () => {
     await Promise.all(this.#events.call('closing'));
@@ -120,6 +128,7 @@ export class FakePlatform implements Platform {
   readonly openedAddresses: string[] = [];
   readonly linkSchemes: string[] = [];
   suspensionBlocks = 0;
+  isSecondCopy = false;
   ended?: 'quit' | 'restart';
 
   #handlers = new Map<string, Listener>();
@@ -160,6 +169,7 @@ export class FakePlatform implements Platform {
   blockSuspension = () => {
     this.suspensionBlocks += 1;
   };
+  isAnotherCopyRunning = async () => this.isSecondCopy;
   registerLinkScheme = (scheme: string) => void this.linkSchemes.push(scheme);
   onOpenAddress = this.#events.add('openAddress');
   onDownloadEnded = this.#events.add('downloadEnded');
