@@ -41,7 +41,7 @@ it('places, changes, cancels and repeats orders', async () => {
     .browserContext()
     .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-sanitized-write']);
   await until(async () => {
-    await click(page, '[role="gridcell"][col-id="OrderQuantity"]');
+    await click(page, '[role="gridcell"][col-id="quantity"]');
     await pressWithControl('c');
     return page.evaluate(async () => (await navigator.clipboard.readText()) === '65');
   });
@@ -54,17 +54,16 @@ it('places, changes, cancels and repeats orders', async () => {
   await expect.poll(() => primary!.orders[0]).toMatchObject({ limitPrice: 65, quantity: 65 });
   await page.locator('::-p-text(Replaced)').wait();
 
+  // An order goes again only to the account that lacks it: the others still have their copies.
   await press('Cancel Order');
+  await page.locator('::-p-text(was cancelled at the primary alone)').wait();
   await press('Retry Order With 65 Quantity');
   await expect.poll(() => ordersOf()).toEqual(['BUY 65 cancelled', 'BUY 65 open']);
-  await expect.poll(() => ordersOf(double)).toEqual(['BUY 130 open', 'BUY 130 open']);
+  expect(ordersOf(double)).toEqual(['BUY 130 open']);
 
-  // From the book of an account that copies, the order goes there alone.
   double!.cancelAll();
   await choose(page, '::-p-xpath(//*[.="Broker"]/..//*[@role="combobox"])', '[role=option]::-p-text(Double)');
   await press('Retry Order With 130 Quantity');
-  await expect
-    .poll(() => ordersOf(double))
-    .toEqual(['BUY 130 cancelled', 'BUY 130 cancelled', 'BUY 130 open']);
+  await expect.poll(() => ordersOf(double)).toEqual(['BUY 130 cancelled', 'BUY 130 open']);
   expect(ordersOf()).toHaveLength(2);
 });

@@ -17,6 +17,7 @@ import {
   isResetRulesKey,
   mtmMultiplierRulesKey,
   mtmSlTargetKey,
+  ruleDescriptionsKey,
   ruleFamilies,
   slTargetFamilies,
 } from './keys';
@@ -89,6 +90,8 @@ const removeQueryData = (withSlTarget: boolean): void => {
 /** For a page that starts anew after this, on another account with other positions and instrument ids. */
 export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   cache.setQueryData(mtmMultiplierRulesKey, []);
+  // The trader has been told: the next page names none of them again.
+  cache.setQueryData(ruleDescriptionsKey, []);
   removeQueryData(true);
   // The rules run until the next page has come, and one that acts meanwhile stores itself again.
   addEventListener('pagehide', () => removeQueryData(true), { once: true });

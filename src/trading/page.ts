@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 
 export { PaperLimitOrders } from './books/PaperLimitOrders';
+export { ORDER_QUANTITY } from './chain/OrderButton';
 export { StraddleTable } from './chain/StraddleTable';
 export { StrangleTable } from './chain/StrangleTable';
 export { PositionNetValue } from './positionValue/PositionNetValue';

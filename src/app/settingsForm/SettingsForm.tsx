@@ -24,7 +24,7 @@ const tabId = (index: number) => `settings-form-tab-${index}`;
 
 export const SettingsForm = () => {
   const { themeMode } = useThemeContext();
-  const { isError, isFetching, refetch, isSaving, save, isResetting, reset } = useSettingsRecord();
+  const { isError, isFetching, refetch, isSaving, save, isResetting, reset, question } = useSettingsRecord();
   const [openTab, setOpenTab] = useState(0);
 
   const handleSubmit = (event: SubmitEvent) => {
@@ -88,6 +88,7 @@ export const SettingsForm = () => {
       >
         {tabs[openTab]?.content}
       </Box>
+      {question}
     </form>
   );
 };

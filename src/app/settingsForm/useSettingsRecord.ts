@@ -5,7 +5,7 @@ import { setting } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
-import { clearMtmLimit } from '../../rules/page';
+import { clearMtmLimit, useEndingQuestion } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
@@ -29,6 +29,7 @@ export const useSettingsRecord = () => {
   const { themeMode, setThemeMode } = useThemeContext();
   const [isSaving, runSave] = useBusy();
   const [isResetting, runReset] = useBusy();
+  const { mayEnd, question } = useEndingQuestion();
 
   /** What in the form is not an edit. */
   const loaded = useRef<UserSettings>({});
@@ -67,6 +68,7 @@ export const useSettingsRecord = () => {
   };
 
   const handleResetSettings = async () => {
+    if (!(await mayEnd({ title: 'Reset the settings?', confirmLabel: 'Reset', ends: ['mtmLimits'] }))) return;
     try {
       await resetSettings();
     } catch (failure) {
@@ -92,5 +94,6 @@ export const useSettingsRecord = () => {
     save: () => runSave(handleSaveSettings),
     isResetting,
     reset: () => runReset(handleResetSettings),
+    question,
   };
 };

@@ -9,7 +9,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import { type BrokerAccount, takesPart } from '../../model';
-import { useSafeExit } from '../../rules/page';
+import { useEndingQuestion, useSafeExit } from '../../rules/page';
 import { NoDataFound } from '../../ui/page';
 import { useFailureWatch } from '../form/useFailureWatch';
 import { BulkMultiplierModal } from '../multipliers/BulkMultiplierModal';
@@ -38,6 +38,12 @@ interface ToolbarProps {
 const Toolbar = ({ accounts, changes, onCreate }: ToolbarProps) => {
   const [isCalculating, setCalculating] = useState(false);
   const [isBulkOpen, setBulkOpen] = useState(false);
+  const { mayEnd, question } = useEndingQuestion();
+  const disableFamily = async () => {
+    const title = 'Disable all family accounts?';
+    if (await mayEnd({ title, confirmLabel: 'Disable', ends: ['accountLimits'] }))
+      await changes.disableFamily(accounts);
+  };
   const { primaryTotal, indexContractExpirations } = useFunds();
   const funds = { brokers: accounts, initialPrimaryMargin: primaryTotal, indexContractExpirations };
   const enabled = accounts.filter(takesPart).length;
@@ -60,10 +66,10 @@ const Toolbar = ({ accounts, changes, onCreate }: ToolbarProps) => {
       <Button variant="contained" onClick={onCreate}>
         Create Broker
       </Button>
-      <Tool title="Enable all broker" onClick={() => changes.setAllFamilyAccountStatus(1)}>
+      <Tool title="Enable all broker" onClick={changes.enableAll}>
         <PlayArrow color="success" />
       </Tool>
-      <Tool title="Disable all broker" onClick={() => changes.setAllFamilyAccountStatus(0)}>
+      <Tool title="Disable all broker" onClick={disableFamily}>
         <Stop color="error" />
       </Tool>
       <TradingMultiplierCalc
@@ -78,6 +84,7 @@ const Toolbar = ({ accounts, changes, onCreate }: ToolbarProps) => {
         onClose={() => setBulkOpen(false)}
         onSave={changes.saveMultipliers}
       />
+      {question}
     </Stack>
   );
 };

@@ -1,5 +1,7 @@
+import { useQueryClient } from '@tanstack/react-query';
 import type { ComponentProps } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
+import { endingText } from '../../rules/page';
 import { CommonDialog, useBusy } from '../../ui/page';
 import type { AccountChanges } from './useAccountChanges';
 import { notifyOperationFailed } from './useAccountList';
@@ -58,6 +60,14 @@ export const Confirmation = ({
   onClose,
 }: ConfirmationProps) => {
   const [isBusy, run] = useBusy();
+  const cache = useQueryClient();
+  const { content, ...wording } = wordings[question](account);
+  const isAnotherPrimary =
+    question === 'makePrimary'
+      ? !changes.isTradedOn(account)
+      : question === 'delete' && changes.isTradedOn(account);
+  // The limits of the MTM, of the ATM straddle and of the family's accounts stay.
+  const ending = isAnotherPrimary ? endingText(cache, ['stopLosses', 'targets', 'rules']) : '';
 
   const toggleFamilyAccountStatus = async () => {
     const copyTradeStatus = takesPart(account) ? 0 : 1;
@@ -77,7 +87,8 @@ export const Confirmation = ({
     <CommonDialog
       open
       maxWidth="xs"
-      {...wordings[question](account)}
+      {...wording}
+      content={`${content} ${ending}`.trim()}
       subject={accountLabel(account)}
       isPending={isBusy || (isLoggingIn && (question === 'generate' || question === 'toggle'))}
       onConfirm={() => void run(confirm)}

@@ -12,6 +12,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import { getAutoMultipliers } from '../../execution/page';
 import { type BrokerAccount, indianCurrencyFormatter } from '../../model';
+import { baseText } from '../multipliers/pieces';
 import { TradingMultiplierCalc } from '../multipliers/TradingMultiplierCalc';
 import { type FieldValues, refusalOf } from './accountFields';
 import { useFunds } from './useFunds';
@@ -74,7 +75,7 @@ interface IndexRowProps {
 }
 
 const IndexRow = ({ index, auto, base, value, onChange }: IndexRowProps) => {
-  const inherited = `Inherits base (${base || 1})`;
+  const inherited = `Inherits base (${baseText(base)})`;
   const name = `${index} Multiplier`;
   const toggle = (
     <Switch size="small" checked={value !== null} onChange={(_, isOwn) => onChange(isOwn ? '' : null)} />

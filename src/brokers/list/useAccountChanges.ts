@@ -10,7 +10,7 @@ import {
   useUpdateBrokerRole,
   useUpdateMultipleBroker,
 } from '../../execution/page';
-import { type BrokerAccount, primaryBrokerKey, primaryOf } from '../../model';
+import { type BrokerAccount, primaryBrokerKey, primaryOf, takesPart } from '../../model';
 import { clearPrimaryAccountRules, hasStopLosses, useStopOrderRelease } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { useBrokerDelete } from '../../shell/account/page';
@@ -41,14 +41,22 @@ export const useAccountChanges = (watched: Watched) => {
     return Boolean(refreshPrimaryBroker(await request(fields).catch(() => undefined)));
   };
 
-  const setAllFamilyAccountStatus = async (copyTradeStatus: 0 | 1): Promise<void> => {
+  const enableAll = async (): Promise<void> => {
     markBrokerEnableTriggered(cache);
     try {
-      refreshPrimaryBroker(savedAccountsIn(await updateAll({ copyTradeStatus })));
+      refreshPrimaryBroker(savedAccountsIn(await updateAll({ copyTradeStatus: 1 })));
       // The start of the page logs the accounts in.
-      if (copyTradeStatus === 1) location.reload();
+      location.reload();
     } catch {
       notifyOperationFailed();
+    }
+  };
+
+  /** One after the other: each answer lists all accounts. The primary stays on, or none of its exits would leave. */
+  const disableFamily = async (accounts: readonly BrokerAccount[]): Promise<void> => {
+    const primary = primaryOf(accounts);
+    for (const account of accounts) {
+      if (account !== primary && takesPart(account)) await change({ id: account.id, copyTradeStatus: 0 });
     }
   };
 
@@ -101,8 +109,10 @@ export const useAccountChanges = (watched: Watched) => {
   };
 
   return {
+    isTradedOn,
     change,
-    setAllFamilyAccountStatus,
+    enableAll,
+    disableFamily,
     confirmMakePrimaryBroker,
     confirmDeleteBroker,
     saveMultipliers,

@@ -26,7 +26,7 @@ import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { BulkRow } from './BulkRow';
 import { type BulkMultiplierRow, bulkRowOf, updateOf, withAuto } from './bulkRows';
-import { FigureField, isRefusedMultiplier, TitledDialog, type Typed } from './pieces';
+import { FigureField, isRefusedCustom, isRefusedMultiplier, TitledDialog, type Typed } from './pieces';
 
 interface BulkMultiplierModalProps {
   open: boolean;
@@ -85,8 +85,9 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
   const primary = primaryEntry(brokers);
   const master = primary && accountOfEntry(primary);
   const updates = rows.map(updateOf);
-  const hasRefused = updates.some(({ id: _id, ...values }) =>
-    Object.values(values).some(isRefusedMultiplier),
+  const hasRefused = updates.some(
+    ({ multiplier, nifty_multiplier, sensex_multiplier }) =>
+      isRefusedMultiplier(multiplier) || [nifty_multiplier, sensex_multiplier].some(isRefusedCustom),
   );
 
   const saveBulkMultipliers = async () => {

@@ -7,7 +7,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { AutoMultipliers } from '../../execution';
 import { type BulkMultiplierRow, withAuto } from './bulkRows';
-import { FigureField, MultiplierField } from './pieces';
+import { baseText, CustomMultiplierField, FigureField, MultiplierField } from './pieces';
 
 interface BulkRowProps {
   row: BulkMultiplierRow;
@@ -33,7 +33,7 @@ const CustomCell = ({ row, auto, onEdit, index }: BulkRowProps & { index: keyof 
         />
         {row[flag] ? (
           <>
-            <MultiplierField
+            <CustomMultiplierField
               name={`${index} multiplier of ${row.brokerName}`}
               value={row[field]}
               onEdit={(text) => onEdit({ [field]: text })}
@@ -45,7 +45,7 @@ const CustomCell = ({ row, auto, onEdit, index }: BulkRowProps & { index: keyof 
           </>
         ) : (
           <Typography variant="body2" sx={{ color: 'text.secondary' }}>
-            Inherits base ({Number(row.multiplier) || 1})
+            Inherits base ({baseText(row.multiplier)})
           </Typography>
         )}
       </Stack>

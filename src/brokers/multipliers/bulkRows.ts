@@ -21,16 +21,16 @@ export const bulkRowOf = (
   auto: AutoMultipliers,
 ): BulkMultiplierRow => {
   const { id, marketUserId, interactiveUserId } = accountOfEntry(entry);
-  const { multiplier, nifty_multiplier: nifty = null, sensex_multiplier: sensex = null } = entry;
+  const { multiplier, nifty_multiplier: nifty, sensex_multiplier: sensex } = entry;
   return {
     id,
     brokerName: marketUserId || interactiveUserId || 'Broker',
     margin,
-    multiplier: multiplier ?? 1,
-    customNifty: nifty !== null,
-    nifty_multiplier: nifty ?? auto.niftyMultiplier,
-    customSensex: sensex !== null,
-    sensex_multiplier: sensex ?? auto.sensexMultiplier,
+    multiplier: multiplier ?? '',
+    customNifty: Boolean(nifty),
+    nifty_multiplier: nifty || auto.niftyMultiplier,
+    customSensex: Boolean(sensex),
+    sensex_multiplier: sensex || auto.sensexMultiplier,
   };
 };
 
@@ -48,7 +48,7 @@ const custom = (isOn: boolean, value: Typed): number | null => (isOn && value !=
 
 export const updateOf = (row: BulkMultiplierRow): BrokerMultiplierUpdate => ({
   id: Number(row.id),
-  multiplier: Number(row.multiplier) || 1,
+  multiplier: Number(row.multiplier) || 0,
   nifty_multiplier: custom(row.customNifty, row.nifty_multiplier),
   sensex_multiplier: custom(row.customSensex, row.sensex_multiplier),
 });

@@ -71,10 +71,15 @@ it('saves a row for each enabled family account, and stays open when that fails'
   type('Multiplier of A', '-1');
   expect(button('Confirm & Save All').disabled).toBe(true);
   type('Multiplier of A', '');
+  expect(text()).toContain('Inherits base (0: nothing is copied)');
+  fireEvent.click(screen.getByLabelText('Custom Nifty of A'));
+  type('Nifty multiplier of A', '0');
+  expect(button('Confirm & Save All').disabled).toBe(true);
+  type('Nifty multiplier of A', '');
   fireEvent.click(button('Confirm & Save All'));
   expect(onSave).toHaveBeenLastCalledWith([
-    { id: 2, multiplier: 1, nifty_multiplier: null, sensex_multiplier: 0 },
-    { id: 3, multiplier: 1, nifty_multiplier: null, sensex_multiplier: null },
+    { id: 2, multiplier: 0, nifty_multiplier: null, sensex_multiplier: null },
+    { id: 3, multiplier: 0, nifty_multiplier: null, sensex_multiplier: null },
   ]);
   await screen.findByText('Confirm & Save All');
   expect(onClose).not.toHaveBeenCalled();

@@ -64,3 +64,17 @@ export const MultiplierField = (props: FigureFieldProps) => {
   const isRefused = isRefusedMultiplier(props.value);
   return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must not be below 0'} />;
 };
+
+/** A 0 would stand for the base multiplier, where the trader means that nothing is copied. */
+export const isRefusedCustom = (value: Typed | null | undefined): boolean =>
+  (value ?? '') !== '' && !(Number(value) > 0);
+
+/** The multiplier of one index. */
+export const CustomMultiplierField = (props: FigureFieldProps) => {
+  const isRefused = isRefusedCustom(props.value);
+  return <FigureField {...props} error={isRefused} helperText={isRefused && 'Must be above 0'} />;
+};
+
+/** What an index without a multiplier of its own copies by. */
+export const baseText = (base: Typed | null | undefined): string =>
+  Number(base) ? String(base) : '0: nothing is copied';

@@ -7,6 +7,9 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import {
+  baseText,
+  CustomMultiplierField,
+  isRefusedCustom,
   isRefusedMultiplier,
   MultiplierField,
   type Multipliers,
@@ -53,11 +56,8 @@ interface Custom {
   value: Typed;
 }
 
-const customOf = (value: number | null | undefined): Custom => ({
-  isOn: (value ?? null) !== null,
-  value: value ?? 1,
-});
-const sentOf = ({ isOn, value }: Custom): number | null => (isOn ? Number(value) : null);
+const customOf = (value: number | null | undefined): Custom => ({ isOn: Boolean(value), value: value || 1 });
+const sentOf = ({ isOn, value }: Custom): number | null => (isOn && value !== '' ? Number(value) : null);
 
 interface CustomMultiplierProps {
   index: 'Nifty' | 'Sensex';
@@ -82,14 +82,14 @@ const CustomMultiplier = ({ index, custom, base, auto, onChange }: CustomMultipl
       />
     </Heading>
     {custom.isOn ? (
-      <MultiplierField
+      <CustomMultiplierField
         placeholder={`${index} Multiplier`}
         value={custom.value}
         onEdit={(value) => onChange({ ...custom, value })}
       />
     ) : (
       <Typography variant="caption" sx={{ color: 'text.secondary' }}>
-        Inherits base multiplier ({base === '' ? 1 : base})
+        Inherits base multiplier ({baseText(base)})
       </Typography>
     )}
   </Stack>
@@ -117,7 +117,9 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
     nifty_multiplier: sentOf(nifty),
     sensex_multiplier: sentOf(sensex),
   };
-  const isRefused = Object.values(typed).some(isRefusedMultiplier);
+  const isRefused =
+    isRefusedMultiplier(typed.multiplier) ||
+    [typed.nifty_multiplier, typed.sensex_multiplier].some(isRefusedCustom);
 
   const fill = (multipliers: Multipliers) => {
     setBase(multipliers.multiplier);

@@ -1,18 +1,21 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
-import { getInstrumentDetails, setting, storedOrderQuantity } from '../../model';
+import { allowedQuantity, getInstrumentDetails, setting, storedOrderQuantity } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { QuantityField, useQuantityLimit } from '../../trading/page';
+import { ORDER_QUANTITY, QuantityField, useQuantityLimit } from '../../trading/page';
 
 const STORE_PAUSE_MS = 300;
 const NOTICE_PAUSE_MS = 100;
 
 /** The number of units that every order of the chain starts from. */
 export const OrderQuantity = () => {
+  const cache = useQueryClient();
   const { indexContractExpirations, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
   const { orderQuantity, setOrderQuantity } = useOrderStoreContext();
   const { data: settings } = useUserSettings();
   const isAllowed = useQuantityLimit();
+  const lot = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry).LotSize;
 
   /** Null until the user types, and again when he leaves: then the field shows the quantity that orders take. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -28,22 +31,23 @@ export const OrderQuantity = () => {
     if (text !== '' && (!(quantity >= 0) || !isAllowed(quantity, NOTICE_PAUSE_MS))) return;
     setTyped(text);
     clearTimeout(waiting.current);
-    if (text !== '') waiting.current = setTimeout(() => store(quantity), STORE_PAUSE_MS);
+    if (quantity > 0) waiting.current = setTimeout(() => store(quantity), STORE_PAUSE_MS);
   };
   const leave = () => {
     if (typed === null) return;
     clearTimeout(waiting.current);
     const quantity = Number(typed);
-    if (quantity > 0 && isAllowed(quantity, 0)) store(quantity);
+    // Whoever leaves the field may order at once: only whole lots give the family its share.
+    if (quantity > 0 && isAllowed(quantity, 0)) store(lot ? allowedQuantity(cache, quantity, lot) : quantity);
     setTyped(null);
   };
 
-  const details = getInstrumentDetails(indexContractExpirations, instrumentName, instrumentExpiry);
   return (
     <QuantityField
       label="Quantity"
+      fieldName={ORDER_QUANTITY}
       value={typed ?? String(orderQuantity || '')}
-      lotSize={details.LotSize || 1}
+      lotSize={lot || 1}
       max={setting(settings, 'max_quantity') ?? undefined}
       onEdit={handleQuantityInput}
       onFocus={({ target }) => target.select()}

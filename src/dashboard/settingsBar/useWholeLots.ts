@@ -28,6 +28,8 @@ export const useWholeLots = (): void => {
     if (!lot || settled !== orderQuantity) return;
     const allowed = allowedQuantity(cache, settled, lot);
     setOrderQuantity(allowed);
+    // The same number typed once more is a change again.
+    setSettled(allowed);
     setLocalStorageData(storedOrderQuantity, allowed);
   });
   // Both decide what whole lots are.

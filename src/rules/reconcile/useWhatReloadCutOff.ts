@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent } from 'react';
 import { exitsUnderWay, useBrokerCredential } from '../../execution/page';
 import { accountLabel } from '../../model';
 import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
+import { isAnythingOpen } from '../armed/countArmed';
+import { isPriceRuleLine, readDescriptions } from '../descriptions';
 import { accountsOf, tellAbout } from './family';
 import type { ExitWishes } from './safeExit';
 import { useSafeExit, wishesOfSafeExits } from './useSafeExit';
@@ -11,8 +13,8 @@ import { useSafeExit, wishesOfSafeExits } from './useSafeExit';
 const ENTRY = 'safeExitsCutOff';
 
 /**
- * A reload ends the safe exits and drops the orders that have not left. The next page resumes none of them by itself:
- * it keeps the accounts stopped until the user decides, and names the other exits.
+ * A reload ends the safe exits and drops the orders that have not left, and with it end the price rules. The next page
+ * resumes none of them by itself: it keeps the accounts stopped until the user decides, and names the rest.
  */
 export const useWhatReloadCutOff = (): void => {
   const cache = useQueryClient();
@@ -40,6 +42,9 @@ export const useWhatReloadCutOff = (): void => {
     // One for all: standing notices take the places of those that wait.
     const notice = `These exits were not confirmed before the reload. Please check the positions. ${exits.join('; ')}`;
     if (exits.length > 0) tellAfterReload(notice, { variant: 'error', persist: true });
+    const rules = isAnythingOpen(cache) ? readDescriptions(cache).filter(isPriceRuleLine) : [];
+    const ended = `These rules have ended with the reload: ${rules.map(({ desc }) => desc).join('; ')}`;
+    if (rules.length > 0) tellAfterReload(ended, { variant: 'warning', persist: true });
   });
   useEffect(() => {
     if (!areLoaded) return;

@@ -18,6 +18,7 @@ import { endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
+import { tellTraded } from '../engines/tellTraded';
 import type { TickPage } from './followPositions';
 
 /** The orders that roll the legs of a straddle or strangle, those of the selected contract only. */
@@ -57,6 +58,7 @@ const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Pro
   const { cache, primary } = page;
   const name = rollNameOf(kind, rule);
   const placedAt = performance.now();
+  tellTraded(`${kind} rule`, orders);
   await placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
   await ordersEnded(page, name);
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);

@@ -11,6 +11,7 @@ import {
 } from '../engines/price/priceRecords';
 import { mustWait, placeForRule } from '../engines/ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
+import { tellTraded } from '../engines/tellTraded';
 import type { PriceDiffRule } from '../records';
 import type { TickPage } from './followPositions';
 
@@ -52,5 +53,6 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   if (!row) return;
   const { strikePrice: strike, derivativeType } = row;
   const logContext = { strike, derivativeType, message: 'Price Diff Rule Triggered', executedAt: now() };
+  tellTraded('Price difference', orders);
   void placeForRule(page, name, { orders, logContext, isRoll: true });
 };

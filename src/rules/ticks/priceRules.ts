@@ -10,6 +10,7 @@ import {
   removeRule,
 } from '../engines/price/priceRecords';
 import { isBeingClosed } from '../engines/ruleOrders';
+import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
 import type { PriceActionRule, PriceCheckRule } from '../records';
 import type { TickPage } from './followPositions';
@@ -84,6 +85,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
   }
   cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
+  tellTraded('Price check', [closingLeg(row)]);
   await placeAlone(page, closingLeg(row), {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
@@ -112,6 +114,7 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   cache.setQueryData(key, { ...rule, isApplied: true, netQuantity, targetStrike });
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
+  tellTraded('Price action', [closingLeg(row)]);
   void placeAlone(page, closingLeg(row), {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',

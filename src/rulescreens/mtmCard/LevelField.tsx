@@ -15,6 +15,8 @@ import { readable, selectMenuProps } from '../../ui/page';
 import type { MtmCodeOption } from './mtmLimits';
 
 const IDLE_SAVE_MS = 2500;
+/** The field shows the level of before again, which is valid: its red border must not stay. */
+const REFUSAL_MS = 5000;
 
 export const LevelCard = styled(Card)({
   justifyContent: 'space-between',
@@ -79,12 +81,14 @@ export const LevelField = (props: LevelFieldProps) => {
     if (lastEdit.current !== edit) return;
     setIsRefused(outcome === 'refused');
     setDraft(undefined);
-    if (outcome !== 'refused') field.current?.blur();
+    if (outcome === 'refused') idle.current = setTimeout(() => setIsRefused(false), REFUSAL_MS);
+    else field.current?.blur();
   };
   const edit = (typed: string) => {
     if (accepts?.(typed) === false) return;
     lastEdit.current += 1;
     setDraft(typed);
+    setIsRefused(false);
     clearTimeout(idle.current);
     idle.current = setTimeout(() => void save(typed), IDLE_SAVE_MS);
   };

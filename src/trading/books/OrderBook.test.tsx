@@ -4,7 +4,9 @@ import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { orderBookKey } from '../../execution';
 import { useXtsOrderBook } from '../../execution/page';
+import { brokerAccountsKey, positionsStoryKey } from '../../model';
 import { OrderBook } from './OrderBook';
 
 const flows = vi.hoisted(() => ({
@@ -61,8 +63,9 @@ const paperRow = {
 const bookOf = (rows: object[]) =>
   vi.mocked(useXtsOrderBook).mockReturnValue({ data: { data: { result: rows, data: rows } } } as never);
 
+let cache: QueryClient;
 const Page = () => (
-  <QueryClientProvider client={new QueryClient()}>
+  <QueryClientProvider client={cache}>
     <SnackbarProvider>
       <OrderBook />
     </SnackbarProvider>
@@ -76,6 +79,7 @@ const press = async (name: string | RegExp) => userEvent.click(await screen.find
 
 beforeEach(() => {
   vi.clearAllMocks();
+  cache = new QueryClient();
   flows.store = { primaryBroker: { id: 1 }, positionBroker: { id: 1, brokerName: 'xts' } };
 });
 afterEach(cleanup);
@@ -109,30 +113,44 @@ it('changes a paper order by placing it again under its id', async () => {
   );
 });
 
-it("repeats the primary's order on all accounts, another account's there alone", async () => {
-  const rejected = { ...xtsRow, OrderStatus: 'Rejected', LeavesQuantity: 0 };
-  const { unmount } = open(rejected);
+it.each([
+  ['entry of the primary', 1, -65, 1, { isExit: false }],
+  ['exit of a part', 1, 195, 1, { isExit: true }],
+  ['exit of all that the primary holds', 1, 130, undefined, { isExit: true, isWhole: true }],
+  ["family account's exit", 2, 130, 2, { isExit: true }],
+])('places a failed %s again where it is missing', async (_, id, netQuantity, place, expected) => {
+  flows.store = { primaryBroker: { id: 1 }, positionBroker: { id, brokerName: 'xts' } };
+  cache.setQueryData(positionsStoryKey(id), { data: [{ tradingSymbol: CALL, netQuantity }] } as never);
+  open({ ...xtsRow, OrderStatus: 'Rejected', LeavesQuantity: 0 });
   await press('Retry Order With 130 Quantity');
-  await waitFor(() => expect(flows.sell).toHaveBeenCalledOnce());
-  expect(flows.sell.mock.lastCall![0]).toMatchObject({ tradingSymbol: CALL, orderQuantity: 130 });
-  unmount();
-
-  flows.store = { primaryBroker: { id: 1 }, positionBroker: { id: 2, brokerName: 'xts' } };
-  open(rejected);
-  await press(/^Retry/);
   await waitFor(() => expect(flows.placeLegs).toHaveBeenCalledOnce());
-  expect(flows.placeLegs.mock.lastCall![0].orders).toEqual([
-    expect.objectContaining({ action: 'SELL', netQuantity: 130, positionBroker: flows.store.positionBroker }),
-  ]);
-  expect(flows.sell).toHaveBeenCalledOnce();
+  const [order] = flows.placeLegs.mock.lastCall![0].orders;
+  expect(order).toMatchObject({ tradingSymbol: CALL, action: 'SELL', netQuantity: 130, ...expected });
+  expect(order?.positionBroker?.id).toBe(place);
+});
+
+it('names the accounts whose copy of a cancelled or changed order still waits', async () => {
+  const account = (id: number) => ({ id, tag: `T${id}`, brokerName: 'xts', copyTradeStatus: 1 });
+  cache.setQueryData(brokerAccountsKey, { data: [1, 2, 3, 4, 5].map(account) } as never);
+  const copy = { ...xtsRow, OrderUniqueIdentifier: 'PV' };
+  const books = [copy, copy, { ...copy, OrderStatus: 'Filled' }, { ...copy, OrderSide: 'BUY' }, copy];
+  for (const [place, row] of books.entries())
+    cache.setQueryData(orderBookKey(place + 1), { data: { result: [row] } });
+  open(copy);
+  await press('Cancel Order');
+  await screen.findByText(
+    `SELL ${CALL} was cancelled at the primary alone. Its copy still waits, and may fill, at: T2, T5`,
+  );
+  await press('Modify Order');
+  await userEvent.click(screen.getByText('Save'));
+  await screen.findByText(/was changed at the primary alone.* T2, T5$/);
 });
 
 it('sends no order whose side is not known, and says so', async () => {
   open({ ...xtsRow, OrderStatus: 'Rejected', OrderSide: '?' });
   await press(/^Retry/);
   await screen.findByText(/^The order for NIFTY 11AUG2026 CE 24500 was not sent/);
-  expect(flows.buy).not.toHaveBeenCalled();
-  expect(flows.sell).not.toHaveBeenCalled();
+  expect(flows.placeLegs).not.toHaveBeenCalled();
 });
 
 it.each([

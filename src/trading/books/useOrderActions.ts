@@ -14,6 +14,7 @@ import { BrokersAlias, now } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
 import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
+import { accountsWithCopy, retriedLeg } from './familyOrders';
 import { legOf, type OrderChange, orderIdOf } from './orderActions';
 
 const sayWhy = (failure: unknown): void => {
@@ -41,8 +42,18 @@ export const useOrderActions = () => {
   // The same functions until the account changes, or the grid would build its columns anew with every price.
   return useMemo(() => {
     const isPaper = positionBroker.brokerName === BrokersAlias.PAPERTRADE;
+    const isPrimary = positionBroker.id === primaryBroker.id;
 
-    /** Places an order on all copying accounts. */
+    /** What is done to the primary's order is not done to its copies. */
+    const nameCopies = (order: ReportedOrder, deed: 'cancelled' | 'changed') => {
+      const accounts = isPrimary && !isPaper ? accountsWithCopy(cache, positionBroker, order) : [];
+      if (accounts.length === 0) return;
+      const text = `${order.side} ${order.tradingSymbol} was ${deed} at the primary alone.`;
+      const notice = `${text} Its copy still waits, and may fill, at: ${accounts.join(', ')}`;
+      enqueueSnackbar(notice, { variant: 'warning', persist: true });
+    };
+
+    /** Places a paper order. */
     const place = (
       leg: OrderLeg,
       terms: Pick<CustomBuyInput, 'logContext' | 'orderType' | 'limitPrice' | 'order_id'>,
@@ -62,7 +73,12 @@ export const useOrderActions = () => {
           modifiedOrderQuantity: order.quantity,
           modifiedStopPrice: 0,
         };
-        await modify({ modifiedOrder, broker: positionBroker }).catch(sayWhy);
+        try {
+          await modify({ modifiedOrder, broker: positionBroker });
+          nameCopies(order, 'changed');
+        } catch (failure) {
+          sayWhy(failure);
+        }
         return;
       }
       // A paper order is changed by placing it again under its own id.
@@ -91,6 +107,7 @@ export const useOrderActions = () => {
         sayWhy(failure);
         return;
       }
+      nameCopies(order, 'cancelled');
       logInfo('User Action Cancel Order', { appOrderID, order, brokerName: positionBroker.brokerName });
       // No stream tells of paper orders, and the tick would go on to fill this one.
       if (isPaper) await verifyOrder(cache);
@@ -105,9 +122,7 @@ export const useOrderActions = () => {
       if (!leg) return sayUnknown(order);
       const message = `User Action Retry Order From OrderBook ${leg.action === 'SELL' ? 'Sell' : 'Buy'}`;
       const logContext = { strikePrice: leg.strikePrice, message, executedAt, order };
-      // What a copying account lacks goes there alone; the others have theirs.
-      if (positionBroker.id === primaryBroker.id) place(leg, { logContext });
-      else placeLegs({ orders: [{ ...leg, positionBroker }], logContext });
+      placeLegs({ orders: [retriedLeg(cache, { account: positionBroker, isPrimary }, leg)], logContext });
     };
 
     return { handleModifyOrderSubmit, handleCancelOrder, handleRetryOrder };

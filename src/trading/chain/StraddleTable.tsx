@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { generateStrikePriceList, InstrumentIntervals } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { ChainTable } from './ChainTable';
+import { ROW_HEIGHT } from './chainLayout';
 import { StraddleRow } from './StraddleRow';
 
 export interface ChainProps {
@@ -16,25 +17,52 @@ interface ShownStrikes {
   chain: string;
   atmPrice: number;
   strikes: number[];
+  /** Some have stayed only because the pointer rests on the chain. */
+  hasKept?: boolean;
 }
 
 /**
  * The strikes around the ATM strike. They stay while it moves by less than two intervals: a price between two
- * strikes would move the rows all the time.
+ * strikes would move the rows all the time. Under the pointer none goes: another would take its place there.
  */
 export const followAtm = (
   shown: ShownStrikes | null,
   { instrumentName, instrumentExpiry, displayRowMultiplier }: ChainProps,
   atmPrice: number,
+  isPointedAt = false,
 ): ShownStrikes => {
   const chain = `${instrumentName} ${instrumentExpiry} ${displayRowMultiplier}`;
   const interval = InstrumentIntervals[instrumentName] ?? 1;
-  if (shown?.chain === chain && Math.floor(Math.abs(atmPrice - shown.atmPrice) / interval) < 2) return shown;
-  return {
-    chain,
-    atmPrice,
-    strikes: generateStrikePriceList(atmPrice, instrumentName, displayRowMultiplier),
-  };
+  const isSame = shown?.chain === chain;
+  const isNear = isSame && Math.floor(Math.abs(atmPrice - shown.atmPrice) / interval) < 2;
+  if (isNear && (isPointedAt || !shown.hasKept)) return shown;
+  const strikes = generateStrikePriceList(atmPrice, instrumentName, displayRowMultiplier);
+  const kept = isSame && isPointedAt && shown.atmPrice ? shown.strikes : [];
+  const all = [...new Set([...strikes, ...kept])].sort((one, other) => one - other);
+  return { chain, atmPrice, strikes: all, hasKept: all.length > strikes.length };
+};
+
+/** How many rows above those that stay have come; below 0 where some have gone. */
+const rowsAbove = (before: readonly number[], after: readonly number[]): number => {
+  const stays = before.findIndex((strike) => after.includes(strike));
+  return stays < 0 ? 0 : after.indexOf(before[stays]!) - stays;
+};
+
+/** Whether the pointer rests on the element. */
+const usePointedAt = (element: RefObject<HTMLElement | null>): boolean => {
+  const [isPointedAt, setIsPointedAt] = useState(false);
+  useEffect(() => {
+    const area = element.current;
+    const enter = () => setIsPointedAt(true);
+    const leave = () => setIsPointedAt(false);
+    area?.addEventListener('pointerenter', enter);
+    area?.addEventListener('pointerleave', leave);
+    return () => {
+      area?.removeEventListener('pointerenter', enter);
+      area?.removeEventListener('pointerleave', leave);
+    };
+  }, [element]);
+  return isPointedAt;
 };
 
 const bringAtmToMiddle = (area: HTMLElement) => {
@@ -50,7 +78,8 @@ export const StraddleTable = (props: ChainProps) => {
   const { atmPrice } = useInstrumentStoreContext();
   const area = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState<ShownStrikes | null>(null);
-  const next = followAtm(shown, props, atmPrice);
+  const isPointedAt = usePointedAt(area);
+  const next = followAtm(shown, props, atmPrice, isPointedAt);
   if (next !== shown) setShown(next);
 
   const rows = useMemo(
@@ -59,11 +88,15 @@ export const StraddleTable = (props: ChainProps) => {
   );
 
   const before = useRef<ShownStrikes>(undefined);
-  useEffect(() => {
-    const isDrift = before.current?.strikes.includes(next.atmPrice);
+  useLayoutEffect(() => {
+    const last = before.current;
     before.current = next;
+    if (!area.current) return;
     // Nothing moves under the pointer of someone who is about to press a button.
-    if (area.current && !(isDrift && area.current.matches(':hover'))) bringAtmToMiddle(area.current);
+    if (last?.chain === next.chain)
+      area.current.scrollTop += rowsAbove(last.strikes, next.strikes) * ROW_HEIGHT;
+    const isDrift = last?.strikes.includes(next.atmPrice);
+    if (!(isDrift && area.current.matches(':hover'))) bringAtmToMiddle(area.current);
   }, [next]);
 
   return (

@@ -59,6 +59,8 @@ export const ChainArea = styled('div', {
     overflow: 'auto',
     containerType: 'inline-size',
     overscrollBehavior: 'contain',
+    // Where rows come or go above, the table itself makes up for them.
+    overflowAnchor: 'none',
     scrollPaddingTop: 30,
     border: '1px solid transparent',
     borderTopColor: divider,

@@ -19,6 +19,15 @@ describe('the rows of the straddles', () => {
     expect([strikes.length, strikes[0], strikes[20]]).toEqual([21, first, first + 1000]);
   });
 
+  it('go only when the pointer has left them', () => {
+    const pointedAt = followAtm(shown, chain, 24_700, true);
+    expect([pointedAt.strikes[0], pointedAt.strikes.at(-1)]).toEqual([24_000, 25_200]);
+    expect(followAtm(pointedAt, chain, 24_650, true)).toBe(pointedAt);
+    const left = followAtm(pointedAt, chain, 24_650);
+    expect([left.strikes[0], left.strikes.length]).toEqual([24_150, 21]);
+    expect(followAtm(left, chain, 24_650)).toBe(left);
+  });
+
   it.each([
     { instrumentExpiry: '2027-03-30T14:30:00' },
     { displayRowMultiplier: 9 },

@@ -1,3 +1,4 @@
+import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
@@ -36,7 +37,8 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
     match({ targetQty, tradingSymbols, logContext });
   };
   return (
-    <>
+    // Apart from the buttons before it: "Add" does not read this quantity.
+    <Box sx={{ display: 'flex', gap: 0.5, ml: 0.75, pl: 1.25, borderLeft: 1, borderColor: 'divider' }}>
       <QuantityField
         name="Quantity to match"
         placeholder="Qty"
@@ -54,6 +56,6 @@ export const MatchPositions = ({ selectedPositions }: { selectedPositions: strin
       >
         {selectedPositions.length > 0 && 'Selected '}Match
       </Button>
-    </>
+    </Box>
   );
 };

@@ -20,6 +20,7 @@ import {
 } from '../../model/page';
 import { endRulesOfClosedBook, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
 import { useUpsertSettings } from '../../shell/account/page';
+import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { steadyButton } from '../steadyButton';
@@ -56,8 +57,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const [customQuantity, setCustomQuantity] = useState(() => getLocalStorageData(storedCustomQtyValue) ?? '');
 
   const isPercentage = percentage !== 'custom';
-  // No number is one unit of each position, which goes out as one lot.
-  const quantity = isPercentage ? percentage / 100 : Number(customQuantity) || 1;
+  const quantity = isPercentage ? percentage / 100 : Number(customQuantity);
 
   const choosePercentage = (choice: typeof percentage) => {
     setPercentage(choice);
@@ -88,7 +88,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
 
   const trade = (action: 'Exit' | 'Add') => {
     const pause = pauses[action];
-    if (!pause.begin()) return;
+    if (isRefusedQuantity(quantity) || !pause.begin()) return;
     const isExit = action === 'Exit';
     const order = { isFilterPositions: true, isPercentage, [isExit ? 'exitQty' : 'addQty']: quantity };
     const context = { filter: instrumentFilters, expiryFilters };

@@ -22,11 +22,21 @@ interface QuantityFieldProps extends Omit<TextFieldProps, 'slotProps' | 'type' |
   max?: number;
   /** The accessible name, where there is no label. */
   name?: string;
+  /** By which others find the field. */
+  fieldName?: string;
   onEdit: (text: string) => void;
 }
 
 /** Takes a quantity in units. */
-export const QuantityField = ({ lotSize, max, name, onEdit, sx, ...props }: QuantityFieldProps) => (
+export const QuantityField = ({
+  lotSize,
+  max,
+  name,
+  fieldName,
+  onEdit,
+  sx,
+  ...props
+}: QuantityFieldProps) => (
   <TextField
     size="small"
     onKeyDown={takeDigitsOnly}
@@ -35,6 +45,8 @@ export const QuantityField = ({ lotSize, max, name, onEdit, sx, ...props }: Quan
     // The browser draws the arrows, and must know on which ground.
     sx={[({ palette }) => ({ colorScheme: palette.mode }), ...(Array.isArray(sx) ? sx : [sx])]}
     onChange={({ target }) => onEdit(target.value)}
-    slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name } }}
+    slotProps={{
+      htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name, name: fieldName },
+    }}
   />
 );

@@ -2,6 +2,7 @@ import Popover from '@mui/material/Popover';
 import Stack from '@mui/material/Stack';
 import { type KeyboardEvent, type ReactNode, useCallback, useLayoutEffect, useRef } from 'react';
 import { useWhenChanged } from '../../model/page';
+import { isRefusedQuantity } from './isRefusedQuantity';
 import { QuantityField } from './QuantityField';
 
 interface QuantityPopoverProps<Mode extends string> {
@@ -19,7 +20,7 @@ interface QuantityPopoverProps<Mode extends string> {
   lotSize: number;
   onEdit: (text: string) => void;
   onModeKey: (mode: Mode, key: string) => void;
-  /** Enter, with a quantity in the field. `onClose` follows. */
+  /** Enter, with a quantity above 0 in the field. `onClose` follows. */
   onConfirm: (quantity: number) => void;
   onClose: () => void;
   /** Leaves the keyboard to the page afterwards, in place of the element that had it before. */
@@ -75,7 +76,7 @@ export const QuantityPopover = <Mode extends string>({
   };
 
   const confirm = () => {
-    if (quantity === '' || isConfirmed.current) return;
+    if (isConfirmed.current || isRefusedQuantity(Number(quantity))) return;
     isConfirmed.current = true;
     onConfirm(Number(quantity));
     // The order leaves before anything is drawn.

@@ -10,11 +10,14 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   type DeploymentSettings,
+  positionsStoryKey,
+  primaryBrokerKey,
   storedAccessToken,
 } from '../../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
 import { userSettingsKey } from '../../../model/user/keys';
 import { storedSpotWiseSlTarget } from '../../../orderupdates';
+import { readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { type AutoDeltaRule, storedTimeBasedEntryRules } from '../../../rules';
 import {
   changeAtmLevel,
@@ -174,6 +177,27 @@ it.each([false, true])('signs out on this machine, refused by the service: %s', 
   expect(getStoredValue(storedAccessToken)).toBeNull();
   expect(cache.getQueryData(userSettingsKey)).toBeFalsy();
   await waitFor(() => expect(document.querySelector('output')?.textContent).toBe('/login'));
+});
+
+it.each([
+  ['Paper Trade', 'switch', 'Switch'],
+  ['Logout', 'tab', 'Logout'],
+])('asks before "%s" ends a stop loss of an open position', async (name, role, confirmLabel) => {
+  open(1, [{ id: 1 }]);
+  cache.setQueryData(primaryBrokerKey, { id: -1 } as BrokerAccount);
+  cache.setQueryData(positionsStoryKey(-1), { data: [{ instrumentId: 42, netQuantity: -65 }] } as never);
+  writeSlTarget(cache, 'sl', 42, { value: '150', trailing: false, isManual: true, qty: null });
+  if (role === 'tab') await press('Settings');
+  await press(name, role);
+  await screen.findByText('Positions are open, and this ends 1 stop loss.');
+  await press('Cancel');
+  expect(reload).not.toHaveBeenCalled();
+  expect(readSlTarget(cache, 'sl', 42)?.value).toBe('150');
+
+  await waitFor(() => expect(screen.queryByText(/^Positions are open/)).toBeNull());
+  await press(name, role);
+  await press(confirmLabel);
+  await waitFor(() => expect(reload).toHaveBeenCalledOnce());
 });
 
 it('closes the settings when the page changes', async () => {

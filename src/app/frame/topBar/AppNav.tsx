@@ -49,7 +49,7 @@ export const AppNav = ({ setContextResetKey }: { setContextResetKey: Dispatch<Se
   const { pathname } = useLocation();
   const { data: settings } = useUserSettings();
   const { openSetting, setOpenSetting } = useUtilityStoreContext();
-  const { handleLogout, isLoggingOut } = useLogout(() => setContextResetKey((key) => key + 1));
+  const { handleLogout, isLoggingOut, question } = useLogout(() => setContextResetKey((key) => key + 1));
   const isDashboard = pathname.includes('dashboard');
   const isTrading = isDashboard && getUserData().access_token !== '';
 
@@ -97,6 +97,7 @@ export const AppNav = ({ setContextResetKey }: { setContextResetKey: Dispatch<Se
         handleLogout={handleLogout}
         isLoggingOut={isLoggingOut}
       />
+      {question}
     </>
   );
 };

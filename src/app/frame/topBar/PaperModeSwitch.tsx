@@ -5,7 +5,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useBrokerCredential } from '../../../execution/page';
 import { setting } from '../../../model';
-import { clearRulesOfTradingMode, saveWithoutMtmLimits } from '../../../rules/page';
+import { clearRulesOfTradingMode, saveWithoutMtmLimits, useEndingQuestion } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
 import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
@@ -35,6 +35,7 @@ export const PaperModeSwitch = () => {
   const { mutateAsync: saveSettings, isPending } = useUpsertSettings();
   const { setOpenSetting, setSettingTab } = useUtilityStoreContext();
   const isPaperMode = setting(settings, 'isPaperMode');
+  const { mayEnd, question } = useEndingQuestion();
 
   const change = async (toPaper: boolean) => {
     if (!settings) return;
@@ -46,6 +47,8 @@ export const PaperModeSwitch = () => {
       });
       return;
     }
+    const title = toPaper ? 'Switch to paper trading?' : 'Switch to live trading?';
+    if (!(await mayEnd({ title, confirmLabel: 'Switch' }))) return;
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
     if (toPaper) await saveSettings({ ...settings, isPaperMode: 1 });
     // A level that was set on the paper MTM would close the live positions.
@@ -55,22 +58,25 @@ export const PaperModeSwitch = () => {
   };
 
   return (
-    <FormControlLabel
-      control={
-        <HedgeSwitch
-          checked={isPaperMode}
-          disabled={isPending}
-          onChange={(_, toPaper) => void change(toPaper)}
-        />
-      }
-      label={
-        <>
-          {isPaperMode && <BlinkingDot />}
-          Paper Trade
-        </>
-      }
-      labelPlacement="start"
-      slotProps={{ typography: { variant: 'body2', noWrap: true } }}
-    />
+    <>
+      <FormControlLabel
+        control={
+          <HedgeSwitch
+            checked={isPaperMode}
+            disabled={isPending}
+            onChange={(_, toPaper) => void change(toPaper)}
+          />
+        }
+        label={
+          <>
+            {isPaperMode && <BlinkingDot />}
+            Paper Trade
+          </>
+        }
+        labelPlacement="start"
+        slotProps={{ typography: { variant: 'body2', noWrap: true } }}
+      />
+      {question}
+    </>
   );
 };

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useNavigate } from 'react-router';
+import { useEndingQuestion } from '../../../rules/page';
 import { useUserLogout } from '../../../shell/account/page';
 import { forgetUser } from '../startupLoad';
 
@@ -8,8 +9,10 @@ export const useLogout = (resetProviders: () => void) => {
   const cache = useQueryClient();
   const navigate = useNavigate();
   const { mutateAsync: logOut, isPending: isLoggingOut } = useUserLogout();
+  const { mayEnd, question } = useEndingQuestion();
 
   const handleLogout = async () => {
+    if (!(await mayEnd({ title: 'Log out?', confirmLabel: 'Logout' }))) return;
     try {
       await logOut();
       resetProviders();
@@ -20,5 +23,5 @@ export const useLogout = (resetProviders: () => void) => {
     navigate('/login');
     location.reload();
   };
-  return { handleLogout, isLoggingOut };
+  return { handleLogout, isLoggingOut, question };
 };

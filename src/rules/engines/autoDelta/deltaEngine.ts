@@ -22,6 +22,7 @@ import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
+import { tellTraded } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
 import { bandPriceOf, executedRule, isTriggered, writeAutoDeltaRule } from './deltaRule';
@@ -102,6 +103,7 @@ const execute = async (
   }
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
+  tellTraded(RULE, input.orders);
   if (input.orders.length > 0) void placeForRule(page, RULE, input);
   if (isUnreachable) {
     enqueueSnackbar('Auto Delta: the target cannot be reached with these premiums.', { variant: 'error' });

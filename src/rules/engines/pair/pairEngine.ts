@@ -17,8 +17,10 @@ const pair: SteppingKind<PairRule> = {
     `Pair rule ${ruleName || `${predictedSymbol} ${predictedAtm}`}`,
 };
 
-const notices: Partial<Record<StepName, string>> = {
+const notices: Record<StepName, string> = {
   entry: 'Pair entry triggered.',
+  averaging: 'Pair averaging triggered.',
+  booking: 'Pair booking triggered.',
   'stop loss': 'Pair SL triggered.',
   target: 'Pair Target triggered.',
 };
@@ -41,8 +43,7 @@ export const runPairPass = (page: LegsPage): void => {
     const step = decidePairStep(rule, market);
     if (!step) continue;
     void takeStep(page, rule, step);
-    const notice = notices[step.name];
-    if (notice && step.orders.length > 0) enqueueSnackbar(notice, { variant: 'success' });
+    if (step.orders.length > 0) enqueueSnackbar(notices[step.name], { variant: 'success' });
   }
 };
 

@@ -37,7 +37,9 @@ let sent: { orders: string; answer: (result: FlowResult) => void }[];
 const add = (fields?: Partial<PremiumRule>) => calendar.list.add(cache, premiumRuleOf(fields));
 const rules = () => calendar.list.read(cache);
 const stored = () => JSON.parse(localStorage.getItem('calendarRules') ?? '[]');
-const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+/** What went wrong: of a step that has traded the trader hears, too. */
+const notices = () =>
+  vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text]) => (/triggered: /.test(String(text)) ? [] : text));
 const passAt = (price: number, atmPrice = 24_500, kind = calendar) => {
   cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice } });
   writeQuote(cache, atmPrice, price);

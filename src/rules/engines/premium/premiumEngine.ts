@@ -12,6 +12,7 @@ import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
 import { watchMissingPrice } from '../steps/watchMissingPrice';
+import { tellTraded } from '../tellTraded';
 import { type PremiumKind, premiumKinds } from './premiumKinds';
 import { decidePremiumSteps, netPremium, premiumEntry } from './premiumSteps';
 
@@ -75,7 +76,11 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
   );
   for (const { rule, hasMoved } of priced) {
     const steps = decidePremiumSteps({ kind, rule, market });
-    if (hasMoved || steps.length > 0) void takeSteps(page, kind, rule, steps);
+    if (!hasMoved && steps.length === 0) continue;
+    void takeSteps(page, kind, rule, steps).then((results) => {
+      for (const [place, { name, orders }] of steps.entries())
+        if (results[place] !== 'refused') tellTraded(`${kind.titleOf(rule)}: ${name}`, orders);
+    });
   }
 };
 

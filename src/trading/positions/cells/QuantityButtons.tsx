@@ -1,4 +1,5 @@
 import type { MouseEvent } from 'react';
+import { isForGoneRow } from '../../secondClick';
 import { focusCell } from '../focusCell';
 
 export interface QuantityButton {
@@ -11,17 +12,6 @@ export interface QuantityButton {
 const leaveKeyboardToCell = (event: MouseEvent) => {
   event.preventDefault();
   focusCell(event.currentTarget);
-};
-
-/** The row that the last press was for. */
-let pressedRow: string | null | undefined;
-
-/** The second half of a double click is not meant for the row that has moved under the pointer meanwhile. */
-const isForAnotherRow = ({ currentTarget, detail }: MouseEvent): boolean => {
-  const row = currentTarget.closest('[row-id]')?.getAttribute('row-id');
-  if (detail > 1 && row !== pressedRow) return true;
-  pressedRow = row;
-  return false;
 };
 
 interface QuantityButtonsProps {
@@ -42,7 +32,7 @@ export const QuantityButtons = ({ action, buttons }: QuantityButtonsProps) =>
       aria-label={`${action} ${label}`}
       disabled={isDisabled}
       onMouseDown={leaveKeyboardToCell}
-      onClick={(event) => isForAnotherRow(event) || onPress()}
+      onClick={(event) => isForGoneRow(event) || onPress()}
     >
       {label}
     </button>

@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { accountSlTargetKey } from '../../execution';
+import {
+  applyDeploymentSettings,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type DeploymentSettings,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  primaryBrokerKey,
+} from '../../model';
+import { clearAllLocalStorageData } from '../../model/page';
+import { writeSlTarget } from '../../orderupdates/page';
+import { changeAtmLevel } from '../engines/atmLimits/atmLevels';
+import { writeSpotLevel } from '../engines/spotWise';
+import { rollingRulesKey, ruleDescriptionsKey } from '../keys';
+import { changeMtmRecord } from '../mtm/mtmRecords';
+import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
+import { timeBasedEntryRules } from '../ruleLists';
+import { isAnythingOpen, nameArmed } from './countArmed';
+
+const HEAD = { id: 1, role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
+const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
+let cache: QueryClient;
+
+const hold = (accountId: number, ...nets: number[]) =>
+  cache.setQueryData(positionsStoryKey(accountId), {
+    data: nets.map((netQuantity, place) => ({ netQuantity, instrumentId: 41 + place }) as PositionsStoryRow),
+  } as never);
+
+beforeEach(() => {
+  applyDeploymentSettings({ model: { storeHashKey: '0123456789ABCDEF0123' } } as DeploymentSettings);
+  cache = new QueryClient();
+  cache.setQueryData(primaryBrokerKey, HEAD);
+  cache.setQueryData(brokerAccountsKey, { data: [HEAD, COPY] });
+});
+afterEach(() => clearAllLocalStorageData());
+
+it('names what watches the open positions, and every rule as the trader counts it', () => {
+  expect(nameArmed(cache)).toBe('');
+  hold(1, -65, -65, 0);
+  const level = { value: '150.00', trailing: false, isManual: true, qty: null };
+  // The last one belongs to a closed position.
+  for (const id of [41, 42, 43]) writeSlTarget(cache, 'sl', id, level);
+  writeSpotLevel(cache, 42, {
+    value: '24600',
+    qty: '1',
+    instrumentId: 42,
+    type: 'TARGET',
+    instrument: 'NIFTY',
+  });
+  changeMtmRecord(cache, 'SL', { value: '0.00' });
+  changeMtmRecord(cache, 'Target', { value: null });
+  changeAtmLevel(cache, 'SL', { value: '180' });
+  cache.setQueryData(accountSlTargetKey(2), { sl: -2000, target: 0 });
+  const half = {
+    selectedRollingOption: ROLLING_OPTIONS.HALF_INTERVAL,
+    instrumentName: 'NIFTY',
+  } as RollingRule;
+  cache.setQueryData(rollingRulesKey(26000), [half, half]);
+  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
+  timeBasedEntryRules.add(cache, { id: '1', isApplied: true } as TimeBasedEntryRule);
+  expect(nameArmed(cache)).toBe(
+    '2 stop losses, 1 target, 1 MTM limit, 1 ATM limit, 1 limit of a family account and 2 rules',
+  );
+  expect(nameArmed(cache, ['stopLosses', 'rules'])).toBe('2 stop losses and 2 rules');
+});
+
+it('counts a position of the family as open', () => {
+  hold(1, 0);
+  expect(isAnythingOpen(cache)).toBe(false);
+  hold(2, 65);
+  expect(isAnythingOpen(cache)).toBe(true);
+});

@@ -1,0 +1,121 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { accountSlTargetKey } from '../../execution';
+import {
+  brokerAccountsKey,
+  isValidValue,
+  positionsStoryKey,
+  primaryBrokerKey,
+  setting,
+  takesPart,
+  userSettingsKey,
+} from '../../model';
+import { getStoredValue, readList } from '../../model/page';
+import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
+import { readSlTarget } from '../../orderupdates/page';
+import { readDescriptions } from '../descriptions';
+import { readAtmLevel } from '../engines/atmLimits/atmLevels';
+import { autoDeltaRuleKey, mtmMultiplierRulesKey, mtmSlTargetKey, rulesOfKindKey } from '../keys';
+import { storedMtmRecord } from '../mtm/mtmRecords';
+import { type LimitKind, ROLLING_OPTIONS, type RollingRule } from '../records';
+import { atmEntryRules, multilegRules, timeBasedEntryRules } from '../ruleLists';
+import { storedAutoDeltaRule, storedMtmMultiplierRules } from '../storedKeys';
+
+const limitKinds: readonly LimitKind[] = ['SL', 'Target'];
+
+const openIds = (cache: QueryClient) => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
+  return (story?.data ?? []).flatMap(({ netQuantity, instrumentId }) => (netQuantity ? instrumentId : []));
+};
+
+/** Those of the primary's open positions, on their own price or on that of the underlying. */
+const countLevels = (cache: QueryClient, kind: 'sl' | 'target'): number => {
+  const ids = openIds(cache);
+  const onSpot = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget).filter(
+    ({ type, instrumentId }) => type.toLowerCase() === kind && ids.includes(instrumentId),
+  );
+  return onSpot.length + ids.filter((id) => isValidValue(readSlTarget(cache, kind, id)?.value)).length;
+};
+
+const countMtmLimits = (cache: QueryClient): number =>
+  limitKinds.filter((kind) => {
+    const record = cache.getQueryData(mtmSlTargetKey(kind)) ?? storedMtmRecord(kind);
+    return isValidValue(record?.value);
+  }).length;
+
+/** The family trades no paper. */
+const countAccountLimits = (cache: QueryClient): number => {
+  if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) return 0;
+  const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
+    (account) => takesPart(account) && account.role !== 'primary',
+  );
+  const limits = family.map(({ id }) => cache.getQueryData(accountSlTargetKey(id)));
+  return limits.flatMap((each) => [each?.sl, each?.target]).filter(isValidValue).length;
+};
+
+/** The two bands of a half interval are one rule to the trader. */
+const rollingRules = (cache: QueryClient) => {
+  const lists = cache.getQueriesData<RollingRule[] | null>({ queryKey: rulesOfKindKey('Rolling') });
+  return new Set(
+    lists
+      .flatMap(([, rules]) => rules ?? [])
+      .map((rule) =>
+        rule.selectedRollingOption === ROLLING_OPTIONS.HALF_INTERVAL ? rule.instrumentName : rule,
+      ),
+  );
+};
+
+/** As many as "Active Rules" lists. */
+const countRules = (cache: QueryClient): number => {
+  const autoDelta = cache.getQueryData(autoDeltaRuleKey) ?? getStoredValue(storedAutoDeltaRule);
+  return [
+    ...atmEntryRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
+    ...multilegRules.read(cache).filter(({ atmEntryPrice }) => atmEntryPrice),
+    ...timeBasedEntryRules.read(cache).filter(({ isApplied }) => !isApplied),
+    ...rollingRules(cache),
+    ...(autoDelta ? [autoDelta] : []),
+    ...readList(cache, mtmMultiplierRulesKey, storedMtmMultiplierRules),
+    ...readDescriptions(cache),
+  ].length;
+};
+
+const counts = {
+  stopLosses: (cache: QueryClient) => countLevels(cache, 'sl'),
+  targets: (cache: QueryClient) => countLevels(cache, 'target'),
+  mtmLimits: countMtmLimits,
+  atmLimits: (cache: QueryClient) =>
+    limitKinds.filter((kind) => isValidValue(readAtmLevel(cache, kind)?.value)).length,
+  accountLimits: countAccountLimits,
+  rules: countRules,
+};
+
+export type ArmedKind = keyof typeof counts;
+
+const names: Record<ArmedKind, [one: string, several: string]> = {
+  stopLosses: ['stop loss', 'stop losses'],
+  targets: ['target', 'targets'],
+  mtmLimits: ['MTM limit', 'MTM limits'],
+  atmLimits: ['ATM limit', 'ATM limits'],
+  accountLimits: ['limit of a family account', 'limits of family accounts'],
+  rules: ['rule', 'rules'],
+};
+
+export const ALL_ARMED = Object.keys(counts) as ArmedKind[];
+
+/** What is armed of these kinds: "2 stop losses, 1 MTM limit and 3 rules"; empty when nothing is. */
+export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_ARMED): string => {
+  const parts = kinds.flatMap((kind) => {
+    const count = counts[kind](cache);
+    return count > 0 ? `${count} ${names[kind][count === 1 ? 0 : 1]}` : [];
+  });
+  return new Intl.ListFormat('en-GB').format(parts);
+};
+
+/** Whether any account holds a position that would be left to itself. */
+export const isAnythingOpen = (cache: QueryClient): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const accounts = [...(cache.getQueryData(brokerAccountsKey)?.data ?? []), ...(primary ? [primary] : [])];
+  return accounts.some(({ id }) =>
+    cache.getQueryData(positionsStoryKey(id))?.data.some(({ netQuantity }) => netQuantity !== 0),
+  );
+};

@@ -1,0 +1,49 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { type ComponentProps, useState } from 'react';
+import { CommonDialog } from '../../ui/page';
+import { type ArmedKind, isAnythingOpen, nameArmed } from './countArmed';
+
+/** What a trader has to know before something ends that watches his positions; empty when nothing does. */
+export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): string => {
+  const armed = isAnythingOpen(cache) && nameArmed(cache, kinds);
+  return armed ? `Positions are open, and this ends ${armed}.` : '';
+};
+
+interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
+  /** What it ends; all of them when absent. */
+  ends?: readonly ArmedKind[];
+}
+
+/**
+ * Asks before something ends stop losses or rules that the trader did not ask to end. The question is the page's own:
+ * one of the browser would halt the page, and with it the stop losses.
+ */
+export const useEndingQuestion = () => {
+  const cache = useQueryClient();
+  const [asked, setAsked] = useState<(Deed & { text: string; answer: (mayEnd: boolean) => void }) | null>(
+    null,
+  );
+
+  /** Answers at once where nothing would end. */
+  const mayEnd = async (deed: Deed): Promise<boolean> => {
+    const text = endingText(cache, deed.ends);
+    if (!text) return true;
+    const isMeant = await new Promise<boolean>((answer) => setAsked({ ...deed, text, answer }));
+    setAsked(null);
+    return isMeant;
+  };
+
+  const question = asked && (
+    <CommonDialog
+      open
+      maxWidth="xs"
+      title={asked.title}
+      content={asked.text}
+      confirmLabel={asked.confirmLabel}
+      confirmColor="error"
+      onConfirm={() => asked.answer(true)}
+      onClose={() => asked.answer(false)}
+    />
+  );
+  return { mayEnd, question };
+};

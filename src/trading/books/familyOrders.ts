@@ -1,0 +1,50 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type OrderLeg, orderBookKey, shiftedSymbol } from '../../execution';
+import {
+  accountLabel,
+  type BrokerAccount,
+  brokerAccountsKey,
+  ORDER_TAG,
+  positionsStoryKey,
+  takesPart,
+} from '../../model';
+import { pendingOrders, type ReportedOrder, rowsOf } from '../../orderupdates/page';
+
+/** The family accounts at which a copy of the primary's order still waits, and may fill. */
+export const accountsWithCopy = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { tag, side, tradingSymbol }: ReportedOrder,
+): string[] => {
+  // What was placed outside the program is copied only once it has filled.
+  if (!tag.startsWith(ORDER_TAG) || !tradingSymbol) return [];
+  const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
+    (account) => takesPart(account) && account.id !== primary.id,
+  );
+  const hasCopy = (account: BrokerAccount): boolean => {
+    const { id, brokerName } = account;
+    const orders = pendingOrders(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
+    const symbol = shiftedSymbol(account, tradingSymbol);
+    return orders.some(
+      (order) => order.tradingSymbol === symbol && order.side === side && order.tag.startsWith(ORDER_TAG),
+    );
+  };
+  return family.filter(hasCopy).map(accountLabel);
+};
+
+/**
+ * Where a failed order is placed again: at its own account, for the others have theirs. Only an exit of all that the
+ * primary holds goes to every account, and closes what each still has.
+ */
+export const retriedLeg = (
+  cache: QueryClient,
+  { account, isPrimary }: { account: BrokerAccount; isPrimary: boolean },
+  leg: OrderLeg,
+): OrderLeg => {
+  const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
+  const held = story?.find(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol)?.netQuantity ?? 0;
+  const isExit = leg.action === 'BUY' ? held < 0 : held > 0;
+  return isPrimary && isExit && leg.netQuantity >= Math.abs(held)
+    ? { ...leg, isExit, isWhole: true }
+    : { ...leg, isExit, positionBroker: account };
+};
