@@ -34,6 +34,7 @@ export {
   useMatchPositions,
 } from './bulk/bulkActionHooks';
 export { passesFilters } from './bulk/positionActions';
+export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -51,6 +52,7 @@ export {
 export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
+export { outcomeOfExit } from './placement/closing';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { listenForExits } from './placement/exitNews';
 export { notifyThrottled } from './placement/notifyThrottled';

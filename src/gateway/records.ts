@@ -74,6 +74,8 @@ export interface LogContext {
   executedAt?: number;
   /** The user action. */
   message?: string;
+  /** Tells the orders of one exit from all others. */
+  exitId?: string;
   /** Milliseconds between request and reply. */
   latency?: number;
   /** Milliseconds between the action and the request. */

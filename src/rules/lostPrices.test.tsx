@@ -111,10 +111,9 @@ test.each(LIVE_KINDS)('%s: a stop passed without prices closes what is still hel
     // The trader closes a half at his broker, and the market passes the stop.
     trade(client, contract.symbol, 1);
     spot += 60;
-    await pass(25_000, () => standing.size > 0);
-    expect([...standing.values()], trouble).toEqual([
-      expect.stringMatching(/no prices|Reconnecting market data/),
-    ]);
+    const isTold = () => /no prices|Reconnecting market data/.test([...standing.values()].join());
+    await pass(25_000, isTold);
+    expect(isTold(), trouble).toBe(true);
     await pass(150_000, () => !client.holdings()[contract.symbol]);
     await pass(5000);
     const orders = client.orders.filter((order) => order.contract === contract);

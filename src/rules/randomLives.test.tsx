@@ -76,7 +76,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const clients = [plan.kind, ...(plan.family ? [plan.family] : [])].map((kind, place) =>
     sandbox.exchange.open(kind, { clientCode: place ? 'FAMILY' : 'PRIMARY' }),
   );
-  const [client] = clients as [(typeof clients)[0]];
+  const [client, family] = clients as [(typeof clients)[0], (typeof clients)[0]?];
   for (const each of clients) {
     each.carry(sandbox.market.contract(CALL)!, -65 * plan.lots, 100);
     each.on('order', ({ side, quantity }, change) =>
@@ -138,11 +138,12 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
 
     const fault = faults[plan.fault]!;
     diary.note(`fault: ${plan.fault}`);
-    const scene = { sandbox, client, lives, lasts: plan.lasts };
+    const scene = { sandbox, client, family, lives, lasts: plan.lasts };
     const end = lives.within(() => fault.begin(scene));
     if (fault.atReload) await reload();
     await pass(plan.passesAfter);
     spot += plan.guard === 'target' ? -120 : 120;
+    if (plan.guard === 'ATM limit') sandbox.market.setVolatility({ NIFTY: 0.4 });
     diary.note(`the market passes the level`);
     law.begin();
     await pass(plan.lasts - plan.passesAfter);

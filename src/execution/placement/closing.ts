@@ -4,8 +4,9 @@ import { type BrokerAccount, pause, positionsStoryKey, within } from '../../mode
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
 import { awaitStory, nameHeldBack, withdrawResting } from './occasions';
-import type { OrderSum } from './orderSum';
+import type { ExitOutcome, OrderSum } from './orderSum';
 import {
+  allSumsOf,
   type ListedOrder,
   openOrdersOf,
   orderBookOf,
@@ -21,6 +22,8 @@ import { openingSide } from './ticket';
 const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
 const LOOK_AGAIN_MS = 500;
+/** A reading asks the broker for his whole order book. */
+const READ_AGAIN_MS = 5000;
 
 /** What is known of the exits of an option. */
 interface Closing {
@@ -56,6 +59,16 @@ const closingOf = (sum: OrderSum): Closing => {
   const closing = closings.get(sum) ?? { waiting: new Set() };
   closings.set(sum, closing);
   return closing;
+};
+
+/**
+ * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by
+ * the `exitId` of its log context, which goes with every order that takes the place of a rejected one.
+ */
+export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
+  const outcomes = allSumsOf(cache, accountId).map((sum) => sum.outcomeOf(exitId));
+  const total = (part: keyof ExitOutcome) => outcomes.reduce((units, outcome) => units + outcome[part], 0);
+  return { closed: total('closed'), resting: total('resting'), leaving: total('leaving') };
 };
 
 /** No account is named while a part of its exit is still to come. */
@@ -130,6 +143,20 @@ const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promi
   for (const order of open.filter(isMistaken)) sum.rest(order);
 };
 
+/**
+ * Where no book could be read, exits count as resting that the broker may never have had, or has ended unheard. They
+ * would hold others back.
+ */
+const forgetEnded = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
+  const book = orderBookOf(cache, accountId);
+  const isListed = ({ id }: ListedOrder) => sum.restingIds.includes(id);
+  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await sum.nameResting())) return;
+  const open = await book.readOpen();
+  const ended = open && sum.restingIds.filter((id) => !open.some((order) => order.id === id));
+  if (!ended?.length || !(await readPositionsAnew(cache, accountId))) return;
+  sum.endResting(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+};
+
 /** What rests at an account that holds nothing for it to close could only turn it round. */
 const isNeedless = (option: Option, sum: OrderSum): boolean => {
   const isHeld = netOf(option) > 0 || entriesOf(option).left() > 0;
@@ -156,7 +183,12 @@ const followResting = async (
   closing: Closing,
 ): Promise<void> => {
   const { cache, accountId } = option;
+  let readAt = performance.now();
   while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, sum))) {
+    if (performance.now() - readAt > READ_AGAIN_MS) {
+      await forgetEnded(option, sum).catch(() => {});
+      readAt = performance.now();
+    }
     if (isNeedless(option, sum)) {
       const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId));
       const isRead = await reading.catch(() => false);

@@ -64,11 +64,15 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const { account, tradingSymbol, quantity } = slice;
   const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
+  const exitId = isExit ? ticket.logContext?.exitId : undefined;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const counted = sum.add({ quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting });
+  const counted = sum.add({
+    ...{ quantity, isExit, exitId, isForeseen },
+    ...{ isRetry, isWaiting, isQueued, isResting },
+  });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;

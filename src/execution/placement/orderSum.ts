@@ -43,9 +43,19 @@ export interface CountedOrder {
   takeBack(): void;
 }
 
+/** In units. */
+export interface ExitOutcome {
+  closed: number;
+  /** Open at the broker, for it has waited too long to be on its way. */
+  resting: number;
+  leaving: number;
+}
+
 interface OrderTerms {
   quantity: number;
   isExit?: boolean;
+  /** Of an exit that is followed by name. */
+  exitId?: string;
   /** It takes the place of an order that has failed, and is as old as that one. */
   isRetry?: boolean;
   /** It has been counted already, by `foresee`. */
@@ -69,9 +79,16 @@ interface Entry extends OrderTerms {
   /** When it began to count, and when it ceased to, on the page's clock. */
   begunAt: number;
   endedAt?: number;
+  /** Of an exit that rests, or has rested: what is not open any more because it has filled. */
+  filled?: number;
   /** It has rested, and what it has left unfilled is taken off. */
   isOver?: boolean;
 }
+
+const fill = (entry: Entry, units: number): void => {
+  entry.open -= units;
+  entry.filled = (entry.filled ?? 0) + units;
+};
 
 /**
  * The orders of one account on one side of one option, from their decision until its story shows them. An exit that
@@ -198,7 +215,8 @@ export class OrderSum {
     this.#countAgain(mistaken, ended);
   }
 
-  add({ quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting }: OrderTerms): CountedOrder {
+  add(terms: OrderTerms): CountedOrder {
+    const { quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
     const left = this.left();
     if (left === 0) this.#startAnew();
     const goalBefore = this.#shownAfterExit;
@@ -207,7 +225,10 @@ export class OrderSum {
     const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
     const replaced = isRetry ? this.#day.findLast((entry) => entry.open < entry.quantity) : undefined;
     const begunAt = isRetry ? (replaced?.begunAt ?? 0) : (recountedSince ?? foreseenAt ?? performance.now());
-    const entry: Entry = { quantity, isExit, isWaiting, isQueued, isResting, open: quantity, begunAt };
+    const state = { isWaiting, isQueued, isResting, begunAt };
+    // What takes the place of an order that has failed goes on with the same exit.
+    const exitId = replaced?.exitId ?? terms.exitId;
+    const entry: Entry = { quantity, isExit, exitId, open: quantity, ...state };
     this.#day.push(entry);
     this.#counting.push(entry);
     this.#ordered += quantity;
@@ -348,6 +369,19 @@ export class OrderSum {
   wasExit(report: OrderReport): boolean | undefined {
     const entry = this.#reported(report);
     return entry && entry.isExit === true;
+  }
+
+  /** What has become of an exit's orders, in units. What is missing there was refused. */
+  outcomeOf(exitId: string): ExitOutcome {
+    this.left();
+    this.resting();
+    const outcome = { closed: 0, resting: 0, leaving: 0 };
+    for (const entry of this.#day.filter((order) => order.exitId === exitId)) {
+      const isOver = entry.endedAt !== undefined;
+      outcome.closed += Math.max(0, entry.filled ?? 0);
+      outcome[this.#resting.includes(entry) ? 'resting' : isOver ? 'closed' : 'leaving'] += entry.open;
+    }
+    return outcome;
   }
 
   hasPlaced(id: string): boolean {
@@ -498,7 +532,7 @@ export class OrderSum {
     let left = Math.max(0, units);
     for (const entry of this.#resting) {
       const filled = Math.min(entry.open, left);
-      entry.open -= filled;
+      fill(entry, filled);
       left -= filled;
     }
   }
@@ -629,7 +663,7 @@ export class OrderSum {
       const [order] = entry.isExit && entry.open > 0 && place >= 0 ? listed.splice(place, 1) : [];
       if (!order) continue;
       entry.id = order.id;
-      entry.open = Math.min(order.unfilled, unfilled);
+      fill(entry, entry.open - Math.min(order.unfilled, unfilled));
       unfilled -= entry.open;
       this.#resting.push(entry);
     }

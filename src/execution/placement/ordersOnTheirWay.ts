@@ -87,7 +87,7 @@ const ordersOf = (cache: QueryClient, accountId: number): AccountOrders => {
   return orders;
 };
 
-const allSumsOf = (cache: QueryClient, accountId: number): OrderSum[] =>
+export const allSumsOf = (cache: QueryClient, accountId: number): OrderSum[] =>
   Object.values(ordersOf(cache, accountId).sums).flatMap((sums) => [...sums.values()]);
 
 const knownSum = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>

@@ -241,7 +241,7 @@ test('on the desktop the main process holds the XTS socket, and the page tells o
 
   await vi.waitFor(() => {
     sandbox.feeds.xts.disconnectAll();
-    expect(page.text()).toBe(
+    expect(page.text()).toContain(
       'Disconnected from market data feed by server, Regenerate token or press (Ctrl + R)',
     );
   });

@@ -79,9 +79,7 @@ test('tries again every five seconds, each time with a new address, and tells on
   socket().close();
   await pass(5000);
   expect(sockets.map(({ address }) => address)).toEqual(['ws://first', 'ws://second']);
-  expect(notices).toEqual([
-    { text: expect.stringMatching(/^Mother: no order updates\./), isStanding: false },
-  ]);
+  expect(notices).toEqual([{ text: expect.stringMatching(/^Mother: no order updates\./), isStanding: true }]);
 });
 
 test.each([

@@ -1,37 +1,67 @@
 import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
 
-/** Why stops cannot act now, by who has found it; the newest last. */
-const told = new Map<object, { text: string; brokerId: string }>();
-let shown: { key: SnackbarKey; text: string } | undefined;
+/** Many lines may end at once, and each change of the notice goes into the notification log. */
+const REDRAW_MS = 250;
 
-/** One notice for the whole page: the trader has one thing to do at a time. */
-const draw = (): void => {
-  const newest = [...told.values()].at(-1);
-  if (newest?.text === shown?.text) return;
-  if (shown) closeSnackbar(shown.key);
-  if (!newest) {
-    shown = undefined;
-    return;
-  }
-  const { text, brokerId } = newest;
-  // The one before may still be fading, and would count as this one's double.
-  const options = { variant: 'error', brokerId, persist: true, preventDuplicate: false } as const;
-  shown = { key: enqueueSnackbar(text, options), text };
+interface Trouble {
+  text: string;
+  account: string;
+}
+
+/** Why stops cannot act now, by who has found it; the newest last. */
+const told = new Map<object, Trouble>();
+let shown: { key: SnackbarKey; text: string } | undefined;
+let planned: ReturnType<typeof setTimeout> | undefined;
+
+/** Accounts with the same trouble share a line. */
+const textOf = (troubles: readonly Trouble[]): string => {
+  const accounts = new Map<string, Set<string>>();
+  for (const { text, account } of troubles)
+    accounts.set(text, (accounts.get(text) ?? new Set()).add(account));
+  return [...accounts]
+    .map(([text, names]) => `${[...names].join(', ')}: ${text}`)
+    .reverse()
+    .join('\n');
 };
 
-/** The notice that a stop cannot act. It stays until everyone who has told of a cause has taken his back. */
+const draw = (): void => {
+  clearTimeout(planned);
+  planned = undefined;
+  const troubles = [...told.values()];
+  const newest = troubles.at(-1);
+  const text = textOf(troubles);
+  if (text === shown?.text) return;
+  if (shown) closeSnackbar(shown.key);
+  shown = undefined;
+  if (!newest) return;
+  // The one before may still be fading, and would count as this one's double.
+  const options = { persist: true, preventDuplicate: false, style: { whiteSpace: 'pre-line' } } as const;
+  const key = enqueueSnackbar(text, { variant: 'error', brokerId: newest.account, ...options });
+  shown = { key, text };
+};
+
+const drawSoon = (): void => {
+  if (shown && told.size > 0) planned ??= setTimeout(draw, REDRAW_MS);
+  else draw();
+};
+
+/**
+ * One notice for the whole page says why stops cannot act, and what to do. Each teller has a line in it, which stays
+ * until he takes it back.
+ */
 export const createStandingNotice = () => {
   const teller = {};
   return {
-    show: (text: string, brokerId: string): void => {
+    /** `text` goes on after the account's name. */
+    show: (text: string, account: string): void => {
+      const known = told.get(teller);
+      if (known?.text === text && known.account === account) return;
       told.delete(teller);
-      told.set(teller, { text, brokerId });
-      draw();
+      told.set(teller, { text, account });
+      drawSoon();
     },
-    /** Whoever has told of it. */
-    isUp: (): boolean => told.size > 0,
     takeDown: (): void => {
-      if (told.delete(teller)) draw();
+      if (told.delete(teller)) drawSoon();
     },
   };
 };

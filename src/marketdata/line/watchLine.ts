@@ -1,5 +1,4 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
 import { priceLineLost, priceLineOpened } from './priceLine';
 import { createStandingNotice } from './standingNotice';
@@ -7,6 +6,8 @@ import { createStandingNotice } from './standingNotice';
 /** A connection that has lasted so long was no mere flicker. */
 const STEADY = 30_000;
 const LOOK_AGAIN = 5000;
+/** A broker that refuses a login ends the connection by then. */
+const ACCEPTED = 5000;
 
 /** What the trader goes without while a line is down. */
 export type Cargo = 'prices' | 'order updates' | 'prices and order updates';
@@ -22,7 +23,7 @@ export interface LineWatch {
   /** The connection has ended unasked, or an attempt has failed. */
   lost(): void;
   /** The connection has ended, and the trader is told so in these words. */
-  ended(notice: string): void;
+  ended(trouble: string): void;
   /** The broker does not accept the login. */
   refused(): void;
   lacksSession(): void;
@@ -44,41 +45,48 @@ export const reportNoSession = (cache: QueryClient, line: () => WatchedLine): ((
   };
 };
 
-/** One notice for each outage, and no further one for a line that flickers. */
+/** The standing notice tells of each outage, and at first keeps still about a line that flickers. */
 export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatch => {
-  const pricesNotice = createStandingNotice();
+  const notice = createStandingNotice();
   let openedAt: number | undefined;
   let isTold = false;
+  let isShown = false;
   let later: ReturnType<typeof setTimeout> | undefined;
+  let accepted: ReturnType<typeof setTimeout> | undefined;
 
   const hasPrices = () => line().carries !== 'order updates';
   const dropLater = () => {
     clearTimeout(later);
     later = undefined;
   };
-  const label = () => streamAccountLabel(line().account);
-  const tell = (notice: string) => {
+  const tell = (trouble: string) => {
     dropLater();
     if (cache.getQueryData(isBrokerEnableTriggredKey)) {
       // Changing accounts ends connections. What is still wrong afterwards is news.
-      later = setTimeout(tell, LOOK_AGAIN, notice);
+      later = setTimeout(tell, LOOK_AGAIN, trouble);
       return;
     }
-    if (hasPrices()) pricesNotice.show(notice, label());
-    else enqueueSnackbar(notice, { variant: 'error', brokerId: label() });
+    notice.show(trouble, streamAccountLabel(line().account));
     isTold = true;
+    isShown = true;
+  };
+  const takeDown = () => {
+    dropLater();
+    notice.takeDown();
+    isShown = false;
   };
   const end = () => {
+    clearTimeout(accepted);
     if (openedAt !== undefined && performance.now() - openedAt >= STEADY) isTold = false;
     openedAt = undefined;
     if (hasPrices()) priceLineLost();
   };
   const fail = (trouble: string) => {
     end();
-    const notice = `${label()}: no ${line().carries}. ${trouble}`;
-    if (!isTold) tell(notice);
-    // Prices that came back for a moment have taken the notice away, and a dead feed must not look alive.
-    else if (hasPrices() && !pricesNotice.isUp()) later ??= setTimeout(tell, STEADY, notice);
+    const text = `no ${line().carries}. ${trouble}`;
+    if (!isTold) tell(text);
+    // A line that came back for a moment has taken the notice away, and a dead one must not look alive.
+    else if (!isShown) later ??= setTimeout(tell, STEADY, text);
   };
 
   return {
@@ -86,23 +94,23 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
       openedAt = performance.now();
       if (!isTold) dropLater();
       if (hasPrices()) priceLineOpened();
+      else accepted = setTimeout(takeDown, ACCEPTED);
     },
     lost: () => fail(LOST),
-    ended: (notice) => {
+    ended: (trouble) => {
       end();
-      tell(notice);
+      tell(trouble);
     },
     refused: () => fail(REFUSED),
     lacksSession: () => fail(NO_SESSION),
     pricesCame: () => {
       // A batch may still bring prices of the connection that was lost.
       if (openedAt === undefined) return;
-      dropLater();
-      pricesNotice.takeDown();
+      takeDown();
     },
     end: () => {
-      dropLater();
-      pricesNotice.takeDown();
+      clearTimeout(accepted);
+      takeDown();
     },
   };
 };

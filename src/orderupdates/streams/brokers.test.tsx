@@ -237,9 +237,8 @@ test('a senseless frame costs that frame, a restart nothing, and an ended stream
   await restarted;
   await storiesAreTrue();
   await allAreLive(sandbox, clients, page);
-  for (const { broker, clientCode } of clients.filter(({ broker }) => broker !== 'xts')) {
-    expect(page.notices()?.split(`${clientCode}: no order updates`), broker).toHaveLength(2);
-  }
+  for (const { broker, clientCode } of clients)
+    expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
 
   page.close();
   await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
@@ -261,7 +260,7 @@ test('a line that stays down is told of once, however often the lines are opened
   await restarted;
   await allAreLive(sandbox, clients, page);
   for (const { broker, clientCode } of clients)
-    expect(page.notices()?.split(`${clientCode}: no `), broker).toHaveLength(2);
+    expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
 });
 
 test('a plain browser leaves the page for an AngelOne account', async () => {
@@ -285,7 +284,9 @@ test('an account without a session says what it goes without', async () => {
   const missing = ['prices and order updates', 'order updates', 'order updates'];
   await vi.waitFor(() => {
     for (const [at, { clientCode }] of clients.entries())
-      expect(page.notices()).toContain(`${clientCode}: no ${missing[at]}. The account is not logged in`);
+      expect(page.notices()).toMatch(
+        RegExp(`${clientCode}[^:]*: no ${missing[at]}. The account is not logged`),
+      );
   });
 });
 

@@ -185,6 +185,6 @@ test('says that the server has ended the session, unless the accounts are being 
 
   page.cache.setQueryData(isBrokerEnableTriggredKey, false);
   sandbox.exchange.login(clients[0]!);
-  const notice = `${clients[0]!.clientCode}, Disconnected from Interactive server, Regenerate token or press (Ctrl + R)`;
+  const notice = `${clients[0]!.clientCode}: Disconnected from Interactive server, Regenerate token or press (Ctrl + R)`;
   await vi.waitFor(() => expect(page.notices()).toContain(notice));
 });

@@ -1,11 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { useEffectEvent } from 'react';
-import { reportNoSession, useRenewals } from '../../marketdata/page';
-import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
+import { reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
+import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
-import type { InteractiveDisconnect } from '../channels';
 import { doubtSession } from '../sessionWatch';
 import { openInteractivePipe } from './interactivePipe';
 import { handleMessagesOf } from './messages';
@@ -15,26 +13,19 @@ import { xtsFormat } from './xtsFormat';
 
 const LOST = 'Disconnected from Interactive server, Regenerate token or press (Ctrl + R)';
 
+const disconnectNotice = (reason: string): string =>
+  reason === 'io server disconnect' ? LOST : `${reason}, Reconnecting Interactive...`;
+
 /** Streams the orders and trades of one XTS account. */
 export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const cache = useQueryClient();
   const stream = useOrderStream(account, xtsFormat);
 
-  const notify = useEffectEvent((text: string) => {
-    doubtSession(account.id);
-    // The user is changing his accounts, which ends connections without a fault.
-    if (cache.getQueryData(isBrokerEnableTriggredKey)) return;
-    const user = account.interactiveUserId || account.marketUserId;
-    enqueueSnackbar(`${user}, ${text}`, { variant: 'error', brokerId: streamAccountLabel(account) });
-  });
-  const reportDisconnect = useEffectEvent(({ reason }: InteractiveDisconnect) => {
-    // Without a reason the program has closed the connection itself.
-    if (reason) notify(reason === 'io server disconnect' ? LOST : `${reason}, Reconnecting Interactive...`);
-  });
+  const watched = useEffectEvent(() => ({ account, carries: 'order updates' as const }));
   const connect = useEffectEvent((listener: XtsOrderListener) => {
     const request = socketRequest(account);
     const bridge = ipcBridge();
-    if (!request) return reportNoSession(cache, () => ({ account, carries: 'order updates' }));
+    if (!request) return reportNoSession(cache, () => watched());
     return bridge ? connectByMainProcess(bridge, request, listener) : connectByPage(request, listener);
   });
 
@@ -44,12 +35,22 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   useWhenChanged([stream, account.id, session, session && renewals], () => {
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
+    const watch = watchLine(cache, () => watched());
+    const end = (trouble: string) => {
+      doubtSession(account.id);
+      watch.ended(trouble);
+    };
     const disconnect = connect({
-      onJoined: () => void stream.joined(),
-      onLogout: () => notify(LOST),
-      onDisconnect: (event) => reportDisconnect(event),
+      onJoined: () => {
+        watch.opened();
+        void stream.joined();
+      },
+      onLogout: () => end(LOST),
+      // Without a reason the program has closed the connection itself.
+      onDisconnect: ({ reason }) => reason && end(disconnectNotice(reason)),
     });
     return () => {
+      watch.end();
       disconnect();
       stopHandling();
     };

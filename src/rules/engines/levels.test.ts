@@ -8,7 +8,11 @@ import { held, openManagedBook } from '../testing/managedBook';
 import { reachedAtmLevel, trailAtmSl } from './atmLimits/atmLevels';
 import { followSpotLevels, writeSpotLevel } from './spotWise';
 
-vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original()),
+  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(),
+}));
 
 it.each([
   ['SL', 24_100, '1', 'CE 24000', -195, []],

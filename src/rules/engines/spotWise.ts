@@ -12,10 +12,12 @@ import {
 } from '../../model';
 import { changeListEntry, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
+import { generateId } from '../generateId';
 import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
+import { hasFailed, isPausing, isSpentBy } from '../ticks/triedLevels';
 import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
 import { hasOrdersOut, mustWait, placeForRule } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
@@ -53,34 +55,60 @@ const isHeldUp = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsStor
   return hasOrdersOut(page, name) || isAllLeaving(page.cache, page.primary.id, row);
 };
 
-const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
-  const { cache, primary, orderQuantity } = page;
-  const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === entry.instrumentId);
-  const name = `Spot ${entry.instrumentId}`;
-  if (!row?.netQuantity || isHeldUp(entry, name, row, page)) return;
+const readSpotLevels = (cache: QueryClient): readonly SpotWiseSlTargetEntry[] =>
+  readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
+
+/** The orders of a level for its position; nothing while the lot size is not known. */
+const ordersOf = (
+  entry: SpotWiseSlTargetEntry,
+  row: PositionsStoryRow,
+  { cache, orderQuantity }: TickPage,
+) => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
-  if (!lotSize || lotSize > Math.abs(row.netQuantity)) {
+  if (!lotSize || lotSize > Math.abs(row.netQuantity)) return undefined;
+  const toWholeLots = (units: number, lot: number) => findNearestMultiple(cache, units, lot);
+  return spotWiseOrders(entry.qty, row, { lotSize, orderQuantity, toWholeLots });
+};
+
+const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
+  const { cache, primary } = page;
+  const { instrumentId, type } = entry;
+  const row = storyOf(cache, primary.id)?.find((position) => position.instrumentId === instrumentId);
+  const name = `Spot ${instrumentId}`;
+  if (!row?.netQuantity || isHeldUp(entry, name, row, page)) return;
+  const { tradingSymbol, netQuantity } = row;
+  const level = `the spot ${type} of ${tradingSymbol}`;
+  if (isPausing(cache, level)) return;
+  const orders = ordersOf(entry, row, page);
+  if (!orders) {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error' });
     return;
   }
-  const toWholeLots = (units: number, lot: number) => findNearestMultiple(cache, units, lot);
-  const orders = spotWiseOrders(entry.qty, row, { lotSize, orderQuantity, toWholeLots });
-  const logContext = { reason: `${entry.type}_SpotWise`, item: entry };
-  writeSpotLevel(cache, entry.instrumentId, null);
-  if (orders.length > 1 && isShort(row))
-    void placeForRule(page, name, { orders, logContext, isRoll: true, isLevel: true });
-  else for (const leg of orders) void placeAlone(page, leg, logContext);
-  enqueueSnackbar(`${entry.type} triggered for ${row.tradingSymbol}`, { variant: 'success' });
+  const isRepeat = hasFailed(cache, level);
+  const due = isRepeat ? orders.filter(({ isExit }) => isExit) : orders;
+  const exitId = generateId();
+  const logContext = { exitId, reason: `${type}_SpotWise`, item: entry };
+  writeSpotLevel(cache, instrumentId, null);
+  const placed =
+    due.length > 1 && isShort(row)
+      ? placeForRule(page, name, { orders: due, logContext, isRoll: true, isLevel: true })
+      : Promise.all(due.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
+  if (!isRepeat) enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, { variant: 'success' });
+  const exit = orders.find(({ isExit }) => isExit);
+  if (!exit) return;
+  const levelNow = () => readSpotLevels(cache).find((other) => other.instrumentId === instrumentId);
+  void isSpentBy(placed, {
+    ...{ cache, primary, level, tradingSymbol, exitId },
+    isPart: exit.netQuantity < Math.abs(netQuantity),
+    armAgain: () => levelNow() ?? writeSpotLevel(cache, instrumentId, entry),
+    isArmed: () => levelNow() !== undefined,
+  });
 };
 
 export const followSpotLevels = (page: TickPage): void => {
   const atmValues = page.cache.getQueryData(atmValuesKey);
-  for (const entry of readList<SpotWiseSlTargetEntry>(
-    page.cache,
-    spotWiseSlTargetKey,
-    storedSpotWiseSlTarget,
-  )) {
+  for (const entry of readSpotLevels(page.cache)) {
     if (isSpotLevelCrossed(entry, atmValues?.[entry.instrument]?.syntheticFuturesPrice))
       carryOut(entry, page);
   }

@@ -8,6 +8,7 @@ import { isValidValue, now, type UserSettings, userSettingsKey } from '../../mod
 import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { useUpsertSettings } from '../../shell/account/page';
 import { useRaiseExitFlag } from '../exitFlag';
+import { generateId } from '../generateId';
 import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { endRulesOfClosedBook } from '../resetRules';
@@ -68,7 +69,8 @@ export const useMtmLimitWatch = (accountId: number): void => {
   const { primaryBroker: primary } = useInstrumentStoreContext();
 
   const carryOut = async (reached: ReachedLimit, mtm: number) => {
-    const logContext = logContextOf(cache, reached, mtm);
+    const exitId = generateId();
+    const logContext = { ...logContextOf(cache, reached, mtm), exitId };
     mtmLimitState(cache).endings += 1;
     const before = kinds.map((kind) => recordOf(cache, kind));
     // The levels go first: the next MTM must not reach them again while the orders are on their way.
@@ -82,7 +84,8 @@ export const useMtmLimitWatch = (accountId: number): void => {
         if (before[place] && !recordOf(cache, kind)?.value) changeMtmRecord(cache, kind, before[place]);
     };
     const isArmed = () => isValidValue(recordOf(cache, reached.kind)?.value);
-    const tried = { cache, primary, level: `the MTM ${reached.kind}`, armAgain, isArmed };
+    const level = `the MTM ${reached.kind}`;
+    const tried = { cache, primary, level, exitId, isPart: !reached.isFullExit, armAgain, isArmed };
     if (reached.letter !== 'A' && !(await isSpentBy(placed, tried))) return;
     if (await save(NO_MTM_LIMITS, 'SL and Target'))
       enqueueSnackbar(`MTM ${reached.kind} reached`, { variant: 'success' });

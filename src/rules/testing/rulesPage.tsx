@@ -72,6 +72,10 @@ export const openRulesPage = async (
         ...contracts.map((contract) => [Number(contract.ids.xts), sandbox.market.price(contract)] as const),
       ]),
     text: () => page.baseElement.textContent ?? '',
-    close: page.unmount,
+    /** What is still going on in a page that has gone finds nothing any more. */
+    close: () => {
+      page.unmount();
+      cache.clear();
+    },
   };
 };

@@ -13,6 +13,7 @@ import {
   useSyncBrokerSlOrders,
 } from '../stopOrders/stopOrderHooks';
 import { followPrices } from './followPrices';
+import { lookAtLevels } from './lookAtLevels';
 import { usePredefinedLevels } from './predefinedLevels';
 import { rearmPriceRule } from './rearmPriceRule';
 import { useSilenceWatch } from './useSilenceWatch';
@@ -36,6 +37,12 @@ export const TickRules = () => {
     protectPositions();
   });
   useEffect(() => registerTickHandler((ticks) => follow(ticks)), []);
+
+  const lookAgain = useEffectEvent(() => lookAtLevels(pageNow()));
+  useEffect(() => {
+    const timer = setInterval(() => lookAgain(), 1000);
+    return () => clearInterval(timer);
+  }, []);
 
   const syncStopOrders = useEffectEvent(useSyncBrokerSlOrders());
   useEffect(() => registerPrimaryFillHandler(() => void syncStopOrders()), []);

@@ -23,12 +23,19 @@ import {
   type SlTargetKind,
   writeSlTarget,
 } from '../../orderupdates/page';
+import { generateId } from '../generateId';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
-import { decideLevel, type RuleOrder, reachedLevel, trailStopLoss } from './positionRules';
-import { isPausing, isSpentBy } from './triedLevels';
+import {
+  decideLevel,
+  type LevelDecision,
+  type RuleOrder,
+  reachedLevel,
+  trailStopLoss,
+} from './positionRules';
+import { hasFailed, isPausing, isSpentBy, type TriedLevel } from './triedLevels';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage extends LoneOrders {
@@ -83,6 +90,27 @@ const withoutLeaving = (
 
 const isEqual = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
+const WORDS = { sl: 'SL', target: 'TARGET' } as const;
+
+/** What its level makes of a position; nothing while the lot size is not known. */
+const decide = (
+  kind: SlTargetKind,
+  { qty }: SlTargetRecord,
+  row: PositionsStoryRow,
+  price: number,
+  { cache, settings, orderQuantity }: TickPage,
+): LevelDecision | undefined => {
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
+  // A position smaller than a lot means that the lot size is not that of its contract.
+  if (!lotSize || lotSize > Math.abs(row.netQuantity)) return undefined;
+  return decideLevel(kind, qty, row, price, settings, {
+    lotSize,
+    orderQuantity,
+    toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),
+  });
+};
+
 const exitFunction = (
   kind: SlTargetKind,
   record: SlTargetRecord,
@@ -90,54 +118,64 @@ const exitFunction = (
   price: number,
   page: TickPage,
 ): void => {
-  const { cache, settings, primary, orderQuantity } = page;
+  const { cache, settings, primary } = page;
   const { fraction, action } = readQtyCode(record.qty);
   const isAtBroker = kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary);
   const due = isAtBroker ? missedByBroker(cache, primary, row, record) : record;
-  if (!due) return;
-
-  const word = kind === 'sl' ? 'SL' : 'TARGET';
-  const level = `${word} of ${row.tradingSymbol}`;
-  if (isPausing(cache, level)) return;
+  const level = `${WORDS[kind]} of ${row.tradingSymbol}`;
+  if (!due || isPausing(cache, level)) return;
 
   const brokerId = accountLabel(primary);
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize: lotSize } = getInstrumentDetails(contracts, row.instrument, row.expiry);
-  // A position smaller than a lot means that the lot size is not that of its contract.
-  if (!lotSize || lotSize > Math.abs(row.netQuantity)) {
+  const decision = decide(kind, due, row, price, page);
+  if (!decision) {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
     return;
   }
-  const { orders, records, quantity } = decideLevel(kind, due.qty, row, price, settings, {
-    lotSize,
-    orderQuantity,
-    toWholeLots: (units, lot) => findNearestMultiple(cache, units, lot),
-  });
   const logContext = {
+    exitId: generateId(),
     strikePrice: row.strikePrice,
-    orderQty: quantity,
+    orderQty: decision.quantity,
     qty: fraction,
     qtyType: action,
     Ltp: price,
     predefinedValue: Math.abs(setting(settings, kind === 'sl' ? 'predefined_sl' : 'predefined_target') ?? 0),
-    message: `User Action ${word} Triggered`,
+    message: `User Action ${WORDS[kind]} Triggered`,
     executedAt: now(),
     queryData: record,
   };
+  const isRepeat = hasFailed(cache, level);
   // The records change first: the next tick must not find the level that has been reached.
-  const changes = Object.keys(records) as SlTargetKind[];
-  const before = changes.map((changed) => readSlTarget(cache, changed, row.instrumentId));
-  for (const changed of changes) writeSlTarget(cache, changed, row.instrumentId, records[changed]!);
-  const armAgain = () => {
-    for (const [place, changed] of changes.entries())
-      if (before[place] && isEqual(readSlTarget(cache, changed, row.instrumentId), records[changed]))
-        writeSlTarget(cache, changed, row.instrumentId, before[place]);
-  };
-  const isArmed = () => isValidValue(readSlTarget(cache, kind, row.instrumentId)?.value);
+  const armed = spend(kind, decision, row, cache);
+  // What a move opens is not repeated with its exit.
+  const orders = isRepeat ? decision.orders.filter(({ isExit }) => isExit) : decision.orders;
   const placed = placeOrders(orders, row, logContext, page);
-  if (action !== 'A')
-    void isSpentBy(placed, { cache, primary, level, tradingSymbol: row.tradingSymbol, armAgain, isArmed });
-  enqueueSnackbar(`${word} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
+  if (!isRepeat)
+    enqueueSnackbar(`${WORDS[kind]} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
+  if (action === 'A') return;
+  const { tradingSymbol, netQuantity } = row;
+  const isPart = decision.quantity < Math.abs(netQuantity);
+  const { exitId } = logContext;
+  void isSpentBy(placed, { cache, primary, level, tradingSymbol, isPart, exitId, ...armed });
+};
+
+/** Writes the records as they are after the exit, and answers how the level comes back should that fail. */
+const spend = (
+  kind: SlTargetKind,
+  { records }: LevelDecision,
+  { instrumentId }: PositionsStoryRow,
+  cache: QueryClient,
+): Pick<TriedLevel, 'armAgain' | 'isArmed'> => {
+  const changes = Object.keys(records) as SlTargetKind[];
+  const before = changes.map((changed) => readSlTarget(cache, changed, instrumentId));
+  for (const changed of changes) writeSlTarget(cache, changed, instrumentId, records[changed]!);
+  return {
+    armAgain: () => {
+      for (const [place, changed] of changes.entries())
+        if (before[place] && isEqual(readSlTarget(cache, changed, instrumentId), records[changed]))
+          writeSlTarget(cache, changed, instrumentId, before[place]);
+    },
+    isArmed: () => isValidValue(readSlTarget(cache, kind, instrumentId)?.value),
+  };
 };
 
 const placeOrders = (

@@ -33,7 +33,10 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
     const { ExchangeInstrumentID: id, LastTradedPrice: price } = tick;
     const row = positions.get(id);
     if (row) {
-      followSafely(row, price, page);
+      followSafely(row, () => {
+        followPosition(row, price, page);
+        followPriceRules(row, price, page);
+      });
       if (differenceLegs.has(id)) differenceTicks.push(id);
       hasPositionMoved = true;
     }
@@ -69,10 +72,9 @@ const byInstrument = (rows: readonly PositionsStoryRow[]): Map<InstrumentId, Pos
 };
 
 /** One position that cannot be followed must not leave the others without their stop losses. */
-const followSafely = (row: PositionsStoryRow, price: number, page: TickPage): void => {
+export const followSafely = (row: PositionsStoryRow, follow: () => void): void => {
   try {
-    followPosition(row, price, page);
-    followPriceRules(row, price, page);
+    follow();
   } catch (failure) {
     console.error('Error in the rules of a position:', failure);
     logError('The rules of a position failed', { position: row.tradingSymbol, failure: String(failure) });

@@ -57,7 +57,7 @@ export interface RuleOrder {
   isExit: boolean;
 }
 
-interface LevelDecision {
+export interface LevelDecision {
   /** In the order in which they go out. */
   orders: RuleOrder[];
   /** The records that change, as they are from now on. */

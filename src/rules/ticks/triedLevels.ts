@@ -1,26 +1,51 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isAllLeaving, isLeaving, quantityOnItsWay, quantityResting } from '../../execution/page';
+import { outcomeOfExit, quantityOnItsWay, quantityResting, sumOf } from '../../execution/page';
 import { createStandingNotice } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
   type PositionsStoryRow,
   pause,
+  primaryBrokerKey,
   setting,
   userSettingsKey,
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
+import { watchFamily } from './familyExits';
 
+/** A broker that refuses everything must not be flooded. */
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 16_000;
 const LOOK_AGAIN_MS = 500;
+/** A level that is still passed is tried by then; otherwise the price has come back. */
+const PASSED_MS = 5000;
 
+/** A level of the trader's whose exit is being tried. */
+export interface TriedLevel {
+  cache: QueryClient;
+  primary: BrokerAccount;
+  /** What the trader calls it: "SL of NIFTY 11AUG2026 CE 24500". */
+  level: string;
+  /** The option that it closes; all when none is named. */
+  tradingSymbol?: string;
+  /** It closes a part only, or some positions: then it is spent when anything has closed. */
+  isPart: boolean;
+  /** The same as in the log context of its orders. */
+  exitId: string;
+  /** Brings the level back as it was, unless the trader has changed it meanwhile. */
+  armAgain(): void;
+  isArmed(): boolean;
+}
+
+/** A level that stands though its exit was sent. */
 interface Failure {
+  notice: ReturnType<typeof createStandingNotice>;
+  pause: number;
   /** On the page's clock. */
   triedAgainAt: number;
-  pause: number;
-  notice: ReturnType<typeof createStandingNotice>;
-  isTriedNow?: boolean;
+  isTriedNow: boolean;
+  /** Its exit waits at the broker for its price, and no other may leave beside it. */
+  rests(): boolean;
 }
 
 const pages = new WeakMap<QueryClient, Map<string, Failure>>();
@@ -31,96 +56,117 @@ const failuresOf = (cache: QueryClient): Map<string, Failure> => {
   return failures;
 };
 
-/** Whether a level whose exit has failed waits before it is tried again. */
-export const isPausing = (cache: QueryClient, level: string): boolean =>
-  performance.now() < (failuresOf(cache).get(level)?.triedAgainAt ?? 0);
+/** Whether the level has been carried out before, but stands: then only its exit is repeated, and nothing opened. */
+export const hasFailed = (cache: QueryClient, level: string): boolean => failuresOf(cache).has(level);
 
-interface TriedLevel {
-  cache: QueryClient;
-  primary: BrokerAccount;
-  /** What the trader calls it: "SL of NIFTY 11AUG2026 CE 24500". */
-  level: string;
-  /** The options that it closes; all when none is named. */
-  tradingSymbol?: string;
-  /** Brings the level back as it was, unless the trader has changed it meanwhile. */
-  armAgain(): void;
-  isArmed(): boolean;
-}
+/** Whether a level that has failed waits before it is tried again. */
+export const isPausing = (cache: QueryClient, level: string): boolean => {
+  const failure = failuresOf(cache).get(level);
+  return failure !== undefined && (performance.now() < failure.triedAgainAt || failure.rests());
+};
 
-const heldBy = ({ cache, primary, tradingSymbol }: TriedLevel) =>
+const heldBy = ({ cache, primary, tradingSymbol }: TriedLevel): PositionsStoryRow[] =>
   (storyOf(cache, primary.id) ?? []).filter(
     (row) => row.netQuantity !== 0 && (!tradingSymbol || row.tradingSymbol === tradingSymbol),
   );
 
-/** In units, what exits are closing of a position, or would close if their price came. */
-const claimedOf = ({ cache, primary }: TriedLevel, { tradingSymbol, netQuantity }: PositionsStoryRow) => {
-  const side = netQuantity < 0 ? 'BUY' : 'SELL';
-  const resting = quantityResting(cache, primary.id, tradingSymbol, side);
-  return { resting, all: resting + quantityOnItsWay(cache, primary.id, tradingSymbol, side) };
+/** The exit's position as it is now; nothing once it has closed. What was ordered since is none of its business. */
+const stillOpen = (tried: TriedLevel, before: PositionsStoryRow, since: number) => {
+  const { cache, primary } = tried;
+  const { tradingSymbol, netQuantity } = before;
+  const row = heldBy(tried).find((position) => position.tradingSymbol === tradingSymbol);
+  if (!row || row.netQuantity > 0 !== netQuantity > 0) return undefined;
+  const entries = sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+  return Math.abs(row.netQuantity) > entries.enteredSince(since) ? row : undefined;
 };
 
-/**
- * Answers later whether the exit that is about to be placed has closed anything, or waits at the broker for its price.
- * What other exits had claimed before is not its doing.
- */
-const watchTaking = (tried: TriedLevel): (() => boolean) => {
-  const before = heldBy(tried).map((row) => ({ row, others: claimedOf(tried, row).all }));
-  return () => {
-    const present = new Map(heldBy(tried).map((row) => [row.tradingSymbol, Math.abs(row.netQuantity)]));
-    return before.some(({ row, others }) => {
-      const held = present.get(row.tradingSymbol) ?? 0;
-      return held === 0 || Math.abs(row.netQuantity) - held + claimedOf(tried, row).resting > others;
-    });
-  };
+type Outcome = 'closed' | 'rests' | 'refused';
+
+/** Whether exits are closing a position, whoever has sent them, or only wait at the broker for their price. */
+const claimOf = ({ cache, primary }: TriedLevel, { tradingSymbol, netQuantity }: PositionsStoryRow) => {
+  const side = netQuantity < 0 ? 'BUY' : 'SELL';
+  const leaving = quantityOnItsWay(cache, primary.id, tradingSymbol, side);
+  const resting = quantityResting(cache, primary.id, tradingSymbol, side);
+  if (leaving + resting < Math.abs(netQuantity)) return 'none';
+  return leaving > 0 ? 'leaving' : 'resting';
+};
+
+/** What has become of an exit whose orders are answered, once that is known. */
+const awaitOutcome = async (
+  tried: TriedLevel,
+  before: readonly PositionsStoryRow[],
+  since: number,
+): Promise<Outcome> => {
+  const { cache, primary, isPart, exitId } = tried;
+  for (;;) {
+    const open = before.flatMap((row) => stillOpen(tried, row, since) ?? []);
+    const { closed, leaving } = outcomeOfExit(cache, primary.id, exitId);
+    if (open.length === 0 || (isPart && closed > 0)) return 'closed';
+    const claims = open.map((row) => claimOf(tried, row));
+    if (leaving === 0 && claims.includes('none')) return 'refused';
+    if (leaving === 0 && !claims.includes('leaving')) return 'rests';
+    await pause(LOOK_AGAIN_MS);
+  }
+};
+
+/** The notice stands until the level has acted, the price has come back or the trader has taken the level away. */
+const keepNotice = async (tried: TriedLevel, failure: Failure): Promise<void> => {
+  const failures = failuresOf(tried.cache);
+  const isPassed = () => failure.rests() || performance.now() < failure.triedAgainAt + PASSED_MS;
+  const stands = () => failure.isTriedNow || (tried.isArmed() && isPassed());
+  while (failures.get(tried.level) === failure && stands() && heldBy(tried).length > 0)
+    await pause(LOOK_AGAIN_MS);
+  failure.notice.takeDown();
+  if (failures.get(tried.level) === failure) failures.delete(tried.level);
+};
+
+const troubles = {
+  refused: 'its exit has failed. It is tried again. Check the order book, or press (Ctrl + R)',
+  rests: 'its exit waits at the broker for its price. Change it in the order book',
+};
+
+const letStand = (tried: TriedLevel, outcome: keyof typeof troubles, last?: Failure): void => {
+  const { cache, primary, level } = tried;
+  // Levels are those of the primary, and the trader may have chosen another one meanwhile.
+  if ((cache.getQueryData(primaryBrokerKey) ?? primary).id !== primary.id) return;
+  const wait = last ? Math.min(LONGEST_PAUSE_MS, 2 * last.pause) : FIRST_PAUSE_MS;
+  const failure = last ?? { notice: createStandingNotice() };
+  const known = Object.assign(failure, {
+    pause: wait,
+    triedAgainAt: performance.now() + wait,
+    isTriedNow: false,
+    rests: () => outcome === 'rests' && heldBy(tried).every((row) => claimOf(tried, row) === 'resting'),
+  });
+  failuresOf(cache).set(level, known);
+  tried.armAgain();
+  known.notice.show(`${level} is passed, but ${troubles[outcome]}`, accountLabel(primary));
+  if (!last) void keepNotice(tried, known);
 };
 
 /** Where the primary takes no orders, its positions tell nothing. */
-const takesOrders = ({ cache }: TriedLevel) =>
-  !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-
-/** Until the position is closed: the trader may do so himself, or take the level away. */
-const takeDownLater = async (tried: TriedLevel, { notice }: Failure): Promise<void> => {
-  const failures = failuresOf(tried.cache);
-  const stands = () => {
-    const failure = failures.get(tried.level);
-    const isMeant = failure?.notice === notice && (failure.isTriedNow || tried.isArmed());
-    return isMeant && heldBy(tried).length > 0;
-  };
-  while (stands()) await pause(LOOK_AGAIN_MS);
-  notice.takeDown();
-  if (failures.get(tried.level)?.notice === notice) failures.delete(tried.level);
-};
+const outcomeByAnswer = (result: unknown): Outcome => (result === 'refused' ? 'refused' : 'closed');
 
 /**
- * A level is spent when its exit has closed something, and this answers whether it has. Until then it stands: it is
- * tried again after pauses that double, for a broker that refuses everything must not be flooded, and a notice says so.
+ * A level is spent when its exit has closed what it was to close, and this answers whether it has. Until then it stands
+ * and is tried again, after pauses that double, and a notice says so.
  */
 export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Promise<boolean> => {
-  const { cache, primary, level } = tried;
-  const hadNothing = heldBy(tried).length === 0;
-  const hasTaken = watchTaking(tried);
-  const failures = failuresOf(cache);
-  const last = failures.get(level);
+  const { cache, level } = tried;
+  const since = performance.now();
+  const before = heldBy(tried);
+  const followFamily = watchFamily(cache, before);
+  const last = failuresOf(cache).get(level);
   if (last) last.isTriedNow = true;
   const result = await exit.catch(() => 'refused');
-  // Other exits may go on for long, and what they close is not this one's doing.
-  const isRefused = () =>
-    result === 'refused' && heldBy(tried).some((row) => !isAllLeaving(cache, primary.id, row));
-  while (!isRefused() && heldBy(tried).some((row) => isLeaving(cache, primary.id, row)))
-    await pause(LOOK_AGAIN_MS);
-  const isTaken = takesOrders(tried) ? !isRefused() && hasTaken() : result !== 'refused';
-  if (hadNothing || result === '' || isTaken) {
-    failures.delete(level);
+  const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+  const outcome = isFamilyOnly ? outcomeByAnswer(result) : await awaitOutcome(tried, before, since);
+  if (outcome === 'closed') {
+    last?.notice.takeDown();
+    failuresOf(cache).delete(level);
+    followFamily();
     return true;
   }
-  const wait = Math.min(LONGEST_PAUSE_MS, last ? 2 * last.pause : FIRST_PAUSE_MS);
-  const notice = last?.notice ?? createStandingNotice();
-  const failure = { triedAgainAt: performance.now() + wait, pause: wait, notice };
-  failures.set(level, failure);
-  const label = accountLabel(primary);
-  const text = `${label}: ${level} is passed, but its exit has failed. It is tried again. Check the order book, or press (Ctrl + R)`;
-  notice.show(text, label);
-  tried.armAgain();
-  if (!last) void takeDownLater(tried, failure);
+  if (last) last.isTriedNow = false;
+  letStand(tried, outcome, last);
   return false;
 };

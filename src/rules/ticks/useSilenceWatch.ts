@@ -1,5 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { readAccountBooks } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { createStandingNotice, priceMoves, registerCatchUp, renewLines } from '../../marketdata/page';
@@ -7,6 +7,8 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
   now,
   pause,
   primaryBrokerKey,
@@ -25,10 +27,11 @@ const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
+const CANNOT_ACT = 'stop losses cannot act. Press (Ctrl + R)';
 const OPENS = 9 * 60 + 15;
 const CLOSES = 15 * 60 + 30;
 
-const isMarketOpen = (): boolean => {
+export const isMarketOpen = (): boolean => {
   const time = new Date(now());
   const minute = time.getHours() * 60 + time.getMinutes();
   return time.getDay() % 6 !== 0 && minute >= OPENS && minute < CLOSES;
@@ -39,10 +42,15 @@ const isAnythingHeld = (cache: QueryClient): boolean =>
     ({ id }) => storyOf(cache, id)?.some((row) => row.netQuantity !== 0),
   );
 
-/** Looks once a second whether prices move that should. The last prices, which a new line sends again, are no move. */
-const watchSilence = (cache: QueryClient, label: string): (() => void) => {
+/** One that looks once a second whether the page has what its levels need. */
+interface Watcher {
+  look(): void;
+  end(): void;
+}
+
+/** Whether prices move that should. The last prices, which a new line sends again, are no move. */
+const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice();
-  const text = `${label}: no prices, stop losses cannot act. Press (Ctrl + R)`;
   let last = { moves: priceMoves(), clock: now() };
   let silentSince = performance.now();
   let renewsAfter = SILENCE_MS;
@@ -59,53 +67,56 @@ const watchSilence = (cache: QueryClient, label: string): (() => void) => {
       return notice.takeDown();
     }
     const silence = performance.now() - silentSince;
-    if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS) && !notice.isUp()) notice.show(text, label);
+    if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS))
+      notice.show(`no prices, ${CANNOT_ACT}`, accountLabel(primary()));
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
     renewLines();
   };
-  const timer = setInterval(look, LOOK_EVERY_MS);
-  return () => {
-    clearInterval(timer);
-    notice.takeDown();
-  };
+  return { look, end: notice.takeDown };
 };
 
-/** What keeps the stop losses of a page from acting though prices come. */
-const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): string | undefined => {
+interface Missing {
+  what: string;
+  accounts: string;
+}
+
+/** What keeps the levels of a page from acting though prices come. */
+const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): Missing | undefined => {
   const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
   const unread = accounts.filter(
     (account) => (account.id === primary.id || takesPart(account)) && !storyOf(cache, account.id),
   );
-  if (unread.length > 0) return `${unread.map(accountLabel).join(', ')}: the positions cannot be read`;
-  const unpriced = storyOf(cache, primary.id)?.filter(
-    ({ netQuantity, instrumentId }) => netQuantity !== 0 && !cache.getQueryData(quoteKey(instrumentId)),
-  );
-  const symbols = unpriced?.map(({ tradingSymbol }) => tradingSymbol).join(', ');
-  return symbols && `${accountLabel(primary)}: no price of ${symbols}`;
+  if (unread.length > 0)
+    return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };
+  const held = storyOf(cache, primary.id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const lacks = {
+    // The MTM looks by the other id.
+    price: held.filter(({ instrumentId, marketFeedId }) =>
+      [instrumentId, marketFeedId].some((id) => !id || !cache.getQueryData(quoteKey(id))),
+    ),
+    'lot size': held.filter(
+      ({ instrument, expiry }) => !getInstrumentDetails(contracts, instrument, expiry).LotSize,
+    ),
+  };
+  const [lack] = Object.entries(lacks).filter(([, rows]) => rows.length > 0);
+  if (!lack) return undefined;
+  const symbols = lack[1].map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  return { what: `no ${lack[0]} of ${symbols}`, accounts: accountLabel(primary) };
 };
 
-const watchWhatIsMissing = (cache: QueryClient, primary: BrokerAccount): (() => void) => {
+const watchWhatIsMissing = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
   const notice = createStandingNotice();
-  let missing: string | undefined;
-  let since = 0;
-  let isTold = false;
+  let since: number | undefined;
   const look = () => {
-    const present = whatIsMissing(cache, primary);
-    if (present !== missing) {
-      if (!present) notice.takeDown();
-      if (!missing) since = performance.now();
-      [missing, isTold] = [present, false];
-    }
-    if (!missing || isTold || performance.now() - since < START_MS) return;
-    isTold = true;
-    notice.show(`${missing}, stop losses cannot act. Press (Ctrl + R)`, accountLabel(primary));
+    const missing = whatIsMissing(cache, primary());
+    since = missing && (since ?? performance.now());
+    if (!missing) notice.takeDown();
+    else if (performance.now() - since! >= START_MS)
+      notice.show(`${missing.what}, ${CANNOT_ACT}`, missing.accounts);
   };
-  const timer = setInterval(look, LOOK_EVERY_MS);
-  return () => {
-    clearInterval(timer);
-    notice.takeDown();
-  };
+  return { look, end: notice.takeDown };
 };
 
 /** The trader may have closed at his broker meanwhile. Without an answer in time the last known positions count. */
@@ -116,13 +127,22 @@ const readBooks = async (cache: QueryClient, accountId: number): Promise<void> =
 };
 
 /**
- * A line can stay open and bring nothing, and a feed may never have begun. While positions are open and no price
- * moves, a notice stands and all lines are opened anew. The first prices after a lost line wait for the books.
+ * A line can stay open and bring nothing, a feed may never have begun, and books may not answer. While positions are
+ * open and no price moves, a notice stands and all lines are opened anew. The first prices after a lost line wait for the
+ * books.
  */
 export const useSilenceWatch = (primary: BrokerAccount): void => {
   const cache = useQueryClient();
   useEffect(() => registerCatchUp(() => readBooks(cache, primary.id)), [cache, primary.id]);
-  const label = accountLabel(primary);
-  useEffect(() => watchSilence(cache, label), [cache, label]);
-  useEffect(() => watchWhatIsMissing(cache, primary), [cache, primary]);
+  const primaryNow = useEffectEvent(() => primary);
+  useEffect(() => {
+    const watchers = [watchPrices, watchWhatIsMissing].map((watch) => watch(cache, () => primaryNow()));
+    const timer = setInterval(() => {
+      for (const { look } of watchers) look();
+    }, LOOK_EVERY_MS);
+    return () => {
+      clearInterval(timer);
+      for (const { end } of watchers) end();
+    };
+  }, [cache]);
 };

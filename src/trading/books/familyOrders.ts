@@ -8,7 +8,7 @@ import {
   positionsStoryKey,
   takesPart,
 } from '../../model';
-import { pendingOrders, type ReportedOrder, rowsOf } from '../../orderupdates/page';
+import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
 /** The family accounts at which a copy of the primary's order still waits, and may fill. */
 export const accountsWithCopy = (
@@ -23,11 +23,11 @@ export const accountsWithCopy = (
   );
   const hasCopy = (account: BrokerAccount): boolean => {
     const { id, brokerName } = account;
-    const orders = pendingOrders(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
+    const orders = ordersIn(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
     const symbol = shiftedSymbol(account, tradingSymbol);
-    return orders.some(
-      (order) => order.tradingSymbol === symbol && order.side === side && order.tag.startsWith(ORDER_TAG),
-    );
+    const isCopy = (order: ReportedOrder) =>
+      order.tradingSymbol === symbol && order.side === side && order.tag.startsWith(ORDER_TAG);
+    return orders.some((order) => isOpen(order) && isCopy(order));
   };
   return family.filter(hasCopy).map(accountLabel);
 };

@@ -28,6 +28,7 @@ export const openBrowser = () => {
   };
   Object.assign(globalThis, { caches: { open: async () => store } });
   return {
+    forgetFiles: () => files.clear(),
     /** A page that has gone lets go of its lock. */
     left: () => {
       queue.splice(0, queue.length, ...queue.filter(({ life }) => !life?.isOver));

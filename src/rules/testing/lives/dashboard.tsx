@@ -3,6 +3,7 @@ import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { useInstrumentStoreContext } from '../../../model/page';
 import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
+import { useAtmPremiumNow } from '../../engines/atmLimits/useAtmLimits';
 import { RulesRunner, TickRules, useSaveMtmLimits } from '../../page';
 
 /** What the trader sees and does in this page. */
@@ -10,6 +11,7 @@ export const hands = {} as {
   cache: QueryClient;
   accountId: number;
   saveMtmLimits: ReturnType<typeof useSaveMtmLimits>;
+  atmPremium: ReturnType<typeof useAtmPremiumNow>;
 };
 
 /** The dashboard without its screens. */
@@ -19,6 +21,7 @@ export const Dashboard = () => {
     cache: useQueryClient(),
     accountId: primaryBroker.id,
     saveMtmLimits: useSaveMtmLimits(),
+    atmPremium: useAtmPremiumNow(),
   });
   const instruments = useInstrumentLists();
   return (

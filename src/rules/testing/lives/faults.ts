@@ -6,6 +6,7 @@ import type { Lives } from './lives';
 export interface Scene {
   sandbox: Sandbox;
   client: TradingAccount;
+  family?: TradingAccount;
   lives: Lives;
   lasts: number;
 }
@@ -13,6 +14,8 @@ export interface Scene {
 interface OutsideFault {
   /** The page is loaded anew just when it begins. */
   atReload?: true;
+  /** It needs a family account. */
+  atFamily?: true;
   /** The primary's kinds that can meet it. */
   kinds?: readonly BrokersAlias[];
   /** Answers what ends it. */
@@ -32,6 +35,15 @@ const atService = (service: (scene: Scene) => string, fault: (scene: Scene) => F
   atReload: true,
   begin: (scene) => scene.sandbox.faults.set(service(scene), fault(scene)),
 });
+const refuseOrders = (client: TradingAccount) => {
+  const place = client.place;
+  client.place = () => {
+    throw new Refusal('RMS: blocked');
+  };
+  return () => {
+    client.place = place;
+  };
+};
 const broker = ({ client }: Scene) => serviceOf(client);
 
 /** What can happen around a page. Whatever it is, no stop may be dead in silence. */
@@ -70,17 +82,15 @@ export const faults: Record<string, OutsideFault> = {
     () => ({ kind: 'refuse', on: '/auth/preload', status: 503 }),
   ),
   'the session ends': { begin: ({ sandbox, client }) => void sandbox.exchange.login(client) },
-  'orders are refused': {
-    begin: ({ client }) => {
-      const place = client.place;
-      client.place = () => {
-        throw new Refusal('RMS: blocked');
-      };
-      return () => {
-        client.place = place;
-      };
+  'the first start of a day finds no instrument files': {
+    atReload: true,
+    begin: ({ sandbox, lives }) => {
+      lives.forgetFiles();
+      return sandbox.faults.set('instruments', { kind: 'refuse', status: 503 });
     },
   },
+  'orders are refused': { begin: ({ client }) => refuseOrders(client) },
+  'the family’s orders are refused': { atFamily: true, begin: ({ family }) => refuseOrders(family!) },
   'no network': {
     begin: ({ sandbox, lasts }) => {
       // The browser hears of the network before anything answers.

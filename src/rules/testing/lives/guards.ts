@@ -1,3 +1,15 @@
-/** What can be set to close a position by itself. "settings": the stop loss that they give every position. */
-export const guards = ['stop loss', 'stop loss', 'target', 'MTM limit', 'settings'] as const;
+/**
+ * What can be set to close a position by itself. "move": a stop loss that opens the next strike as well; "settings": the
+ * stop loss that they give every position.
+ */
+export const guards = [
+  'stop loss',
+  'stop loss',
+  'move',
+  'target',
+  'spot level',
+  'MTM limit',
+  'ATM limit',
+  'settings',
+] as const;
 export type Guard = (typeof guards)[number];

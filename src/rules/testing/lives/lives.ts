@@ -48,6 +48,7 @@ export const keepLives = (show: (dashboard: () => ReactNode) => void) => {
       browser.close();
     },
     openSecond: open,
+    forgetFiles: browser.forgetFiles,
     /** One that the program asks for comes when its own code has ended. */
     reload: () => {
       // What the old page has begun would run on as its own.

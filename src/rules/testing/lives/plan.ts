@@ -15,7 +15,7 @@ export const drawLife = (seed: number) => {
     seed,
     fault,
     kind: kinds.includes(BrokersAlias.XTS) && chance(0.3) ? BrokersAlias.XTS : pick(kinds),
-    family: chance(0.4) ? pick(LIVE_KINDS) : undefined,
+    family: faults[fault]!.atFamily || chance(0.4) ? pick(LIVE_KINDS) : undefined,
     guard: pick(guards),
     lots: between(1, 3),
     /** How long the outside is at fault, and when the market passes the level, counted from its beginning. */

@@ -5,11 +5,13 @@ import { App } from '../../../app/frame/App';
 import { mtmKey } from '../../../execution';
 // Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
 import '../../../marketdata/feeds/upstoxFrames';
-import { quoteKey } from '../../../marketdata';
+import { atmValuesKey, quoteKey } from '../../../marketdata';
 import { positionsStoryKey } from '../../../model';
 import { getInstrumentData } from '../../../model/page';
 import { writeSlTarget } from '../../../orderupdates/page';
 import { connectPageGateway } from '../../../shell/gateway/page';
+import { changeAtmLevel } from '../../engines/atmLimits/atmLevels';
+import { writeSpotLevel } from '../../engines/spotWise';
 import { changeMtmRecord } from '../../page';
 import { hands } from './dashboard';
 import type { Guard } from './guards';
@@ -44,10 +46,20 @@ export const open = () => {
       const [row] = positions().filter(({ netQuantity }) => netQuantity !== 0);
       const price = Number(hands.cache.getQueryData(quoteKey(row!.instrumentId)));
       const level = { qty: '1 E', isManual: true } as const;
-      if (guard === 'stop loss')
-        writeSlTarget(hands.cache, 'sl', row!.instrumentId, { value: price + 10, ...level });
+      if (guard === 'stop loss' || guard === 'move') {
+        const qty = guard === 'move' ? '1 Away1' : '1 E';
+        writeSlTarget(hands.cache, 'sl', row!.instrumentId, { value: price + 10, ...level, qty });
+      }
       if (guard === 'target')
         writeSlTarget(hands.cache, 'target', row!.instrumentId, { value: price - 10, ...level });
+      const { syntheticFuturesPrice = 0 } = hands.cache.getQueryData(atmValuesKey)?.NIFTY ?? {};
+      if (guard === 'spot level')
+        writeSpotLevel(hands.cache, row!.instrumentId, {
+          ...{ type: 'SL', qty: '1', instrument: 'NIFTY', instrumentId: row!.instrumentId },
+          value: String(syntheticFuturesPrice + 50),
+        });
+      if (guard === 'ATM limit')
+        changeAtmLevel(hands.cache, 'SL', { value: String(hands.atmPremium() + 40), qty: 'E 1' });
       if (guard !== 'MTM limit') return;
       const limit = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) - 1000);
       changeMtmRecord(hands.cache, 'SL', { value: String(limit), qty: '1', isManual: true });

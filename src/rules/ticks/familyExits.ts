@@ -1,0 +1,142 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { multiplierOf, shiftedSymbol } from '../../execution';
+import { exitMultiplePositions, isStopped, sumOf } from '../../execution/page';
+import { createStandingNotice } from '../../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  now,
+  type PositionsStoryRow,
+  pause,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+} from '../../model';
+import { storyOf } from '../engines/heldPositions';
+import { legOfSymbol } from '../engines/orderLegs';
+import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/family';
+import { isMarketOpen } from './useSilenceWatch';
+
+const FIRST_PAUSE_MS = 2000;
+const LONGEST_PAUSE_MS = 16_000;
+const LOOK_AGAIN_MS = 500;
+
+/** A position of a family account whose primary has closed its own, or a part of it. Quantities are in units. */
+interface Follower {
+  cache: QueryClient;
+  accountId: number;
+  /** As the primary held it before its exit. */
+  ofPrimary: PositionsStoryRow;
+  /** On the page's clock, when the exit began. */
+  since: number;
+  held: number | undefined;
+}
+
+/** What an account holds on the side that the exit closes; nothing while its positions are not known. */
+const heldOn = (cache: QueryClient, accountId: number, tradingSymbol: string, isSold: boolean) => {
+  const story = storyOf(cache, accountId);
+  const net = story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  return story && Math.max(0, isSold ? -net : net);
+};
+
+/** What the account still holds beyond its share; nothing while that is not known. */
+const surplusOf = ({ cache, accountId, ofPrimary, held = 0 }: Follower): number | undefined => {
+  const { tradingSymbol, netQuantity, instrument, expiry } = ofPrimary;
+  const account = accountById(cache, accountId);
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!account || !primary) return 0;
+  const isSold = netQuantity < 0;
+  const keeps = heldOn(cache, primary.id, tradingSymbol, isSold);
+  const holds = heldOn(cache, accountId, shiftedSymbol(account, tradingSymbol), isSold);
+  if (keeps === undefined || holds === undefined) return undefined;
+  if (keeps === 0) return holds;
+  const { LotSize: lot } = getInstrumentDetails(
+    cache.getQueryData(indexContractExpirationsKey),
+    instrument,
+    expiry,
+  );
+  const shareOf = (units: number) =>
+    Math.ceil(Number(((units * multiplierOf(account, instrument)) / lot).toFixed(6))) * lot;
+  // Of a part it has to follow no more than its own share: what it held beyond that is its own.
+  const leaves = Math.max(shareOf(keeps), held - shareOf(Math.abs(netQuantity) - keeps));
+  return Math.max(0, holds - leaves);
+};
+
+/** Its exits may still be on their way, or wait at the broker for their price. */
+const isClosing = ({ cache, accountId, ofPrimary }: Follower, account: BrokerAccount): boolean => {
+  const side = ofPrimary.netQuantity < 0 ? 'BUY' : 'SELL';
+  const exits = sumOf(cache, accountId, shiftedSymbol(account, ofPrimary.tradingSymbol), side);
+  return exits.left() > 0 || exits.resting() > 0;
+};
+
+/** From then on the two are no longer the same trade. */
+const hasPrimaryReopened = ({ cache, ofPrimary, since }: Follower): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const side = ofPrimary.netQuantity < 0 ? 'SELL' : 'BUY';
+  return !primary || sumOf(cache, primary.id, ofPrimary.tradingSymbol, side).enteredSince(since) > 0;
+};
+
+const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, units: number): Promise<void> => {
+  const { cache, ofPrimary } = follower;
+  const side = ofPrimary.netQuantity < 0 ? 'BUY' : 'SELL';
+  const leg = legOfSymbol(shiftedSymbol(positionBroker, ofPrimary.tradingSymbol), side, units);
+  await exitMultiplePositions({
+    legs: [{ ...leg, positionBroker, isExit: true }],
+    cache,
+    setTimestamp: () => {},
+    primaryBroker: cache.getQueryData(primaryBrokerKey) ?? positionBroker,
+    logContext: { message: 'Family exit tried again', executedAt: now() },
+  });
+};
+
+const follow = async (follower: Follower): Promise<void> => {
+  const { cache, accountId, ofPrimary } = follower;
+  const notice = createStandingNotice();
+  let wait = FIRST_PAUSE_MS;
+  // Copies come with the fills of the primary.
+  await pause(wait + setting(cache.getQueryData(userSettingsKey), 'copyDelay'));
+  for (;;) {
+    const account = familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).find(
+      ({ id }) => id === accountId,
+    );
+    // A safe exit asks the trader by itself.
+    const isFollowing = account && multiplierOf(account, ofPrimary.instrument) > 0;
+    if (!isFollowing || isStopped(cache, accountId) || hasPrimaryReopened(follower)) break;
+    const surplus = surplusOf(follower);
+    if (surplus === 0) break;
+    if (surplus === undefined || isClosing(follower, account) || !isMarketOpen()) {
+      await pause(LOOK_AGAIN_MS);
+      continue;
+    }
+    const label = accountLabel(account);
+    notice.show(
+      `the exit of ${ofPrimary.tradingSymbol} has failed. It is tried again. Check the order book`,
+      label,
+    );
+    await exitAgain(follower, account, surplus);
+    await pause(wait);
+    wait = Math.min(LONGEST_PAUSE_MS, 2 * wait);
+  }
+  notice.takeDown();
+};
+
+/**
+ * To be called before an exit of the primary's positions. The answer is for afterwards: a family account whose own exit
+ * has failed is tried until it holds its share of what the primary keeps.
+ */
+export const watchFamily = (cache: QueryClient, positions: readonly PositionsStoryRow[]): (() => void) => {
+  if (isTradingOnPaper(cache)) return () => {};
+  const since = performance.now();
+  const followers = familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).flatMap((account) =>
+    positions.map((ofPrimary): Follower => {
+      const { tradingSymbol, netQuantity } = ofPrimary;
+      const held = heldOn(cache, account.id, shiftedSymbol(account, tradingSymbol), netQuantity < 0);
+      return { cache, accountId: account.id, ofPrimary, since, held };
+    }),
+  );
+  return () => {
+    for (const follower of followers) if (follower.held !== 0) void follow(follower);
+  };
+};
