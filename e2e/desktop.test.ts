@@ -30,6 +30,10 @@ const openOrderWorker = async (address: string) => {
   worker.postMessage('port', [port]);
 };
 
+/** What the next message box says. */
+const boxOf = async (page: Page) =>
+  (await page.waitForSelector('dialog'))!.evaluate((box) => box.textContent);
+
 const spotData: SpotWindowData = { theme: 'dark', instrumentQuotes: {}, atmValues: {}, initialTab: 1 };
 
 describe('the running program', () => {
@@ -219,8 +223,7 @@ describe('the running program', () => {
     const session = await page.createCDPSession();
     session.send('Page.crash').catch(() => {});
     await hasCrashed;
-    const words = await page.waitForSelector('dialog').then((box) => box!.evaluate((it) => it.textContent));
-    expect(words).toContain('has crashed and started again');
+    expect(await until(() => boxOf(page))).toContain('has crashed and started again');
     await click(page, 'dialog button');
     await page.waitForSelector('form');
   });
@@ -247,13 +250,16 @@ it('starts with empty page storage and clears away what ended runs have left', a
 
   const second = await openDesktop({ home });
   expect(await second.mainPage.evaluate(() => localStorage.getItem('rule'))).toBeNull();
-  const box = await second.mainPage.waitForSelector('dialog');
-  expect(await box!.evaluate((it) => it.textContent)).toContain('Pavona is already running');
+  expect(await boxOf(second.mainPage)).toContain('Pavona is already running');
   expect(readdirSync(second.userData)).toContain(firstFolder);
   await first.stop();
+  const ended = once(second.program.process, 'exit');
+  second.program.process.kill('SIGKILL');
+  await ended;
   await second.stop();
 
   const third = await openDesktop({ home });
+  expect(await boxOf(third.mainPage)).toContain('Pavona was cut off');
   await expect.poll(() => existsSync(join(third.userData, firstFolder))).toBe(false);
   await third.stop();
   await removeFolder(home);

@@ -91,12 +91,18 @@ it('starts a crashed page again, three times in five minutes, and then says that
   await vi.waitFor(() => expect(reloads()).toBe(4));
 });
 
-it.each([true, false])('says at its start whether another copy is running (%s)', async (isSecondCopy) => {
-  platform.isSecondCopy = isSecondCopy;
+it.each([
+  [{}, []],
+  [{ isSecondCopy: true }, ['Pavona is already running']],
+  [{ wasCutOff: true, isSecondCopy: true }, ['Pavona was cut off', 'Pavona is already running']],
+])('says once, at its start, what may cost the user money: %o', async (state, expected) => {
+  Object.assign(platform, state);
   await runProgram(platform);
-  platform.windows[0]!.finishLoad();
-  platform.windows[0]!.finishLoad();
-  await vi.advanceTimersByTimeAsync(0);
-  const titles = platform.boxes.map(({ box }) => box.title);
-  expect(titles).toEqual(isSecondCopy ? ['Pavona is already running'] : []);
+  for (const _ of [1, 2]) {
+    platform.windows[0]!.finishLoad();
+    await vi.advanceTimersByTimeAsync(0);
+    platform.boxes[0]?.close();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(platform.boxes.map(({ box }) => box.title)).toEqual(expected);
 });

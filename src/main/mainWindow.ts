@@ -21,6 +21,13 @@ const besideAnother: MessageBox = {
     'Two copies on the same accounts carry out every stop loss, limit and copy twice, and that opens positions. Close one of them, unless each trades on accounts of its own.',
 };
 
+const cutOff: MessageBox = {
+  kind: 'warning',
+  title: 'Pavona was cut off',
+  message:
+    'Its last run has ended without being closed. The stop losses, limits and rules of that run are gone, and exits may not have left: please check your positions.',
+};
+
 /**
  * Opens the main window and, in the same turn, registers all that its page may ask for. A second main window
  * takes the registrations over from the first.
@@ -40,6 +47,7 @@ export const createMainWindow = (platform: Platform): void => {
     pendingLink = undefined;
   });
   window.onNextLoad(async () => {
+    if (platform.wasCutOff) await platform.showMessageBox(window, cutOff);
     if (await platform.isAnotherCopyRunning()) await platform.showMessageBox(window, besideAnother);
   });
   keepMainPage(platform, window);

@@ -7,7 +7,14 @@ import { isAnotherCopyRunning, receiveLinks, registerLinkScheme } from './links'
 import { EngineLoginView } from './loginView';
 import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
-import { makeInstanceFolder, removeOldInstances, userDataFolder } from './profiles';
+import {
+  makeInstanceFolder,
+  markEnded,
+  markOpen,
+  removeOldInstances,
+  userDataFolder,
+  wasCutOff,
+} from './profiles';
 import { RESTART } from './restart';
 import { fitToScreen } from './screenZoom';
 import { Signal } from './signal';
@@ -113,11 +120,12 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   });
   watchSuspension(() => suspended.call());
   receiveLinks((link) => addressOpened.call(link));
-  isReady.then(removeOldInstances, () => {});
+  isReady.then(markOpen).then(removeOldInstances, () => {});
 
   const end = async (exitCode: number) => {
     if (isEnding) return;
     isEnding = true;
+    if (!engine.wasKilled()) markEnded();
     await engine.stop();
     pageServer.stop();
     options.exit(exitCode);
@@ -128,6 +136,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     packaged: !existsSync(join(programFolder, 'src')),
     programFolder,
     logFile: join(userDataFolder(), 'pavona.log'),
+    wasCutOff: wasCutOff(),
     developmentServer,
     whenReady: () => isReady,
     screenSize: () => screen,

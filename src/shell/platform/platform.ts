@@ -15,6 +15,8 @@ export interface Platform {
   readonly programFolder: string;
   /** The file for the program's own diagnostics, kept from run to run. */
   readonly logFile: string;
+  /** An earlier run was killed, or the machine with it. It is said once. */
+  readonly wasCutOff: boolean;
   /** The address that serves the pages while they are being developed. */
   readonly developmentServer?: string;
 

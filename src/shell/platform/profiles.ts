@@ -52,6 +52,15 @@ export const runningInstances = (): number[] => {
     .sort((a, b) => startOf(b) - startOf(a));
 };
 
+const openMark = (processId: number): string => join(instanceFolder(processId), 'open');
+
+/** Notes that the user has the program open, and that he has ended it. */
+export const markOpen = (): void => writeFileSync(openMark(process.pid), '');
+export const markEnded = (): void => rmSync(openMark(process.pid), { force: true });
+
+/** Whether an earlier run was killed, or the machine with it. Known until its folder is removed. */
+export const wasCutOff = (): boolean => instances().some((id) => !isRunning(id) && existsSync(openMark(id)));
+
 /** Removes what earlier runs have left; each holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {
   const ended = instances().filter((id) => !isRunning(id));

@@ -119,6 +119,7 @@ export class FakePlatform implements Platform {
   packaged = false;
   programFolder = '';
   logFile = '';
+  wasCutOff = false;
   developmentServer?: string;
 
   readonly windows: FakeWindow[] = [];
