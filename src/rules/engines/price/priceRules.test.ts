@@ -195,13 +195,13 @@ it('keeps the row while there is no short, until that is for good; its lines nev
 });
 
 it.each([
-  ['CE 24050', 'OTM+1', 'OTM+3', 24_150],
-  ['PE 23950', 'OTM+1', 'OTM+3', 23_850],
-  ['CE 24100', 'OTM+1', 'OTM+3', undefined],
-  ['PE 24100', 'ITM-1', 'ATM', 24_000],
-  ['CE 24200', 'OTM+3', 'OTM+1', 24_050],
-  ['PE 23900', 'OTM+3', 'OTM+1', undefined],
-])('a range check rolls %s from %s to %s: %s', (option, from, to, strike) => {
+  ['CE 24050', 1, 3, 24_150],
+  ['PE 23950', 1, 3, 23_850],
+  ['CE 24100', 1, 3, undefined],
+  ['PE 24100', -1, 0, 24_000],
+  ['CE 24200', 3, 1, 24_050],
+  ['PE 23900', 3, 1, undefined],
+])('a range check rolls %s from %i to %i: %s', (option, from, to, strike) => {
   expect(rangeCheckStrike(held(option, -65), { from, to }, 24_000)).toBe(strike);
 });
 

@@ -9,7 +9,6 @@ import {
   useWhenChanged,
 } from '../../../model/page';
 import { rangeCheckKey, rangeCheckRuleKey } from '../../keys';
-import type { RangeCheckRange } from '../../records';
 import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { useTickPage } from '../../ticks/useTickPage';
@@ -17,15 +16,27 @@ import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } f
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 
+/** Distances from the ATM strike, in intervals out of the money. */
+interface Range {
+  from: number;
+  to: number;
+}
+
+const rangeOf = (cache: QueryClient): Range | undefined => {
+  const range = cache.getQueryData(rangeCheckKey);
+  return range && { from: parseRangeCheckOffset(range.from), to: parseRangeCheckOffset(range.to) };
+};
+
 /** The strike to which a short is rolled; nothing while it has not come to the first distance. */
-export const rangeCheckStrike = (row: PositionsStoryRow, range: RangeCheckRange, atmStrike: number) => {
-  // In intervals out of the money.
-  const [from, to] = [parseRangeCheckOffset(range.from), parseRangeCheckOffset(range.to)];
+export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, atmStrike: number) => {
   const step = intervalOf(row.instrument) * (row.derivativeType === 'CE' ? 1 : -1);
   const distance = (Number(row.strikePrice) - atmStrike) / step;
   const isReached = to > from ? distance <= from : distance >= from;
   return isReached && distance !== to ? Math.round(atmStrike + to * step) : undefined;
 };
+
+/** A range that is saved anew is another level. */
+const levelOf = ({ from, to }: Range): string => `${from} ${to}`;
 
 const nameOf = ({ tradingSymbol }: PositionsStoryRow): string => `Range check of ${tradingSymbol}`;
 
@@ -44,14 +55,16 @@ export class RangeCheck {
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
     const rows = storyOf(cache, primary.id);
-    const range = cache.getQueryData(rangeCheckKey);
+    const range = rangeOf(cache);
     const selection = selectionOf(cache);
     if (this.#isBusy || !rows || !range || !selection.atmStrike || !selection.expiry) return;
     this.#settle(cache, rows);
     this.#isBusy = true;
     try {
       for (const row of selectedShorts(rows, selection)) {
-        const roll = this.#dueRoll(page, row.instrumentId);
+        const isReached = rangeCheckStrike(row, range, selection.atmStrike) !== undefined;
+        const isRefused = isRefusedAt(cache, nameOf(row), isReached ? levelOf(range) : undefined);
+        const roll = isReached && !isRefused && this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
       }
     } finally {
@@ -78,22 +91,20 @@ export class RangeCheck {
   /** Reads everything again: the roll of the leg before has taken its time. */
   #dueRoll(page: TickPage, id: InstrumentId) {
     const { cache, primary } = page;
-    const range = cache.getQueryData(rangeCheckKey);
+    const range = rangeOf(cache);
     const selection = selectionOf(cache);
     const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === id);
     if (!range || !selection.atmStrike || !row || selectedShorts([row], selection).length === 0)
       return undefined;
     const strike = rangeCheckStrike(row, range, selection.atmStrike);
-    const name = nameOf(row);
-    const level = `${range.from} ${range.to}`;
-    const isRefused = isRefusedAt(cache, name, strike === undefined ? undefined : level);
-    if (strike === undefined || isRefused) return undefined;
+    if (strike === undefined) return undefined;
 
     const rule = cache.getQueryData(rangeCheckRuleKey(id));
     const start = this.#startTimes.get(id);
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
+    const name = nameOf(row);
     const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
-    return isHeldUp || isOverStrikeLimit(cache, name, level, rollLegs(row, strike))
+    return isHeldUp || isOverStrikeLimit(cache, name, levelOf(range), rollLegs(row, strike))
       ? undefined
       : { row, strike };
   }
