@@ -7,6 +7,7 @@ import type { Platform } from '../shell/platform';
 import { openBrokerLoginWindow } from './brokerLogin';
 import { attemptSyncTime, fetchServerTime, getSystemPrivileges, openTimeSettings } from './clock';
 import { keepInstrumentFile, keptInstrumentFile } from './instrumentFiles';
+import { keepProfitLock, readProfitLocks } from './profitLocks';
 import { registerGroup } from './registerGroup';
 import { deleteCred, getCred, writeCred } from './savedLogins';
 import { checkWebAddress } from './webAddress';
@@ -83,6 +84,8 @@ const desktopUtils = (platform: Platform) =>
     platform.handle('pavona-saved', (_, command) => writeCred(command));
     platform.handle('get-pavona-saved', getCred);
     platform.handle('delete-pavona-saved', (_, email) => deleteCred(email));
+    platform.handle('get-profit-locks', readProfitLocks);
+    platform.handle('keep-profit-lock', (_, accountId, day) => keepProfitLock(accountId, day));
     platform.handle('fetchJson', (_, address) => fetchJson(address));
     answer(platform, { keepInstrumentFile, keptInstrumentFile });
   });

@@ -1,18 +1,17 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
 import { now } from '../model/clock';
 import type { SavedLoginEntry } from '../shell/records';
+import { homeFile, readFile, replaceFile } from './homeFile';
 
-/** In the home folder, since page storage ends with the run. What a login holds is enciphered by the page. */
-const savedLoginsFile = () => join(homedir(), '.pavona', 'pavona-saved.json');
+/** What a login holds is enciphered by the page. */
+const savedLoginsFile = () => homeFile('pavona-saved.json');
 
 const keyOf = (email: unknown) => (typeof email === 'string' ? email.trim().toLowerCase() : '');
 
 /** Saves or deletes one login; a value that is no command becomes the file's content. */
 export const writeCred = (command: unknown): boolean => {
   try {
-    replaceFile(contentAfter(command));
+    replaceFile(savedLoginsFile(), contentAfter(command));
     return true;
   } catch (error) {
     console.error('An unexpected error occurred in writeCred:', error);
@@ -25,7 +24,7 @@ export const deleteCred = (email: string): boolean => writeCred({ action: 'delet
 /** The file's content, null when there is none that can be read. */
 export const getCred = (): unknown => {
   try {
-    return existsSync(savedLoginsFile()) ? JSON.parse(readFileSync(savedLoginsFile(), 'utf8')) : null;
+    return readFile(savedLoginsFile());
   } catch (error) {
     console.error('An unexpected error occurred in getCred:', error);
     return null;
@@ -62,13 +61,4 @@ const readLogins = (): Partial<SavedLoginEntry>[] => {
   if (Array.isArray(content)) return content;
   if (typeof content === 'string') return [{ email: 'saved', data: content, updatedAt: now() }];
   return content && typeof content === 'object' ? [content] : [];
-};
-
-/** A kill in the middle of the write leaves the earlier file whole. */
-const replaceFile = (content: unknown) => {
-  const path = savedLoginsFile();
-  const unfinished = `${path}.${process.pid}`;
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-  writeFileSync(unfinished, JSON.stringify(content, null, 2), { mode: 0o600 });
-  renameSync(unfinished, path);
 };

@@ -1,3 +1,4 @@
+export { AtmMove } from './atm/atmMove';
 export { useAtmUpdate, useAtmValues } from './atm/useAtmValues';
 export { BrokerMarketSubscription } from './BrokerMarketSubscription';
 export { AtmStraddleLabel } from './display/AtmStraddleLabel';
@@ -7,6 +8,7 @@ export { greekAddress, greekLogin, greekRequest, greekText } from './feeds/greek
 export { authorizeUpstox } from './feeds/upstoxAuthorize';
 export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
+export { isMarketOpen } from './isMarketOpen';
 export type { Line, LinePlan } from './line/openLine';
 export { registerCatchUp } from './line/priceLine';
 export { onRenewal, renewLines, useRenewals } from './line/renewal';

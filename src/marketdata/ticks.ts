@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import { useInstrumentStoreContext } from '../model/page';
 import { useAtmUpdate } from './atm/useAtmValues';
 import { feedIndexIds } from './feedIds';
+import { notePriceMove } from './isMarketOpen';
 import { beforeFedPrices, waitingPrices as waiting } from './line/priceLine';
 import { isPrice, writeQuote } from './quotes';
 import type { InstrumentId, MarketTick } from './records';
@@ -40,7 +41,10 @@ export const useTickRoutine = () => {
         const underlying = underlyings.get(id);
         if (underlying) void updateAtmValue(underlying, { instrumentId: id, spotPrice: price });
       }
-      if (ticks.length > 0) moves += 1;
+      if (ticks.length > 0) {
+        moves += 1;
+        notePriceMove();
+      }
       refreshSyntheticFuture();
       tellRules(ticks);
     });

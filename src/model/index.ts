@@ -89,7 +89,7 @@ export {
   primaryBrokerKey,
   xtsMarketSessionKey,
 } from './keys';
-export { isWithinBlockedTime } from './marketWindow';
+export { isWithinBlockedTime, tradingHours } from './marketWindow';
 export { pause } from './pause';
 export type { BrokerColumnSetting, BrokerSummarySettings, PriceRuleValues } from './records';
 export {

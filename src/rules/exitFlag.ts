@@ -8,13 +8,20 @@ import { isExitTriggredKey } from './keys';
 export const useIsExitTriggred = () => useCacheEntry(isExitTriggredKey);
 
 /** Raises that flag for the user's cooldown after an exit of all positions. Each caller has a timer of its own. */
-export const useRaiseExitFlag = (): (() => void) => {
+export const useExitFlag = () => {
   const cache = useQueryClient();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  return () => {
+  const lower = () => {
+    clearTimeout(timer.current);
+    cache.setQueryData(isExitTriggredKey, false);
+  };
+  const raise = () => {
     cache.setQueryData(isExitTriggredKey, true);
     clearTimeout(timer.current);
     const seconds = setting(cache.getQueryData(userSettingsKey), 'exit_all_cooldown');
-    timer.current = setTimeout(() => cache.setQueryData(isExitTriggredKey, false), seconds * 1000);
+    timer.current = setTimeout(lower, seconds * 1000);
   };
+  return { raise, lower };
 };
+
+export const useRaiseExitFlag = (): (() => void) => useExitFlag().raise;

@@ -85,9 +85,7 @@ export const isUpdatedRollingKey = cacheKey<boolean>()('Rules', 'isUpdatedRollin
 /** True for 100 ms while all rules are reset. */
 export const isResetRulesKey = cacheKey<boolean>()('isResetRules');
 
-/** The beginnings of all entries that a reset of the rules removes, and of those that it blanks. */
-export const ruleFamilies = [['ATM'], ['Rules']] as const;
-
+/** The beginnings of all stop losses and targets of positions. */
 export const slTargetFamilies = [['sl'], ['target']] as const;
 
 export const positionValueKey = cacheKey<PositionValueSummary>()('positionValue');

@@ -5,9 +5,10 @@ export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';
 export { NetPremiumLabel, useNetPremium } from './display/NetPremiumLabel';
 export { PriceDiffLabel } from './display/PriceDiffLabel';
-export { changeAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
-export { useAtmPremium, useAtmPremiumNow } from './engines/atmLimits/useAtmLimits';
+export { changeAtmLevel, clearAtmLevel, readAtmLevel } from './engines/atmLimits/atmLevels';
+export { useAtmPremium, useAtmPremiumNow } from './engines/atmLimits/atmPremium';
 export { saveAutoDeltaRule, writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
+export { selectedContractName } from './engines/contractOfRule';
 export { useEntryPage, watchedPrice } from './engines/entries/entryPage';
 export { placeMultilegNow } from './engines/entries/multilegEntry';
 export {
@@ -24,6 +25,7 @@ export { placePremiumRuleNow } from './engines/premium/premiumEngine';
 export { type PremiumKind, premiumKinds } from './engines/premium/premiumKinds';
 export { netPremium } from './engines/premium/premiumSteps';
 export { isDifferenceRow, storedStrikesOf } from './engines/price/differenceBook';
+export { passedLevelRefusal } from './engines/price/passedLevel';
 export { addPriceRule, deletePriceRule } from './engines/price/priceBook';
 export { validatePriceRule } from './engines/price/validatePriceRule';
 export { describeBand, priceTypeOf } from './engines/rolling/bandRules';
@@ -41,14 +43,17 @@ export { writeSpotLevel } from './engines/spotWise';
 export { findAndPrice, useLegsPage } from './engines/steps/legsPage';
 export { isSameAs } from './engines/steps/ruleSteps';
 export { readStepMarket } from './engines/steps/stepMarket';
+export { useBookExit } from './engines/useBookExit';
 export { useExitShare } from './engines/useExitShare';
 export { useWhenFlat } from './engines/useWhenFlat';
 export { mtmWindowData } from './engines/windowFeeders';
 export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';
 export { unrealizedMtm } from './mtm/computeBrokerMtm';
+export { levelRefusal } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
-export { saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
+export { lockProfit } from './mtm/profitLocks';
+export { mtmSettingOf, saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';
 export { refreshPositionValues } from './positionValue/computePositionValue';
 export {
@@ -76,7 +81,6 @@ export {
   clearPrimaryAccountRules,
   clearRulesOfTradingMode,
   deleteAllRules,
-  endRulesOfClosedBook,
 } from './resetRules';
 export {
   useAtmRules,

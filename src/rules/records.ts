@@ -69,6 +69,8 @@ export type AtmQtyCode = string;
 
 /** Stop-loss or target on the ATM straddle premium. */
 export interface AtmSlTargetRecord {
+  /** "NIFTY 11AUG2026": the contract whose premium it watches, and with which it ends. */
+  contract?: string;
   value?: string | null;
   isManual?: boolean;
   qty?: AtmQtyCode;
@@ -214,6 +216,8 @@ export type StrikeChoice = Pick<AtmEntryRule, 'strikeType' | 'ceStrike' | 'peStr
 
 export interface AtmEntryRule {
   id: string;
+  /** "NIFTY 11AUG2026": the contract that it trades, and with which it ends. */
+  contract?: string;
   /** The watched price: ATM straddle value, index spot or synthetic futures price. */
   entryType: 'ATM' | 'SPOT' | 'SYNT_FUT';
   strikeType: EntryStrikeType;
@@ -233,6 +237,8 @@ export interface AtmEntryRule {
 
 export interface MultilegRule {
   id: string;
+  /** "NIFTY 11AUG2026": the contract that it trades, and with which it ends. */
+  contract?: string;
   straddleStrike: StrikeOffsetLabel;
   /** Strikes on each side, 1 to 9. */
   strikeNumber: TypedNumber;

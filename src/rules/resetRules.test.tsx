@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook } from '@testing-library/react';
+import { enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
@@ -25,6 +26,8 @@ import {
 } from '../rules';
 import { clearPrimaryAccountRules, handleResetActiveRules } from './resetRules';
 import { useTimeRule } from './ruleEntries';
+
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
 const rule = { id: '1' } as never;
 const slRecord = { data: { value: '150.00', isManual: true } };
@@ -104,6 +107,7 @@ it('takes the MTM limits back at the account service, unless the caller is savin
   await handleResetActiveRules(cache, false, updateSettings, false);
   expect(updateSettings).toHaveBeenCalledWith(saved);
   expect(cache.getQueryData(userSettingsKey)).toEqual(saved);
+  expect(enqueueSnackbar).toHaveBeenCalledWith(expect.stringContaining('SL -5000'), expect.anything());
   await handleResetActiveRules(cache, false, updateSettings, false);
   expect(updateSettings).toHaveBeenCalledTimes(1);
 });

@@ -1,34 +1,36 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import {
-  type InstrumentId,
   isValidValue,
+  type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
   type StoredKey,
 } from '../model';
-import { removeLocalStorageData, removeLocalStorageKeysContaining, setLocalStorageData } from '../model/page';
+import { removeLocalStorageData, removeLocalStorageKeysContaining } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
 import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
-import { clearedSlTarget } from '../orderupdates/page';
-import { removeAtmLevels } from './engines/atmLimits/atmLevels';
+import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
+import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 import {
   isResetRulesKey,
   mtmMultiplierRulesKey,
   mtmSlTargetKey,
   ruleDescriptionsKey,
-  ruleFamilies,
   slTargetFamilies,
 } from './keys';
-import { ENDED_MTM_LIMIT, type RuleKind } from './records';
+import { clearMtmLimit } from './mtm/mtmRecords';
+import { NO_MTM_LIMITS } from './mtm/saveMtmLimits';
+import { readQtyCode } from './quantityCode';
+import type { RuleKind } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
 import {
   storedAtmEntryRules,
   storedCalendarRules,
   storedChurningRules,
   storedMtmMultiplierRules,
-  storedMtmSlTarget,
   storedMultilegRules,
   storedPairRules,
   storedRatioRules,
@@ -118,14 +120,79 @@ const removeFamily = (cache: QueryClient, queryKey: readonly [string]): void => 
   }
 };
 
-const primaryInstruments = (cache: QueryClient): InstrumentId[] => {
+const primaryStory = (cache: QueryClient): readonly PositionsStoryRow[] => {
   const primary = cache.getQueryData(primaryBrokerKey);
-  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
-  return story?.data.map(({ instrumentId }) => instrumentId) ?? [];
+  return (primary && cache.getQueryData(positionsStoryKey(primary.id))?.data) ?? [];
 };
+
+const LEVEL_KINDS = ['sl', 'target'] as const;
 
 /** Rule forms and engines drop their own state while the flag is up. */
 const RESET_FLAG_MS = 100;
+
+/** Ends what opens positions or moves them to other strikes. */
+const endActingRules = (cache: QueryClient): void => {
+  removeQueryData(false);
+  cache.setQueryData(isResetRulesKey, true);
+  setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
+  removeFamily(cache, ['Rules']);
+  writeAutoDeltaRule(cache, null);
+};
+
+const endPositionLevels = (cache: QueryClient): void => {
+  for (const deleteAll of positionDeletions) deleteAll();
+  for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, { data: clearedSlTarget });
+  cancelStopOrdersOf(
+    cache,
+    primaryStory(cache).map(({ instrumentId }) => instrumentId),
+  );
+};
+
+const endBookLevels = (cache: QueryClient): void => {
+  removeAtmLevels(cache);
+  removeFamily(cache, ['ATM']);
+  clearMtmLimit(cache, 'SL');
+  clearMtmLimit(cache, 'Target');
+};
+
+type UpdateSettings = (changes: UserSettings) => Promise<UserSettings>;
+
+/** The next start of the program would bring them back. */
+const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSettings): Promise<void> => {
+  const settings = cache.getQueryData(userSettingsKey);
+  const kept = [
+    isValidValue(settings?.predefined_mtm_sl) ? `SL ${settings?.predefined_mtm_sl}` : [],
+    isValidValue(settings?.predefined_mtm_target) ? `Target ${settings?.predefined_mtm_target}` : [],
+  ].flat();
+  if (kept.length === 0) return;
+  const saving = updateSettings(NO_MTM_LIMITS);
+  saving.catch(() =>
+    enqueueSnackbar(`The MTM limits of your settings could not be cleared: ${kept.join(', ')}`, {
+      variant: 'error',
+    }),
+  );
+  cache.setQueryData(userSettingsKey, await saving);
+  enqueueSnackbar(`The MTM limits of your settings are cleared, too: ${kept.join(', ')}`, {
+    variant: 'info',
+  });
+};
+
+/** Beside an exit of everything a level may close what the exit leaves, and open nothing. */
+const letLevelsOnlyClose = (cache: QueryClient): void => {
+  for (const { instrumentId: id } of primaryStory(cache))
+    for (const kind of LEVEL_KINDS) {
+      const record = readSlTarget(cache, kind, id);
+      const { fraction, action } = readQtyCode(record?.qty);
+      if (!isValidValue(record?.value) || action === 'E') continue;
+      writeSlTarget(cache, kind, id, action === 'A' ? clearedSlTarget : { ...record, qty: `${fraction} E` });
+    }
+  for (const kind of ['SL', 'Target'] as const) {
+    if (cache.getQueryData(mtmSlTargetKey(kind))?.qty?.endsWith('A')) clearMtmLimit(cache, kind);
+    if (readAtmLevel(cache, kind)?.qty?.startsWith('A')) clearAtmLevel(cache, kind);
+  }
+};
+
+const sayFailure = (error: unknown): void => console.error('Error resetting active rules:', error);
 
 /**
  * Ends every active rule. `skipServer` is true while the caller's own change of the settings is under way:
@@ -134,52 +201,47 @@ const RESET_FLAG_MS = 100;
 export const handleResetActiveRules = async (
   cache: QueryClient,
   skipServer: boolean,
-  updateSettings: (changes: UserSettings) => Promise<UserSettings>,
+  updateSettings: UpdateSettings,
   withSlTarget: boolean,
 ): Promise<void> => {
   try {
-    removeQueryData(withSlTarget);
-    removeAtmLevels(cache);
-
-    cache.setQueryData(isResetRulesKey, true);
-    setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);
-
-    for (const family of ruleFamilies) removeFamily(cache, family);
-    if (withSlTarget) {
-      for (const queryKey of slTargetFamilies) cache.setQueriesData({ queryKey }, { data: clearedSlTarget });
-      cancelStopOrdersOf(cache, primaryInstruments(cache));
-    }
-
-    writeAutoDeltaRule(cache, null);
-
-    for (const kind of ['SL', 'Target'] as const) {
-      const key = mtmSlTargetKey(kind);
-      const record = { ...cache.getQueryData(key), ...ENDED_MTM_LIMIT };
-      cache.setQueryData(key, record);
-      setLocalStorageData(storedMtmSlTarget(kind), JSON.stringify(record));
-    }
-
-    const settings = cache.getQueryData(userSettingsKey);
-    const hasLimits =
-      isValidValue(settings?.predefined_mtm_sl) || isValidValue(settings?.predefined_mtm_target);
-    if (skipServer || !hasLimits) return;
-    const saved = await updateSettings({ predefined_mtm_sl: null, predefined_mtm_target: null });
-    cache.setQueryData(userSettingsKey, saved);
+    endActingRules(cache);
+    if (withSlTarget) endPositionLevels(cache);
+    endBookLevels(cache);
+    if (!skipServer) await clearSavedMtmLimits(cache, updateSettings);
   } catch (error) {
-    console.error('Error resetting active rules:', error);
+    sayFailure(error);
   }
 };
 
 /** What `useUpsertSettings` gives its caller. */
 interface SettingsSaving {
-  mutateAsync: (changes: UserSettings) => Promise<UserSettings>;
+  mutateAsync: UpdateSettings;
   isPending: boolean;
 }
-
-/** Once everything is closed no rule has anything left to watch, nor have the stop losses of the positions. */
-export const endRulesOfClosedBook = (cache: QueryClient, { isPending, mutateAsync }: SettingsSaving) =>
-  handleResetActiveRules(cache, isPending, mutateAsync, true);
 
 /** The positions stay, and so do their stop losses and targets. */
 export const deleteAllRules = (cache: QueryClient, { isPending, mutateAsync }: SettingsSaving) =>
   handleResetActiveRules(cache, isPending, mutateAsync, false);
+
+/** At once, whatever becomes of the exit: a pair rule would open positions anew. */
+export const endRulesBesideExit = (cache: QueryClient): void => {
+  endActingRules(cache);
+  letLevelsOnlyClose(cache);
+};
+
+/** Once everything is closed, the stop losses and the limits have nothing left to watch. */
+export const endLevelsOfClosedBook = async (
+  cache: QueryClient,
+  { isPending, mutateAsync }: SettingsSaving,
+): Promise<void> => {
+  // The trader may have opened a position since, with levels of its own.
+  const opened = primaryStory(cache).filter(({ netQuantity }) => netQuantity !== 0);
+  const kept = opened.flatMap(({ instrumentId: id }) =>
+    LEVEL_KINDS.map((kind) => ({ id, kind, record: readSlTarget(cache, kind, id) })),
+  );
+  endPositionLevels(cache);
+  for (const { id, kind, record } of kept) if (record) writeSlTarget(cache, kind, id, record);
+  endBookLevels(cache);
+  if (!isPending) await clearSavedMtmLimits(cache, mutateAsync).catch(sayFailure);
+};

@@ -21,6 +21,9 @@ import type {
 /** Holds the `MtmSlTargetRecord` as JSON text. */
 export const storedMtmSlTarget = (kind: LimitKind) => encipheredEntry<string>(`MTM_${kind}`);
 
+/** By account, the day on which its MTM last stood above a stop loss of more than 0. */
+export const storedProfitLocks = plainEntry<Record<string, string>>('profitLocks');
+
 export const storedAtmSlTarget = (kind: LimitKind) => encipheredEntry<AtmSlTargetRecord>(`ATM_${kind}`);
 
 export const storedAtmEntryRules = encipheredEntry<{ data: AtmEntryRule[] }>('Rules_ATM');

@@ -49,6 +49,10 @@ export interface ShellRequests {
   'get-pavona-saved': () => unknown;
   'delete-pavona-saved': (email: string) => boolean;
 
+  /** For each account the day on which its profit was last locked by a stop loss. */
+  'get-profit-locks': () => Record<string, string>;
+  'keep-profit-lock': (accountId: number, day: string) => void;
+
   /** Content of an instrument file. */
   fetchJson: (address: string) => unknown;
   /** Keeps a good instrument file, packed, for the starts to come. */

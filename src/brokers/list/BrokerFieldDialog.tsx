@@ -6,6 +6,7 @@ import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount } from '../../model';
+import { useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -27,11 +28,12 @@ interface FieldProps {
   account: BrokerAccount;
   action: FieldAction;
   value: string;
+  mtm: number;
   onChange: (value: string) => void;
   onEnter: () => void;
 }
 
-const Field = ({ account, action, value, onChange, onEnter }: FieldProps) => {
+const Field = ({ account, action, value, mtm, onChange, onEnter }: FieldProps) => {
   const labelId = useId();
   const numberField = useRef<HTMLInputElement>(null);
   // The dialog has given the focus to its button.
@@ -91,7 +93,7 @@ const Field = ({ account, action, value, onChange, onEnter }: FieldProps) => {
     );
     return <FormControlLabel label={titles[action]} control={toggle} />;
   }
-  const refusal = refusalOf(action, value);
+  const refusal = refusalOf(action, value, mtm);
   return (
     <>
       <DialogContentText sx={{ mb: 2 }}>Enter the {action} value:</DialogContentText>
@@ -138,9 +140,10 @@ interface BrokerFieldDialogProps {
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
   const [isBusy, run] = useBusy();
+  const mtm = useMtmData(account.id).data?.data ?? 0;
 
   const saveBrokerFieldUpdate = () => {
-    const change = changeOf(account.id, action, values);
+    const change = changeOf(account.id, action, values, mtm);
     if (!change || isBusy) return;
     void run(async () => {
       const isSaved = await onSave(change);
@@ -159,6 +162,7 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
         account={account}
         action={action}
         value={values.value}
+        mtm={mtm}
         onChange={(value) => setValues({ ...values, value })}
         onEnter={saveBrokerFieldUpdate}
       />

@@ -1,4 +1,5 @@
 import { type BrokerAccount, isOn } from '../../model';
+import { levelRefusal } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 
 /** The settings of an account that have a dialog of their own, and the field behind each. */
@@ -34,11 +35,14 @@ export const prefill = (account: BrokerAccount, action: FieldAction): FieldValue
   return { ...indices, value: String(account[field] ?? 0) };
 };
 
-/** Why a typed number is refused; nothing when it is taken. An empty field is taken. */
-export const refusalOf = (action: FieldAction, text: string | null): string | undefined => {
+/** Why a typed number is refused at this MTM of the account; nothing when it is taken. An empty field is taken. */
+export const refusalOf = (action: FieldAction, text: string | null, mtm = 0): string | undefined => {
   if (action === 'Client Code' || !text?.trim()) return undefined;
   if (!/^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(text)) return 'Enter a valid number';
-  const mayBeNegative = action !== 'Multiplier' && action !== 'Order Per Second';
+  // 0 switches a limit off.
+  if (action === 'SL' || action === 'Target')
+    return Number(text) === 0 ? undefined : levelRefusal(action, Number(text), mtm);
+  const mayBeNegative = action === 'CopyTo';
   return Number(text) < 0 && !mayBeNegative ? 'Cannot be negative' : undefined;
 };
 
@@ -49,9 +53,10 @@ export const changeOf = (
   id: number,
   action: FieldAction,
   { value, nifty, sensex }: FieldValues,
+  mtm: number,
 ): AccountChange | undefined => {
   const typed = action === 'Multiplier' ? [value, nifty, sensex] : [value];
-  if (typed.some((text) => refusalOf(action, text))) return undefined;
+  if (typed.some((text) => refusalOf(action, text, mtm))) return undefined;
   if (action === 'Client Code') return { id, client_code: value };
   if (action !== 'Multiplier') return { id, [accountFields[action]]: numberOf(value) };
   return {

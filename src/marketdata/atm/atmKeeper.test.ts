@@ -1,5 +1,5 @@
 import { QueryClient } from '@tanstack/react-query';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BrokersAlias, indexContractExpirationsKey } from '../../model';
 import { atmValuesKey, quoteKey } from '../keys';
 import { AtmKeeper } from './atmKeeper';
@@ -130,4 +130,24 @@ test('writes only when something has changed, and fills no underlying without co
   await keeper.updateAtmValue('SENSEX', { instrumentId: 1, spotPrice: 80000 });
   await settled();
   expect(cache.getQueryData(atmValuesKey)).toBe(before);
+});
+
+test('after a jump there is no straddle of the old strike, unless the new one is not found for a second', async () => {
+  await spot(24500);
+  price(24500, 100);
+  price(-24500, 100);
+  await settled();
+  expect(nifty()).toMatchObject({ atmPrice: 24500, atmValue: 200 });
+
+  areLookupsHeld = true;
+  price(24500, 180);
+  price(-24500, 60);
+  await settled();
+  expect(nifty()).toMatchObject({ atmPrice: 24600, atmValue: undefined });
+  await vi.waitFor(() => expect(nifty()?.atmValue).toBe(240), 1500);
+
+  price(24600, 110);
+  price(-24600, 95);
+  for (const answer of lookups) answer();
+  await vi.waitFor(() => expect(nifty()?.atmValue).toBe(205));
 });

@@ -8,6 +8,7 @@ import {
 import { atmValuesKey, quoteKey } from '../keys';
 import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, InstrumentId, InstrumentToSubscribe } from '../records';
+import { AtmMove } from './atmMove';
 import {
   enterStrike,
   followQuotes,
@@ -31,11 +32,15 @@ interface SpotTick {
   spotPrice: number;
 }
 
+const LOOK_AGAIN_MS = 50;
+
 /** Keeps the ATM picture of every underlying in step with the quote cache. */
 export class AtmKeeper {
   #surroundings: AtmSurroundings | undefined;
   #isDue = false;
   #latestTick = new Map<string, SpotTick>();
+  #moves = new Map<string, AtmMove>();
+  #nextLook?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly cache: QueryClient) {}
 
@@ -88,11 +93,25 @@ export class AtmKeeper {
 
   #follow(): void {
     const before = this.#values();
-    const { values, wanted } = followQuotes(before, (id) =>
-      id ? this.cache.getQueryData(quoteKey(id)) : undefined,
+    const { values, wanted } = followQuotes(
+      before,
+      (id) => (id ? this.cache.getQueryData(quoteKey(id)) : undefined),
+      (underlying, strike) => this.#hasSettled(underlying, strike),
     );
     if (values !== before) this.cache.setQueryData(atmValuesKey, values);
     for (const strike of wanted) void this.#takeAtmLegs(strike);
+  }
+
+  /** Looks again while a strike has not: no price may come meanwhile. */
+  #hasSettled(underlying: string, strike: number | undefined): boolean {
+    const move = this.#moves.get(underlying) ?? new AtmMove();
+    this.#moves.set(underlying, move);
+    const isOver = move.isOver(strike);
+    if (!isOver) {
+      clearTimeout(this.#nextLook);
+      this.#nextLook = setTimeout(() => this.#followSoon(), LOOK_AGAIN_MS);
+    }
+    return isOver;
   }
 
   async #takeAtmLegs(wanted: WantedStrike): Promise<void> {

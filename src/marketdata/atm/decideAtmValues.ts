@@ -40,6 +40,9 @@ export const enterStrike = (
   atmPrice: undefined,
 });
 
+/** Whether an ATM strike has settled; it is missing while one of its legs is not found or has no price. */
+type HasSettled = (underlying: string, strike: number | undefined) => boolean;
+
 /**
  * The picture with the present prices of its legs, and the ATM strikes whose legs it does not have yet. An
  * unchanged picture, and an unchanged entry in it, are the same objects as before.
@@ -47,6 +50,7 @@ export const enterStrike = (
 export const followQuotes = (
   values: AtmValues,
   quoteOf: QuoteOf,
+  hasSettled: HasSettled,
 ): { values: AtmValues; wanted: WantedStrike[] } => {
   const changed: AtmValues = {};
   const wanted: WantedStrike[] = [];
@@ -54,7 +58,7 @@ export const followQuotes = (
     const entry = values[underlying];
     if (!entry) continue;
     const initial = followInitialLegs(underlying, entry, quoteOf);
-    const next = followAtmLegs(initial, quoteOf);
+    const next = followAtmLegs(initial, quoteOf, (strike) => hasSettled(underlying, strike));
     if (next === entry) continue;
     changed[underlying] = next;
     if (initial !== entry && next.atmPrice && !hasLegsAt(next, next.atmPrice)) {
@@ -82,21 +86,26 @@ const followInitialLegs = (underlying: string, entry: AtmValuesEntry, quoteOf: Q
   };
 };
 
-const followAtmLegs = (entry: AtmValuesEntry, quoteOf: QuoteOf): AtmValuesEntry => {
+const strikeOf = (symbol: TradingSymbol | undefined): string | undefined => symbol?.split(' ').at(-1);
+
+const followAtmLegs = (
+  entry: AtmValuesEntry,
+  quoteOf: QuoteOf,
+  hasSettled: (strike: number | undefined) => boolean,
+): AtmValuesEntry => {
   const ceQuote = quoteOf(entry.ceInstrumentId);
   const peQuote = quoteOf(entry.peInstrumentId);
-  const areKnown = ceQuote !== undefined && peQuote !== undefined;
+  const strike = strikeOf(entry.ceTradingSymbol);
+  const isPair = ceQuote !== undefined && peQuote !== undefined && strike === strikeOf(entry.peTradingSymbol);
   // After a jump the legs are those of the old strike until the new ones are found.
-  const atmValue = areKnown && areLegsAtm(entry) ? ceQuote + peQuote : undefined;
+  const isComparable = hasSettled(isPair && strike === String(entry.atmPrice) ? entry.atmPrice : undefined);
+  const atmValue = isPair && isComparable ? ceQuote + peQuote : undefined;
   if (entry.ceQuote === ceQuote && entry.peQuote === peQuote && entry.atmValue === atmValue) return entry;
   return { ...entry, ceQuote, peQuote, atmValue };
 };
 
 const hasLegsAt = ({ ceInstrumentId, ceTradingSymbol }: AtmValuesEntry, strike: number): boolean =>
-  Boolean(ceInstrumentId) && ceTradingSymbol?.split(' ').at(-1) === String(strike);
-
-const areLegsAtm = ({ atmPrice, ceTradingSymbol, peTradingSymbol }: AtmValuesEntry): boolean =>
-  [ceTradingSymbol, peTradingSymbol].every((symbol) => symbol?.split(' ').at(-1) === String(atmPrice));
+  Boolean(ceInstrumentId) && strikeOf(ceTradingSymbol) === String(strike);
 
 /** The entry with the legs that were found for its ATM strike; a side that was not found stays as it was. */
 export const takeAtmLegs = (entry: AtmValuesEntry, { ce, pe }: StrikeLegs): AtmValuesEntry => ({

@@ -1,9 +1,11 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type AccountSlTarget, accountSlTargetKey, mtmKey } from '../../execution';
 import { isStopped } from '../../execution/page';
+import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
 import { logWarn } from '../../shell/logging/page';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
+import { actsToday } from '../mtm/profitLocks';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
 import type { ExitWishes } from '../reconcile/safeExit';
 import { useSafeExit } from '../reconcile/useSafeExit';
@@ -23,7 +25,8 @@ const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExi
   const { id, interactiveUserId: user } = account;
   const mtmValue = cache.getQueryData(mtmKey(id))?.data ?? 0;
   const sltarget = cache.getQueryData(accountSlTargetKey(id)) ?? {};
-  const hit = limitHit(mtmValue, sltarget);
+  const sl = actsToday(cache, account, Number(sltarget.sl), mtmValue) ? sltarget.sl : null;
+  const hit = limitHit(mtmValue, { ...sltarget, sl });
   if (!hit || isStopped(cache, id)) return;
 
   cache.setQueryData(accountSlTargetKey(id), { sl: null, target: null });
@@ -35,7 +38,7 @@ const checkAccount = (cache: QueryClient, account: BrokerAccount, executeSafeExi
 
 export const checkAccountLimits = (cache: QueryClient, executeSafeExit: StartExit): void => {
   // On paper the MTM of the real accounts stands still at its last value.
-  if (isTradingOnPaper(cache)) return;
+  if (isTradingOnPaper(cache) || !isMarketOpen()) return;
   for (const account of familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id)) {
     try {
       checkAccount(cache, account, executeSafeExit);

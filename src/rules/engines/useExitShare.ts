@@ -1,9 +1,6 @@
-import { useQueryClient } from '@tanstack/react-query';
 import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { useUpsertSettings } from '../../shell/account/page';
-import { useRaiseExitFlag } from '../exitFlag';
-import { endRulesOfClosedBook } from '../resetRules';
+import { useBookExit } from './useBookExit';
 
 interface ExitShare {
   logContext: LogContext;
@@ -13,17 +10,13 @@ interface ExitShare {
   onlyBuySell?: string;
 }
 
-/** Exits a share of every open position. An exit of everything ends all rules, too, and raises the exit flag. */
+/** Exits a share of every open position. */
 export const useExitShare = () => {
-  const cache = useQueryClient();
   const { mutateAsync: exitAll } = useExitAllPositions();
-  const raiseExitFlag = useRaiseExitFlag();
-  const saving = useUpsertSettings();
-  return (exit: ExitShare) => {
-    if (exit.exitQty === 1 && !exit.onlyBuySell) {
-      raiseExitFlag();
-      void endRulesOfClosedBook(cache, saving);
-    }
-    return exitAll(exit);
+  const followBookExit = useBookExit();
+  return (share: ExitShare) => {
+    const exit = exitAll(share);
+    if (share.exitQty === 1 && !share.onlyBuySell) void followBookExit(exit);
+    return exit;
   };
 };

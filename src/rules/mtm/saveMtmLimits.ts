@@ -3,22 +3,36 @@ import { enqueueSnackbar } from 'notistack';
 import { catchErrors } from '../../gateway';
 import { type UserSettings, userSettingsKey } from '../../model';
 import { useUpsertSettings } from '../../shell/account/page';
+import type { LimitKind } from '../records';
 import { clearMtmLimit } from './mtmRecords';
+
+/** The setting that keeps each limit. */
+export const mtmSettingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
 
 /** What those who set the MTM limits of a page share with the engine that watches them. */
 interface LimitState {
   lastSave: Promise<unknown>;
-  /** How often both limits have been ended, by being reached or with paper trading. */
-  endings: number;
+  /** How often each limit has been ended, by being reached or with paper trading. */
+  endings: Record<LimitKind, number>;
 }
 
 const states = new WeakMap<QueryClient, LimitState>();
 
-export const mtmLimitState = (cache: QueryClient): LimitState => {
-  const state = states.get(cache) ?? { lastSave: Promise.resolve(), endings: 0 };
+const mtmLimitState = (cache: QueryClient): LimitState => {
+  const state = states.get(cache) ?? {
+    lastSave: Promise.resolve(),
+    endings: { SL: 0, Target: 0 },
+  };
   states.set(cache, state);
   return state;
 };
+
+/** From now on no save of a level that was begun before brings one back. */
+export const noteEnding = (cache: QueryClient, kinds: readonly LimitKind[]): void => {
+  for (const kind of kinds) mtmLimitState(cache).endings[kind] += 1;
+};
+
+export const MTM_LIMITS = ['SL', 'Target'] as const;
 
 export const NO_MTM_LIMITS = { predefined_mtm_sl: null, predefined_mtm_target: null };
 
@@ -39,9 +53,8 @@ export const saveWithoutMtmLimits = (
 ): Promise<void> =>
   saveInTurn(cache, async () => {
     await upsert({ ...settings, ...NO_MTM_LIMITS });
-    mtmLimitState(cache).endings += 1;
-    clearMtmLimit(cache, 'SL');
-    clearMtmLimit(cache, 'Target');
+    noteEnding(cache, MTM_LIMITS);
+    for (const kind of MTM_LIMITS) clearMtmLimit(cache, kind);
   });
 
 /** Saves MTM levels at the account service, and answers whether it has taken them. `what` names them in a failure. */
@@ -49,11 +62,11 @@ export const useSaveMtmLimits = () => {
   const cache = useQueryClient();
   const { mutateAsync: upsert } = useUpsertSettings();
   return (changes: UserSettings, what?: string): Promise<boolean> => {
-    const { endings } = mtmLimitState(cache);
+    const endings = { ...mtmLimitState(cache).endings };
+    // Once a limit has ended, a level that was set before would have the positions closed a second time.
+    const levels = MTM_LIMITS.filter((kind) => (changes[mtmSettingOf[kind]] ?? null) !== null);
+    const isOutdated = () => levels.some((kind) => mtmLimitState(cache).endings[kind] !== endings[kind]);
     return saveInTurn(cache, async () => {
-      // Once the limits have ended, a level that was set before would have the positions closed a second time.
-      const isLevel = Object.values(changes).some((level) => level !== null);
-      const isOutdated = () => isLevel && mtmLimitState(cache).endings !== endings;
       if (isOutdated()) return false;
       try {
         cache.setQueryData(userSettingsKey, await upsert(changes));

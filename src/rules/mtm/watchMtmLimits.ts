@@ -2,29 +2,29 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
 import { mtmKey } from '../../execution';
-import { useAddAllPositions, useExitAllPositions } from '../../execution/page';
+import { useAddAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
-import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
-import { useUpsertSettings } from '../../shell/account/page';
-import { useRaiseExitFlag } from '../exitFlag';
-import { generateId } from '../generateId';
+import { isMarketOpen } from '../../marketdata/page';
+import { type BrokerAccount, isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
+import { useWhenChanged } from '../../model/page';
+import { isActing, useLimitExit } from '../engines/useLimitExit';
 import { mtmSlTargetKey } from '../keys';
-import type { LimitKind } from '../records';
-import { endRulesOfClosedBook } from '../resetRules';
-import { isPausing, isSpentBy } from '../ticks/triedLevels';
-import { useMtmData } from './mtmHooks';
+import type { LimitKind, MtmSlTargetRecord } from '../records';
+import { useAfterMtmRefresh, useMtmData } from './mtmHooks';
 import { changeMtmRecord } from './mtmRecords';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
+import { actsToday, lockProfit } from './profitLocks';
 import { type ReachedLimit, reachedLimit } from './reachedLimit';
-import { mtmLimitState, NO_MTM_LIMITS, useSaveMtmLimits } from './saveMtmLimits';
+import { MTM_LIMITS, mtmSettingOf, noteEnding, useSaveMtmLimits } from './saveMtmLimits';
 
 /** The account service hears of a trailing stop loss no more often than this. */
 const SAVE_INTERVAL = 30_000;
 
-const kinds = ['SL', 'Target'] as const;
+const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
 
 const recordOf = (cache: QueryClient, kind: LimitKind) => cache.getQueryData(mtmSlTargetKey(kind));
+
+const levelName = (kind: LimitKind): string => `the MTM ${kind}`;
 
 const logContextOf = (
   cache: QueryClient,
@@ -42,71 +42,71 @@ const logContextOf = (
   executedAt: now(),
 });
 
-/** Places the orders that a reached limit asks for. */
-const useLimitOrders = () => {
-  const { mutate: addAll } = useAddAllPositions();
-  const { mutateAsync: exitAll } = useExitAllPositions();
-  const raiseExitFlag = useRaiseExitFlag();
-  return async ({ fraction, letter, isFullExit }: ReachedLimit, logContext: LogContext): Promise<unknown> => {
-    const quantity = Number(fraction);
-    const onlyBuySell = ['B', 'S', 'L'].includes(letter) ? letter : undefined;
-    const exit = { logContext, exitQty: quantity, onlyBuySell };
-    if (letter === 'A') return addAll({ logContext, addQty: quantity });
-    // No other rule may act on positions that are on their way out.
-    if (isFullExit) raiseExitFlag();
-    return exitAll(exit);
-  };
-};
-
 /** Tests each new MTM of an account against the stop loss and the target on it, and lets the stop loss trail. */
-export const useMtmLimitWatch = (accountId: number): void => {
+export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const cache = useQueryClient();
-  const { data: mtmData } = useMtmData(accountId);
+  const { data: mtmData } = useMtmData(primary.id);
   const save = useSaveMtmLimits();
-  const saving = useUpsertSettings();
-  const placeOrders = useLimitOrders();
+  const { mutate: addAll } = useAddAllPositions();
+  const exitByLimit = useLimitExit();
   const trailSavedAt = useRef(0);
-  const { primaryBroker: primary } = useInstrumentStoreContext();
 
-  const carryOut = async (reached: ReachedLimit, mtm: number) => {
-    const exitId = generateId();
-    const logContext = { ...logContextOf(cache, reached, mtm), exitId };
-    mtmLimitState(cache).endings += 1;
-    const before = kinds.map((kind) => recordOf(cache, kind));
-    // The levels go first: the next MTM must not reach them again while the orders are on their way.
-    for (const kind of kinds)
-      changeMtmRecord(cache, kind, { value: null, isManual: true, qty: '1', trailing: false });
-    const placed = placeOrders(reached, logContext);
-    // Whatever becomes of the exit, no other rule opens anything. The limit itself stands until the book is closed.
-    if (reached.isFullExit) void endRulesOfClosedBook(cache, { ...saving, isPending: true });
-    const armAgain = () => {
-      for (const [place, kind] of kinds.entries())
-        if (before[place] && !recordOf(cache, kind)?.value) changeMtmRecord(cache, kind, before[place]);
-    };
-    const isArmed = () => isValidValue(recordOf(cache, reached.kind)?.value);
-    const level = `the MTM ${reached.kind}`;
-    const tried = { cache, primary, level, exitId, isPart: !reached.isFullExit, armAgain, isArmed };
-    if (reached.letter !== 'A' && !(await isSpentBy(placed, tried))) return;
-    if (await save(NO_MTM_LIMITS, 'SL and Target'))
-      enqueueSnackbar(`MTM ${reached.kind} reached`, { variant: 'success' });
+  /** An exit of everything leaves neither limit anything to watch; after any other the other one stands. */
+  const end = async ({ kind, isFullExit }: ReachedLimit): Promise<void> => {
+    const ended = isFullExit ? MTM_LIMITS : [kind];
+    for (const each of ended) changeMtmRecord(cache, each, REACHED);
+    const settings = Object.fromEntries(ended.map((each) => [mtmSettingOf[each], null]));
+    // The reset after a full exit finds nothing left to clear.
+    cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...settings });
+    if (await save(settings, ended.join(' and ')))
+      enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
+  };
+
+  const carryOut = (reached: ReachedLimit, mtm: number): void => {
+    const { kind, fraction, letter, isFullExit } = reached;
+    const logContext = logContextOf(cache, reached, mtm);
+    noteEnding(cache, isFullExit ? MTM_LIMITS : [kind]);
+    if (letter === 'A') {
+      void end(reached);
+      return void addAll({ logContext, addQty: Number(fraction) });
+    }
+    const levelNow = () => recordOf(cache, kind)?.value;
+    const level = levelNow();
+    exitByLimit({
+      level: levelName(kind),
+      logContext,
+      exitQty: Number(fraction),
+      onlyBuySell: ['B', 'S', 'L'].includes(letter) ? letter : undefined,
+      isArmed: () => isValidValue(levelNow()),
+      // While a part was leaving, the trader may have set another level.
+      end: () => (isFullExit || levelNow() === level) && end(reached),
+    });
   };
 
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
+    if (Number(moved) > 0) lockProfit(cache, primary);
     if (!moved || now() - trailSavedAt.current < SAVE_INTERVAL) return;
     trailSavedAt.current = now();
     void save({ predefined_mtm_sl: Number(moved) });
   };
 
-  const checkMtmSlTarget = () => {
-    const mtm = cache.getQueryData(mtmKey(accountId))?.data ?? 0;
-    const sl = recordOf(cache, 'SL');
-    const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const testLimits = (settings: UserSettings) => {
+    const mtm = cache.getQueryData(mtmKey(primary.id))?.data ?? 0;
+    const record = recordOf(cache, 'SL');
+    const sl = actsToday(cache, primary, Number(record?.value), mtm) ? record : undefined;
     const reached = reachedLimit(mtm, sl, recordOf(cache, 'Target'));
-    if (reached && isPausing(cache, `the MTM ${reached.kind}`)) return;
-    if (reached) void carryOut(reached, mtm);
-    else if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
-    for (const kind of kinds) updateMTMPredefine(cache, kind, settings, recordOf(cache, kind));
+    if (!reached) {
+      if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
+    } else if (!isActing(cache, levelName(reached.kind))) carryOut(reached, mtm);
+  };
+
+  const checkMtmSlTarget = () => {
+    const settings = cache.getQueryData(userSettingsKey) ?? {};
+    if (isMarketOpen()) testLimits(settings);
+    for (const kind of MTM_LIMITS) updateMTMPredefine(cache, kind, settings, recordOf(cache, kind));
   };
   useWhenChanged([mtmData], checkMtmSlTarget);
+  // The market may open, and a pause end, while the MTM stands still.
+  useAfterMtmRefresh(checkMtmSlTarget);
 };

@@ -43,7 +43,7 @@ export const armEntries = (cache: QueryClient): (() => void) => {
   const contract = { cache, underlying: 'NIFTY', expiry: '11AUG2026', atmStrike, interval: 50, lotSize: 65 };
   const entryPage: EntryPage = {
     contract: { ...contract, brokerKind: 'xts', fetchQuote: fail },
-    atmIds: [1, 2],
+    atmPremium: () => 200,
     orderQuantity: 65,
     hedgeFlag: false,
     hedgeDistance: 0,

@@ -25,7 +25,7 @@ export const TickRules = () => {
   const pageNow = useTickPage();
   const { primaryBroker: primary } = useInstrumentStoreContext();
   useMtm();
-  useMtmLimitWatch(primary.id);
+  useMtmLimitWatch(primary);
   useStopOrderFills();
   useStopOrderWithdrawal();
   useStopOrdersGivingWay();

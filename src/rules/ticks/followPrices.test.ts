@@ -155,7 +155,7 @@ test('paper limit orders fill once, at a price better than their limit', () => {
   cache.setQueryData(limitOrderKey('NSE_FO|7'), { ...order, side: 'BUY', limitPrice: 100 });
   tick(50, 'NSE_FO|8', 'Upstox');
   for (const price of [100, 99.95, 99.9]) tick(price, 7, 'PaperTrade');
-  for (const price of [99, 100, 100.05]) tick(price, 8, 'PaperTrade');
+  for (const price of [99, 100, 100.05]) tick(price, 8, 'xts');
   expect(buy).toHaveBeenCalledTimes(1);
   expect(buy.mock.calls[0]?.[0]).toMatchObject({ exitQty: 65, order_id: 17, strikePrice: 24_000 });
   expect(sell).toHaveBeenCalledTimes(1);

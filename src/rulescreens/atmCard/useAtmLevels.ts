@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LimitKind } from '../../rules';
-import { changeAtmLevel, readAtmLevel, useAtmPremiumNow } from '../../rules/page';
+import { changeAtmLevel, clearAtmLevel, readAtmLevel, useAtmPremiumNow } from '../../rules/page';
 import type { LevelActions } from '../mtmCard/LevelField';
 
 const refusals = {
@@ -18,7 +18,7 @@ export const useAtmLevels = () => {
 
   const saveLevel: LevelActions['saveLevel'] = (kind, value) => {
     if (value === '') {
-      changeAtmLevel(cache, kind, { value: null, slAnchorAtm: null, lowestAtmSeen: null, trailing: false });
+      clearAtmLevel(cache, kind);
       return 'saved';
     }
     const level = Number.parseFloat(value);

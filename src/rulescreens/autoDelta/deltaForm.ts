@@ -35,7 +35,7 @@ const deltaFields = ['fromDelta', 'toDelta', 'fromDeltaPE', 'toDeltaPE'] as cons
 
 export type DeltaErrors = Partial<Record<keyof AutoDeltaRule, string>>;
 
-/** The fields of the chosen method that take a number and may stay empty. */
+/** The sizes without which the chosen method knows no strike, or no end. */
 const sizeFields = ({ method, strikeType }: AutoDeltaRule) => {
   if (method === SPREAD) return ['premiumOne', 'premiumTwo', 'maxQty'] as const;
   return method !== SHIFTING && strikeType === PREMIUM ? (['strike'] as const) : [];
@@ -49,7 +49,10 @@ export const checkAutoDelta = (rule: AutoDeltaRule): DeltaErrors => {
     else if (Number.isNaN(Number(rule[name]))) errors[name] = 'Must be a number';
   }
   for (const name of sizeFields(rule)) {
-    if (Number.isNaN(readNumber(rule[name]))) errors[name] = 'Must be a number';
+    const size = readNumber(rule[name]);
+    if (size === undefined) errors[name] = 'Required';
+    else if (Number.isNaN(size)) errors[name] = 'Must be a number';
+    else if (size <= 0) errors[name] = 'Must be greater than 0';
   }
   const [from, fromPut] = [Number(rule.fromDelta), Number(rule.fromDeltaPE)];
   const isByDelta = rule.checkMethod === DELTA_CHECKS.DELTA;

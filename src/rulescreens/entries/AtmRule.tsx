@@ -5,6 +5,7 @@ import { type AtmEntryRule, generateId, STRIKE_TYPES } from '../../rules';
 import {
   atmEntryRules,
   type SelectedContract,
+  selectedContractName,
   tellPriceMissing,
   useAtmRules,
   useEntryPage,
@@ -75,7 +76,12 @@ export const AtmRule = () => {
     if (hasErrors(found)) return;
     const atmAmount = watchedPrice(page, row.entryType);
     if (!atmAmount) return tellPriceMissing(row.entryType);
-    const rule = { ...inWholeLots(contract, row), atmAmount, isActive: true };
+    const rule = {
+      ...inWholeLots(contract, row),
+      contract: selectedContractName(cache),
+      atmAmount,
+      isActive: true,
+    };
     const isSame = ({ id }: AtmEntryRule) => id === row.id;
     if (atmEntryRules.read(cache).some(isSame)) atmEntryRules.change(cache, isSame, () => rule);
     // A saved row whose rule is gone has fired a moment ago.

@@ -4,6 +4,7 @@ import { generateId, type MultilegRule } from '../../rules';
 import {
   multilegRules,
   placeMultilegNow,
+  selectedContractName,
   tellPriceMissing,
   useEntryPage,
   useMultilegRules,
@@ -70,6 +71,7 @@ const useMultilegForm = () => {
       if (!atmAmount) return tellPriceMissing('ATM');
       const rule = {
         ...inWholeLots(page.contract, row),
+        contract: selectedContractName(cache),
         strikeNumber: Number(row.strikeNumber),
         atmEntryPrice: Number(row.atmEntryPrice),
         atmAmount,

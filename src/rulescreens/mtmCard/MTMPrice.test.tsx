@@ -127,13 +127,13 @@ test('a reached stop loss closes everything once, and with it every other rule',
 
   await moveTo(24_700);
   await vi.waitUntil(() => wasFlagUp);
-  expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value).toBeNull();
   for (const NIFTY of [24_710, 24_720, 24_730]) await moveTo(NIFTY);
   await vi.waitFor(() => {
     expect(page.text()).toContain('MTM SL reached');
     expect(client.holdings()).toEqual({});
   });
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
+  expect(page.cache.getQueryData(slTargetKey('sl', id))?.data.value ?? null).toBeNull();
   expect(await savedLevel()).toBeNull();
   await vi.waitFor(() => expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false));
 });
@@ -153,7 +153,10 @@ test('a level that is being saved while another one is reached does not close th
   await vi.waitFor(() => expect(client.orders).toHaveLength(1));
   await pause(1500);
   await moveTo(24_750);
-  await vi.waitFor(async () => expect(await savedLevel()).toBeNull());
+  expect(client.orders).toHaveLength(1);
+  client.depth = Number.POSITIVE_INFINITY;
+  await moveTo(24_760);
+  await vi.waitFor(async () => expect(await savedLevel()).toBeNull(), 20_000);
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
   expect(client.orders).toHaveLength(1);
 });
@@ -175,4 +178,52 @@ test.each([
   await vi.waitFor(() => expect(client.holdings()).toEqual({}));
   await pause(1500);
   expect(client.orders.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['BUY 130']);
+});
+
+const levels = () =>
+  (['SL', 'Target'] as const).map((kind) => page.cache.getQueryData(mtmSlTargetKey(kind))?.value);
+const ordered = () => client.orders.map(({ side, quantity }) => `${side} ${quantity}`);
+
+test('a target that exits a part leaves the stop loss, also for the next start', async () => {
+  const user = userEvent.setup();
+  await user.type(screen.getByRole('textbox', { name: 'SL' }), '-90000{Enter}');
+  await user.type(screen.getByRole('textbox', { name: 'Target' }), '3000{Enter}');
+  await vi.waitFor(() => expect(levels()).toEqual(['-90000', '3000']));
+  act(() => changeMtmRecord(page.cache, 'Target', { qty: '0.5' }));
+  await moveTo(24_300);
+  await vi.waitFor(() => expect(page.text()).toContain('MTM Target reached'));
+  expect(ordered()).toEqual(['BUY 65']);
+  expect(levels()).toEqual(['-90000', null]);
+  expect(await savedLevel()).toBe(-90_000);
+});
+
+test('a refused exit leaves every stop loss, and the exits by hand', async () => {
+  const id = Number(sandbox.market.contract(OPTION)!.ids.xts);
+  const user = userEvent.setup();
+  await user.type(screen.getByRole('textbox', { name: 'SL' }), '-1000{Enter}');
+  await vi.waitFor(() => expect(levels()[0]).toBe('-1000'));
+  act(() => writeSlTarget(page.cache, 'sl', id, { value: 9000, qty: '1 Away1' }));
+  sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders', times: 40 });
+  await moveTo(24_700);
+  await vi.waitFor(
+    () => expect(page.text()).toContain('the MTM SL is passed, but its exit has failed'),
+    9000,
+  );
+  expect(levels()[0]).toBe('-1000');
+  expect(page.cache.getQueryData(slTargetKey('sl', id))?.data).toMatchObject({ value: 9000, qty: '1 E' });
+  expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false);
+
+  sandbox.faults.clear();
+  await vi.waitFor(() => expect(client.holdings()).toEqual({}), 20_000);
+  await vi.waitFor(() => expect(levels()).toEqual([null, null]));
+});
+
+test('a profit that was locked on an earlier day acts once it is reached anew', async () => {
+  act(() => changeMtmRecord(page.cache, 'SL', { value: '4000', isManual: true }));
+  await vi.waitFor(() => expect(page.text()).toContain('the MTM SL of 4000 is of an earlier day'));
+  expect(ordered()).toEqual([]);
+  await moveTo(24_200);
+  await vi.waitFor(() => expect(page.text()).not.toContain('earlier day'));
+  await moveTo(24_480);
+  await vi.waitFor(() => expect(ordered()).toEqual(['BUY 130']));
 });

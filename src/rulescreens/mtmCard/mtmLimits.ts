@@ -1,14 +1,10 @@
-import type { LimitKind, MtmQtyCode } from '../../rules';
+import type { MtmQtyCode } from '../../rules';
 
 /** The number that a typed level is; nothing for any other text. Commas that group its digits do not count. */
 export const readLevel = (text: string): number | undefined => {
   const digits = text.trim().replaceAll(',', '');
   return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined;
 };
-
-/** A stop loss lies below the MTM of the moment, a target above it. */
-export const isOnItsSide = (kind: LimitKind, level: number, mtm: number): boolean =>
-  kind === 'SL' ? level <= mtm : level >= mtm;
 
 export const fractions = [
   ['1', '1'],

@@ -2,15 +2,15 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { mtmKey } from '../../execution';
 import { type LimitKind, type MtmQtyCode, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord, clearMtmLimit, useSaveMtmLimits } from '../../rules/page';
-import { isOnItsSide, readLevel } from './mtmLimits';
-
-const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
-
-const refusals = {
-  SL: 'SL should be less then current MTM',
-  Target: 'Target should be greater than current MTM',
-};
+import {
+  changeMtmRecord,
+  clearMtmLimit,
+  levelRefusal,
+  lockProfit,
+  mtmSettingOf,
+  useSaveMtmLimits,
+} from '../../rules/page';
+import { readLevel } from './mtmLimits';
 
 /** What changes the stop loss and the target on an account's MTM. */
 export const useMtmLimits = (accountId: number) => {
@@ -20,7 +20,7 @@ export const useMtmLimits = (accountId: number) => {
   const save = useSaveMtmLimits();
 
   const clear = async (kind: LimitKind): Promise<boolean> => {
-    const isSaved = await save({ [settingOf[kind]]: null }, kind);
+    const isSaved = await save({ [mtmSettingOf[kind]]: null }, kind);
     if (isSaved) clearMtmLimit(cache, kind);
     return isSaved;
   };
@@ -30,13 +30,15 @@ export const useMtmLimits = (accountId: number) => {
     if (text.trim() === '') return (await clear(kind)) ? 'saved' : 'failed';
     const level = readLevel(text);
     const mtm = currentMtm();
-    if (level === undefined || !isOnItsSide(kind, level, mtm)) {
-      enqueueSnackbar(refusals[kind], { variant: 'error' });
+    const refusal = levelRefusal(kind, level ?? Number.NaN, mtm);
+    if (level === undefined || refusal) {
+      enqueueSnackbar(refusal, { variant: 'error' });
       return 'refused';
     }
-    if (!(await save({ [settingOf[kind]]: level }, kind))) return 'failed';
+    if (!(await save({ [mtmSettingOf[kind]]: level }, kind))) return 'failed';
     const anchors = kind === 'SL' ? { slAnchorMtm: mtm, highestMtmSeen: mtm } : {};
     changeMtmRecord(cache, kind, { value: String(level), isManual: true, ...anchors });
+    if (kind === 'SL' && level > 0) lockProfit(cache, { id: accountId });
     return 'saved';
   };
 

@@ -120,7 +120,12 @@ it.each<[Partial<AutoDeltaRule>, object]>([
   ],
   [{ fromDeltaPE: '20' }, { fromDeltaPE: 'Cannot be positive', toDeltaPE: 'Must be > From PE' }],
   [{ checkMethod: '2' }, { fromDeltaPE: 'Cannot be negative' }],
-  [{ method: '4', maxQty: '1,300', premiumOne: '' }, { maxQty: 'Must be a number' }],
+  [
+    { method: '4', maxQty: '1,300', premiumOne: '', premiumTwo: '80' },
+    { maxQty: 'Must be a number', premiumOne: 'Required' },
+  ],
+  [{ method: '4', premiumOne: '60', premiumTwo: '80' }, { maxQty: 'Required' }],
+  [{ strikeType: '2', strike: '0' }, { strike: 'Must be greater than 0' }],
   [{ strikeType: '2', strike: '12o', maxQty: '1,300' }, { strike: 'Must be a number' }],
   [
     { toDelta: '-', maxCount: '' },

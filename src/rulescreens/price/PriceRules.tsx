@@ -14,6 +14,7 @@ import {
   deletePriceRule,
   isDifferenceRow,
   numberedRows,
+  passedLevelRefusal,
   selectedShorts,
   selectionOf,
   useRulesDesc,
@@ -45,7 +46,9 @@ export const PriceRules = () => {
       setRows(rows.map((each) => (each === row ? handlePriceRuleChange(row, values, shortsOf(row)) : each)));
   };
   const submitPriceRule = (row: PriceRuleRow) => {
-    const complaint = validatePriceRule(row, selectedShorts(positions, selectionOf(cache)));
+    const complaint =
+      validatePriceRule(row, selectedShorts(positions, selectionOf(cache))) ??
+      passedLevelRefusal(row, { cache, positions });
     setError(complaint);
     if (complaint) return;
     // Storing may clean other rows away, so the rows are changed as they are by then.

@@ -13,6 +13,12 @@ vi.mock(import('../../model/page'), async (original) => ({
   useInstrumentStoreContext: () => store as never,
 }));
 
+const priceLegs = vi.fn();
+vi.mock(import('../../marketdata/page'), async (original) => ({
+  ...(await original()),
+  usePriceLegs: () => priceLegs,
+}));
+
 /** "5 New on 40" is the order 5 for the instrument 40. */
 const orderOf = (text: string): ReportedOrder => {
   const [id, status, , instrument_token] = text.split(' ');
@@ -43,6 +49,7 @@ it('leaves no paper order to the tick once another account is shown', () => {
   );
   const { rerender } = render(page());
   expect(cache.getQueryData(limitOrderKey(40))).toMatchObject({ id: '1' });
+  expect(priceLegs).toHaveBeenCalledWith([expect.objectContaining({ instrumentId: 40 })]);
 
   store.positionBroker = { id: 1, brokerName: 'xts' };
   rerender(page());

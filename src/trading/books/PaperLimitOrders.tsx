@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { useXtsOrderBook } from '../../execution/page';
+import { usePriceLegs } from '../../marketdata/page';
 import { BrokersAlias } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { limitOrderKey } from '../../orderupdates';
@@ -22,17 +23,25 @@ export const PaperLimitOrders = () => {
   const { positionBroker } = useInstrumentStoreContext();
   const { data } = useXtsOrderBook(positionBroker);
   const { brokerName } = positionBroker;
+  const priceLegs = usePriceLegs();
 
   useEffect(() => {
     if (brokerName !== BrokersAlias.PAPERTRADE) return;
     const waiting = waitingOrders(ordersIn(rowsOf(data?.data, brokerName), brokerName));
     for (const [instrument, order] of waiting) cache.setQueryData(limitOrderKey(instrument), order);
+    // The chain may show other options by now.
+    priceLegs(
+      [...waiting.values()].map(({ tradingSymbol, instrumentId }) => ({
+        tradingSymbol,
+        instrumentId: Number(instrumentId) || instrumentId,
+      })),
+    );
     // Taken back once they are out of date: after a change to live trading, the tick would fill them at the broker.
     return () => {
       for (const instrument of waiting.keys()) {
         cache.removeQueries({ queryKey: limitOrderKey(instrument), exact: true });
       }
     };
-  }, [cache, data, brokerName]);
+  }, [cache, data, brokerName, priceLegs]);
   return null;
 };

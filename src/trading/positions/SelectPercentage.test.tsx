@@ -15,7 +15,7 @@ import { type ActionFilter, SelectPercentage } from './SelectPercentage';
 const flows = vi.hoisted(() => ({ exitAll: vi.fn(), addAll: vi.fn(), exit: vi.fn(), add: vi.fn() }));
 vi.mock('../../execution/page', async (original) => ({
   ...(await original<typeof import('../../execution/page')>()),
-  useExitAllPositions: () => ({ mutate: flows.exitAll }),
+  useExitAllPositions: () => ({ mutateAsync: flows.exitAll }),
   useAddAllPositions: () => ({ mutate: flows.addAll }),
   useExitAddSelectedPosition: () => ({ exit: { mutate: flows.exit }, add: { mutate: flows.add } }),
 }));
@@ -41,8 +41,16 @@ const open = async (
 const stopLoss = () => page.cache.getQueryData(slTargetKey('sl', 80_000))?.data.value;
 const press = (name: RegExp) => fireEvent.click(screen.getByRole('button', { name }));
 
+/** Ends the exit that is under way. */
+let answer: (result: string) => void;
+
 beforeEach(() => {
   vi.useFakeTimers();
+  const exit = () =>
+    new Promise<string>((resolve) => {
+      answer = resolve;
+    });
+  flows.exitAll.mockImplementation(exit);
 });
 afterEach(() => {
   page.close();
@@ -51,17 +59,30 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('an exit of everything raises the flag and ends the rules, once', async () => {
+it('an exit of everything raises the flag, once', async () => {
   await open();
   press(/^Exit/);
   press(/^Exit/);
   expect(flows.exitAll.mock.calls).toMatchObject([[{ exitQty: 1, isPercentage: true, actionFilter: 'ALL' }]]);
-  expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([true, null]);
+  expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([true, 120]);
   act(() => vi.advanceTimersByTime(29_999));
   press(/^Add/);
   expect(flows.addAll).not.toHaveBeenCalled();
   act(() => vi.advanceTimersByTime(1));
   expect(page.cache.getQueryData(isExitTriggredKey)).toBe(false);
+});
+
+it.each([
+  { open: -20, isFlagUp: false, level: 120 },
+  { open: 0, isFlagUp: true, level: null },
+])('an exit of everything that leaves $open ends the stop losses, or may be repeated', async (left) => {
+  await open();
+  press(/^Exit/);
+  const data = [positionOf(CALL, 0), positionOf(PUT, left.open)];
+  act(() => void page.cache.setQueryData(positionsStoryKey(1), { data }));
+  answer('incomplete');
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect([page.cache.getQueryData(isExitTriggredKey), stopLoss()]).toEqual([left.isFlagUp, left.level]);
 });
 
 it('what the filters keep open keeps its stop loss', async () => {

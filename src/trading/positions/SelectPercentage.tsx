@@ -18,8 +18,7 @@ import {
   useInstrumentStoreContext,
   useOrderStoreContext,
 } from '../../model/page';
-import { endRulesOfClosedBook, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
-import { useUpsertSettings } from '../../shell/account/page';
+import { useBookExit, useIsExitTriggred, useRaiseExitFlag } from '../../rules/page';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
@@ -46,8 +45,8 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   const { instrumentFilters, expiryFilters } = useOrderStoreContext();
   const { data: isExitTriggred = false } = useIsExitTriggred();
   const raiseExitFlag = useRaiseExitFlag();
-  const savingSettings = useUpsertSettings();
-  const { mutate: exitAll } = useExitAllPositions();
+  const followBookExit = useBookExit();
+  const { mutateAsync: exitAll } = useExitAllPositions();
   const { mutate: addAll } = useAddAllPositions();
   const selected = useExitAddSelectedPosition();
   const hasSelection = selectedPositions.length > 0;
@@ -99,13 +98,13 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
       const logContext = { ...context, screen: 'Positions Selected', selectedPositions: tradingSymbols };
       return selected[isExit ? 'exit' : 'add'].mutate({ ...order, tradingSymbols, logContext });
     }
-    if (isExit && percentage === 100) {
-      raiseExitFlag();
-      if (leavesNothing()) void endRulesOfClosedBook(cache, savingSettings);
-    }
     const size = isExit && { exitQty: quantity, exitPercentage: percentage };
-    const logContext = { ...context, screen: 'Positions', ...size };
-    (isExit ? exitAll : addAll)({ ...order, actionFilter, logContext });
+    const bulk = { ...order, actionFilter, logContext: { ...context, screen: 'Positions', ...size } };
+    if (!isExit) return addAll(bulk);
+    const exit = exitAll(bulk);
+    if (percentage !== 100) return;
+    if (leavesNothing()) void followBookExit(exit);
+    else raiseExitFlag();
   };
   return (
     <>

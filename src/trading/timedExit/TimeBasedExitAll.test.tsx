@@ -71,8 +71,7 @@ test('an exit of everything ends the rules and holds the buttons back', async ()
   page.cache.setQueryData(atmSlTargetKey('SL'), { value: '500' });
   press('Exit 100%');
   await expect.poll(bought).toEqual([520]);
-  await vi.waitUntil(() => page.cache.isMutating() === 0);
-  expect(page.cache.getQueryData(atmSlTargetKey('SL'))).toBeUndefined();
+  await vi.waitUntil(() => !page.cache.getQueryData(atmSlTargetKey('SL')));
   expect(screen.getByText<HTMLButtonElement>('Exit 25%').disabled).toBe(true);
 });
 
@@ -91,4 +90,13 @@ test('drops its schedules when there has been no position for five seconds', asy
   expect(page.text()).toContain('Exit 25% at');
   await hold([], 1500);
   expect(page.text()).not.toContain('Exit 25% at');
+  expect(page.text()).toContain('Nothing is open: scheduled exits have ended: 25% at 02:00:00 PM');
+});
+
+test('a reload names the exits that were scheduled', async () => {
+  await open();
+  schedule(25, '02:00:00 PM');
+  dispatchEvent(new Event('pagehide'));
+  expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
+  sessionStorage.clear();
 });

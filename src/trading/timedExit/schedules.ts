@@ -23,3 +23,10 @@ export const refusalOf = (percentage: Percentage, time: string, schedules: Sched
   }
   return due > now() ? undefined : 'Error: Time cannot be in the past.';
 };
+
+/** "50% at 02:01:00 PM"; empty when nothing is scheduled. */
+export const scheduledText = (schedules: Schedules): string =>
+  PERCENTAGES.flatMap((percentage) => {
+    const due = schedules[percentage];
+    return due ? `${percentage}% at ${clockText(due)}` : [];
+  }).join(', ');

@@ -1,10 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { clockText, now, setting, userSettingsKey } from '../../model';
 import { useExitShare } from '../../rules/page';
+import { tellAfterReload } from '../../ui/page';
 import { usePause } from '../positions/usePause';
-import { PERCENTAGES, type Percentage, type Schedules } from './schedules';
+import { PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
+
+const lasting = { variant: 'warning', persist: true } as const;
 
 /** The clock is asked again and again: it may be set, or the machine may have slept. */
 const LOOK_AGAIN = 100;
@@ -43,10 +47,26 @@ export const useTimedExits = () => {
     return () => clearInterval(timer);
   }, [isAnyScheduled]);
 
+  const scheduled = scheduledText(schedules);
+  useEffect(() => {
+    if (!scheduled) return;
+    const tell = () =>
+      tellAfterReload(`These scheduled exits have ended with the reload: ${scheduled}`, lasting);
+    addEventListener('pagehide', tell);
+    return () => removeEventListener('pagehide', tell);
+  }, [scheduled]);
+  const tellLeft = useEffectEvent(() => {
+    if (scheduled) enqueueSnackbar(`Scheduled exits have ended with the dashboard: ${scheduled}`, lasting);
+  });
+  useEffect(() => () => tellLeft(), []);
+
   return {
     schedules,
     schedule,
-    dropAll: () => setSchedules({}),
+    dropAll: () => {
+      if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
+      setSchedules({});
+    },
     isExiting: running > 0,
     isCoolingDown: cooldown.isPaused,
     press: (percentage: Percentage) => {

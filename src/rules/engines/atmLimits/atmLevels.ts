@@ -5,6 +5,7 @@ import { atmSlTargetKey } from '../../keys';
 import type { AtmQtyCode, AtmSlTargetRecord, LimitKind } from '../../records';
 import { storedAtmSlTarget } from '../../storedKeys';
 import { wholeSteps } from '../../trailingSteps';
+import { hasExpired, isOfSelected, selectedContractName, tellExpired } from '../contractOfRule';
 
 export const readAtmLevel = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
   const held = cache.getQueryData(atmSlTargetKey(kind));
@@ -12,16 +13,38 @@ export const readAtmLevel = (cache: QueryClient, kind: LimitKind): AtmSlTargetRe
 };
 
 export const changeAtmLevel = (cache: QueryClient, kind: LimitKind, changes: AtmSlTargetRecord): void => {
-  const record = { ...readAtmLevel(cache, kind), ...changes };
+  const contract = changes.value ? { contract: selectedContractName(cache) } : {};
+  const record = { ...readAtmLevel(cache, kind), ...changes, ...contract };
   cache.setQueryData(atmSlTargetKey(kind), record);
   keepStored(storedAtmSlTarget(kind), record);
 };
 
-export const removeAtmLevels = (cache: QueryClient): void => {
-  for (const kind of ['SL', 'Target'] as const) {
-    cache.setQueryData(atmSlTargetKey(kind), null);
-    removeLocalStorageData(storedAtmSlTarget(kind));
+const NO_LEVEL = { value: null, slAnchorAtm: null, lowestAtmSeen: null, trailing: false };
+
+/** Its quantity code stays for the next one. */
+export const clearAtmLevel = (cache: QueryClient, kind: LimitKind): void =>
+  changeAtmLevel(cache, kind, NO_LEVEL);
+
+/** With its quantity code, as a level that has acted. */
+export const removeAtmLevel = (cache: QueryClient, kind: LimitKind): void => {
+  cache.setQueryData(atmSlTargetKey(kind), null);
+  removeLocalStorageData(storedAtmSlTarget(kind));
+};
+
+/** The level with which the premium of the selected contract is to be compared. One whose contract is over ends. */
+export const atmLevelInForce = (cache: QueryClient, kind: LimitKind): AtmSlTargetRecord | null => {
+  const record = readAtmLevel(cache, kind);
+  if (!record?.value) return null;
+  if (hasExpired(record)) {
+    tellExpired(`The ATM ${kind} of ${record.value}`, record);
+    removeAtmLevel(cache, kind);
+    return null;
   }
+  return isOfSelected(cache, record) ? record : null;
+};
+
+export const removeAtmLevels = (cache: QueryClient): void => {
+  for (const kind of ['SL', 'Target'] as const) removeAtmLevel(cache, kind);
 };
 
 export interface ReachedAtmLevel {

@@ -6,7 +6,8 @@ import { useWhenChanged } from '../../../model/page';
 import type { AtmEntryRule } from '../../records';
 import { useAtmRules } from '../../ruleEntries';
 import { atmEntryRules } from '../../ruleLists';
-import { useAtmPremium } from '../atmLimits/useAtmLimits';
+import { useAtmWatch } from '../atmLimits/atmPremium';
+import { rulesInForce } from '../contractOfRule';
 import { isKnown } from '../selectedContract';
 import { type EntryStrikes, entryLegs, hasReachedEntry } from './entryLegs';
 import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage, watchedPrice } from './entryPage';
@@ -69,11 +70,9 @@ const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
 /** No rule is taken before all searches of the pass have ended: whatever happened meanwhile is seen by all. */
 export const runAtmPass = async (page: EntryPage, searching: Searching): Promise<void> => {
   const { contract } = page;
-  const due = atmEntryRules
-    .read(contract.cache)
-    .filter(
-      (rule) => rule && !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
-    );
+  const due = rulesInForce(contract.cache, atmEntryRules, titleOf).filter(
+    (rule) => !searching.has(rule.id) && hasReachedEntry(rule, watchedPrice(page, rule.entryType)),
+  );
   if (due.length === 0 || !isKnown(contract)) return;
   for (const { id } of due) searching.add(id);
   const strikes = await Promise.all(due.map((rule) => findEntryStrikes(rule, contract)));
@@ -86,7 +85,6 @@ export const useAtmRuleExecution = (): void => {
   const { contract } = page;
   const [searching] = useState<Searching>(() => new Set());
   const { data: rules } = useAtmRules();
-  const straddle = useAtmPremium();
   const { instrumentQuote: spot } = useMultiBrokerInstrumentQuote(contract.brokerKind, contract.underlying);
   const { data: synthetic } = useSyntheticFuturesPrice();
 
@@ -97,5 +95,7 @@ export const useAtmRuleExecution = (): void => {
       () => null,
     ),
   );
-  useWhenChanged([straddle, spot, synthetic, isKnown(contract)], () => void runAtmPass(page, searching));
+  const pass = () => void runAtmPass(page, searching);
+  useWhenChanged([spot, synthetic, isKnown(contract)], pass);
+  useAtmWatch(pass);
 };

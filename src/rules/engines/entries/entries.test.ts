@@ -7,6 +7,7 @@ import {
   type DeploymentSettings,
   followClock,
   InstrumentIDs,
+  navInsDataKey,
   userSettingsKey,
 } from '../../../model';
 import { clearAllLocalStorageData, createQueryCache } from '../../../model/page';
@@ -58,7 +59,7 @@ beforeEach(() => {
   };
   page = {
     contract: { ...contract, cache, brokerKind: 'xts', fetchQuote },
-    atmIds: [24_500, -24_500],
+    atmPremium: () => 200,
     orderQuantity: 195,
     hedgeFlag: false,
     hedgeDistance: 250,
@@ -111,6 +112,22 @@ describe('an ATM rule', () => {
       ...fields,
     });
   const left = () => atmEntryRules.read(page.contract.cache).map(({ id }) => id);
+
+  test('ends with its contract, by name, and trades no other', async () => {
+    const { cache } = page.contract;
+    cache.setQueryData(navInsDataKey, {
+      instrumentName: 'NIFTY',
+      instrumentExpiry: '2026-08-11T14:30:00',
+      atmPrice: 24_500,
+    });
+    add({ contract: 'NIFTY 04AUG2026' });
+    add({ id: '2', contract: 'NIFTY 18AUG2026' });
+    add({ id: '3', contract: 'NIFTY 11AUG2026' });
+    await runAtmPass(page, searching);
+    expect(batches()).toEqual(['SELL 65 CE 24650']);
+    expect(notices()[0]).toBe('ATM entry at 200 has ended with its contract, NIFTY 04AUG2026.');
+    expect(left()).toEqual(['2']);
+  });
 
   test('goes out once, in one batch with the others of its pass and with a hedge for each sold leg', async () => {
     add({ hedgeFlag: true });
@@ -238,6 +255,31 @@ describe('a time rule', () => {
     add();
     await Promise.all([runTimePass(page), overtake()]);
     expect(batches()).toEqual([]);
+  });
+
+  test.each([
+    ['10:59:00 AM', '11:01:00', 1],
+    ['10:59:00 AM', '11:01:01', 0],
+    ['09:00:00 AM', '09:14:59', undefined],
+    ['09:00:00 AM', '09:16:59', 1],
+  ])('of %s is made at %s: %s', async (time, clock, made) => {
+    const setClock = (text: string) =>
+      followClock({ time: new Date(`2026-08-10T${text}`).getTime(), at: 0, rate: 0 });
+    add({ time });
+    setClock(clock);
+    await runTimePass(page);
+    await runTimePass(page);
+    expect(batches()).toHaveLength(made ?? 0);
+    expect(notices()).toHaveLength(made === 0 ? 1 : 0);
+  });
+
+  test('that is overtaken by a sleep during its search is not made', async () => {
+    add();
+    const pass = runTimePass(page);
+    followClock({ time: new Date('2026-08-10T15:00:00').getTime(), at: 0, rate: 0 });
+    await pass;
+    expect(batches()).toEqual([]);
+    expect(notices()).toEqual([expect.stringContaining('Entry at 01:00:00 PM was not made')]);
   });
 
   test('whose search has failed says so and is spent', async () => {

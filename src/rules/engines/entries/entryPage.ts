@@ -1,10 +1,9 @@
 import { useExitMultiplePositions } from '../../../execution/page';
 import { feedIndexIds, readQuote, syntheticFuturesPriceKey } from '../../../marketdata';
-import { type InstrumentId, setting, userSettingsKey } from '../../../model';
-import { useInstrumentStoreContext, useOrderStoreContext } from '../../../model/page';
+import { setting, userSettingsKey } from '../../../model';
+import { useOrderStoreContext } from '../../../model/page';
 import type { AtmEntryRule } from '../../records';
-import { exactSum } from '../../typedNumbers';
-import { useIsAtmNow } from '../atmLimits/useAtmLimits';
+import { useSettledAtmPremium } from '../atmLimits/atmPremium';
 import type { SendLegs } from '../orderLegs';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
 import type { EntryMarket } from './entryLegs';
@@ -12,9 +11,8 @@ import type { EntryMarket } from './entryLegs';
 /** What the ATM, multi-leg and time-based entries ask of the page. */
 export interface EntryPage {
   contract: SelectedContract;
-  /** The call and the put at the ATM strike; 0 while unknown. */
-  atmIds: readonly [InstrumentId, InstrumentId];
-  isAtmNow?: () => boolean;
+  /** The call and the put at the ATM strike together; 0 while that is unknown or moving. */
+  atmPremium: () => number;
   orderQuantity: number;
   hedgeFlag: boolean;
   hedgeDistance: number;
@@ -23,13 +21,10 @@ export interface EntryPage {
 
 export const useEntryPage = (): EntryPage => {
   const contract = useSelectedContract();
-  const isAtmNow = useIsAtmNow();
-  const { strikePriceMapper: strikes } = useInstrumentStoreContext();
+  const atmPremium = useSettledAtmPremium();
   const { orderQuantity, hedgeFlag, hedgeDistance } = useOrderStoreContext();
   const { mutateAsync: send } = useExitMultiplePositions();
-  const idOf = (type: string) => strikes.get(contract.atmStrike + type) ?? 0;
-  const atmIds = [idOf('CE'), idOf('PE')] as const;
-  return { contract, atmIds, isAtmNow, orderQuantity, hedgeFlag, hedgeDistance, send };
+  return { contract, atmPremium, orderQuantity, hedgeFlag, hedgeDistance, send };
 };
 
 export const entryMarketOf = ({ contract, hedgeDistance }: EntryPage): EntryMarket => ({
@@ -46,13 +41,11 @@ export const isSellFirst = ({ contract }: EntryPage): boolean =>
 
 /** The price that a rule watches, as it is now; 0 while there is none. */
 export const watchedPrice = (
-  { contract, atmIds, isAtmNow }: EntryPage,
+  { contract, atmPremium }: EntryPage,
   entryType: AtmEntryRule['entryType'],
 ): number => {
   const { cache, brokerKind, underlying } = contract;
   if (entryType === 'SPOT') return readQuote(cache, feedIndexIds(brokerKind)[underlying] ?? 0) ?? 0;
   if (entryType === 'SYNT_FUT') return Number(cache.getQueryData(syntheticFuturesPriceKey)) || 0;
-  if (isAtmNow?.() === false) return 0;
-  const [call, put] = atmIds.map((id) => readQuote(cache, id));
-  return call && put ? exactSum(call + put) : 0;
+  return atmPremium();
 };

@@ -1,11 +1,11 @@
 import { enqueueSnackbar } from 'notistack';
 import type { LogContext } from '../../../gateway';
 import { now } from '../../../model';
-import { useWhenChanged } from '../../../model/page';
 import { type MultilegRule, STRIKE_TYPES } from '../../records';
 import { useMultilegRules } from '../../ruleEntries';
 import { multilegRules } from '../../ruleLists';
-import { useAtmPremium } from '../atmLimits/useAtmLimits';
+import { useAtmWatch } from '../atmLimits/atmPremium';
+import { rulesInForce } from '../contractOfRule';
 import type { SendLegs } from '../orderLegs';
 import { isKnown } from '../selectedContract';
 import { hasReachedEntry, multilegLegs } from './entryLegs';
@@ -20,7 +20,12 @@ export const runMultilegPass = (page: EntryPage): void => {
   const { cache } = page.contract;
   if (!isKnown(page.contract)) return;
   const straddle = watchedPrice(page, 'ATM');
-  for (const rule of multilegRules.read(cache).filter((each) => hasReachedEntry(each, straddle))) {
+  const rules = rulesInForce(
+    cache,
+    multilegRules,
+    ({ atmEntryPrice }) => `Multi-leg entry at ${atmEntryPrice}`,
+  );
+  for (const rule of rules.filter((each) => hasReachedEntry(each, straddle))) {
     const orders = multilegLegs(entryMarketOf(page), rule);
     multilegRules.change(
       cache,
@@ -41,7 +46,7 @@ export const runMultilegPass = (page: EntryPage): void => {
 export const useMultilegRuleExecution = (): void => {
   const page = useEntryPage();
   useMultilegRules();
-  useWhenChanged([useAtmPremium(), isKnown(page.contract)], () => runMultilegPass(page));
+  useAtmWatch(() => runMultilegPass(page));
 };
 
 /** Places the ladder at once. A stored rule stays as it is. */

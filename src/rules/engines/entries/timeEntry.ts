@@ -1,8 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { useRef } from 'react';
-import { useAtmValues } from '../../../marketdata/page';
+import { enqueueSnackbar } from 'notistack';
+import { useEffect, useEffectEvent } from 'react';
 import { now, timeToday } from '../../../model';
-import { useWhenChanged } from '../../../model/page';
 import type { TimeBasedEntryRule } from '../../records';
 import { useTimeRule } from '../../ruleEntries';
 import { timeBasedEntryRules } from '../../ruleLists';
@@ -14,6 +13,21 @@ import { type EntryPage, entryMarketOf, isSellFirst, useEntryPage } from './entr
 import { findEntryStrikes, tellFailedSearch, tellMissingLegs } from './entryStrikes';
 
 const PASS_INTERVAL_MS = 1000;
+const OPENING = '09:15:00 AM';
+/** The market of later on is another than that for which the entry was meant. */
+const PATIENCE_MS = 2 * 60_000;
+
+/** An entry whose time lies before the opening waits for it. */
+const dueAt = ({ time }: Pick<TimeBasedEntryRule, 'time'>): number =>
+  Math.max(timeToday(time), timeToday(OPENING));
+
+const isTooLate = (entry: Pick<TimeBasedEntryRule, 'time'>): boolean => now() > dueAt(entry) + PATIENCE_MS;
+
+const tellTooLate = (title: string): void =>
+  void enqueueSnackbar(`${title} was not made: more than two minutes have passed since.`, {
+    variant: 'error',
+    persist: true,
+  });
 
 type Entry = Omit<TimeBasedEntryRule, 'id'>;
 
@@ -31,55 +45,60 @@ const place = (page: EntryPage, title: string, entry: Entry, strikes: EntryStrik
   void page.send({ orders, logContext: { orders, message, executedAt: now(), isSellFirstCheck } });
 };
 
-/** Looks for the strikes, and places the legs when the entries before it have been placed. */
-const enter = async (page: EntryPage, title: string, entry: Entry, turn?: Promise<void>): Promise<void> => {
+/** Looks for the strikes, and places the legs; of a timed entry when those before it have been placed. */
+const enter = async (
+  page: EntryPage,
+  title: string,
+  entry: Entry,
+  timed?: { turn?: Promise<void> },
+): Promise<void> => {
   const reset = watchReset(page.contract.cache);
   const strikes = await findEntryStrikes(entry, page.contract);
-  await turn;
+  await timed?.turn;
   if (reset.end() || (entry.mark && deleted.has(entry.mark))) return;
-  if (strikes) place(page, title, entry, strikes);
+  if (timed && isTooLate(entry)) tellTooLate(title);
+  else if (strikes) place(page, title, entry, strikes);
   else tellFailedSearch(title);
 };
 
 export const handleTimeBasedEnterNow = (page: EntryPage, row: Entry): Promise<void> =>
   enter(page, 'Time based entry', row);
 
-export const runTimePass = async (page: EntryPage): Promise<void> => {
+/** Takes the rules whose time has come, and while the contract is not known only those that are too late. */
+const takeDue = (page: EntryPage): TimeBasedEntryRule[] => {
   const { cache } = page.contract;
-  if (!isKnown(page.contract)) return;
-  const present = now();
   const due: TimeBasedEntryRule[] = [];
   timeBasedEntryRules.change(
     cache,
-    ({ isApplied, time }) => !isApplied && timeToday(time) <= present,
+    (rule) => !rule.isApplied && (isKnown(page.contract) ? dueAt(rule) <= now() : isTooLate(rule)),
     (rule) => {
       const applied = marked({ ...rule, isApplied: true });
       due.push(applied);
       return applied;
     },
   );
+  return due;
+};
+
+export const runTimePass = async (page: EntryPage): Promise<void> => {
   let turn: Promise<void> | undefined;
-  for (const rule of due) {
-    turn = enter(
-      page,
-      `Entry at ${rule.time}`,
-      { ...rule, qty: Number(rule.qty) || page.orderQuantity },
-      turn,
-    );
+  for (const rule of takeDue(page)) {
+    const title = `Entry at ${rule.time}`;
+    if (isTooLate(rule)) tellTooLate(title);
+    else turn = enter(page, title, { ...rule, qty: Number(rule.qty) || page.orderQuantity }, { turn });
   }
   await turn;
 };
 
+/** Looks every second: without prices an entry becomes too late. */
 export const useTimeBasedEntryExecution = (): void => {
   const page = useEntryPage();
-  const { data: atmValues } = useAtmValues();
-  const lastPass = useRef(Number.NEGATIVE_INFINITY);
   useTimeRule();
-  useWhenChanged([atmValues], () => {
-    if (performance.now() - lastPass.current < PASS_INTERVAL_MS) return;
-    lastPass.current = performance.now();
-    void runTimePass(page);
-  });
+  const pass = useEffectEvent(() => void runTimePass(page));
+  useEffect(() => {
+    const timer = setInterval(() => pass(), PASS_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, []);
 };
 
 /** The ids are places: those that stay are counted anew. */

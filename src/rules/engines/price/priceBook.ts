@@ -40,7 +40,7 @@ const kindOf = ({ selectedRollingOption: option }: PriceRuleValues) =>
  * What the band of a short's price action lies round. At a strike that was bought back today, the average price holds
  * the sales of earlier positions: two such strikes would hand a short back and forth in a market that stands still.
  */
-const centreOf = (short: PositionsStoryRow, cache: QueryClient, isRerun: boolean): number => {
+export const centreOf = (short: PositionsStoryRow, cache: QueryClient, isRerun: boolean): number => {
   if (short.closedBuyQuantity === 0) return short.openTradePrice;
   const armed = priceActions.read(cache, short.instrumentId);
   if (armed) return (armed.upperBound + armed.lowerBound) / 2;

@@ -17,6 +17,7 @@ import { held, idOf, type ManagedBook, openManagedBook, settle } from '../../tes
 import { findPriceCheckStrike } from '../../ticks/priceCheckStrike';
 import { storyOf } from '../heldPositions';
 import { endPriceRules, followShorts } from './keepPriceRules';
+import { passedLevelRefusal } from './passedLevel';
 import { addPriceRule, deletePriceRule } from './priceBook';
 import { readDiffRules } from './priceRecords';
 import { RangeCheck, rangeCheckStrike } from './rangeCheck';
@@ -276,4 +277,19 @@ it.each<[Partial<PriceRuleRow>, string | undefined]>([
   [check, undefined],
 ])('checks row %#', (values, message) => {
   expect(validatePriceRule({ ...initialPriceRule, ...values }, [held('CE 24000', -65)])).toBe(message);
+});
+
+it.each<[Partial<PriceRuleRow>, number, string | undefined]>([
+  [check, 149.95, undefined],
+  [check, 150, 'Call value should be greater than current LTP 150.00 of 24000 CE'],
+  [{ ...check, selectedRollingOption: '2', upperBound: '30' }, 129, undefined],
+  [{ ...check, selectedRollingOption: '2', upperBound: '30' }, 69, 'Call value should be greater than 31.00'],
+  [range, 100, '24000 CE has reached OTM+1 already, the ATM strike is 24000'],
+  [{ ...range, from: 'ITM-1' }, 100, undefined],
+])('refuses row %# at %d, if its level is passed', (values, price, refusal) => {
+  book.hold(held('CE 24000', -65));
+  book.quote({ 'CE 24000': price });
+  const answer = passedLevelRefusal({ ...initialPriceRule, ...values }, priceBook());
+  if (refusal) expect(answer).toContain(refusal);
+  else expect(answer).toBeUndefined();
 });

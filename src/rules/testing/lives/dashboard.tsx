@@ -3,7 +3,7 @@ import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { useInstrumentStoreContext } from '../../../model/page';
 import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
-import { useAtmPremiumNow } from '../../engines/atmLimits/useAtmLimits';
+import { useAtmPremiumNow } from '../../engines/atmLimits/atmPremium';
 import { RulesRunner, TickRules, useSaveMtmLimits } from '../../page';
 
 /** What the trader sees and does in this page. */

@@ -1,0 +1,21 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { keepProfitLock, readProfitLocks } from './profitLocks';
+
+it('keeps the last day of each account, and begins anew after a broken file', () => {
+  const home = mkdtempSync(join(tmpdir(), 'pavona-locks-'));
+  vi.stubEnv('HOME', home);
+  expect(readProfitLocks()).toEqual({});
+  keepProfitLock(1, '2026-08-10');
+  keepProfitLock(2, '2026-08-10');
+  keepProfitLock(1, '2026-08-11');
+  expect(readProfitLocks()).toEqual({ 1: '2026-08-11', 2: '2026-08-10' });
+
+  vi.spyOn(console, 'error').mockReturnValueOnce();
+  writeFileSync(join(home, '.pavona', 'profit-locks.json'), '{"1');
+  expect(readProfitLocks()).toEqual({});
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});

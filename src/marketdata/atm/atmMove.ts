@@ -1,0 +1,35 @@
+/** The prices of one move of the market do not come together: the index may be there first, the call before the put. */
+const SETTLE_MS = 250;
+/** A level must not wait any longer, also where a price never comes. */
+const LONGEST_MS = 1000;
+
+/** Follows the ATM strike of an underlying: what is compared with a level has to belong to one moment. */
+export class AtmMove {
+  /** The strike that has been compared last. */
+  #settled?: number;
+  /** The strike that comes next, and since when it has been the same. */
+  #next?: number;
+  #nextSince = 0;
+  #begunAt?: number;
+
+  /** Whether the premium at the ATM strike may be compared now. `strike` is missing while it has no price. */
+  isOver(strike: number | undefined): boolean {
+    const present = performance.now();
+    if (strike !== undefined && (strike === this.#settled || this.#settled === undefined)) {
+      this.#settled = strike;
+      this.#begunAt = undefined;
+      return true;
+    }
+    this.#begunAt ??= present;
+    if (strike !== this.#next) {
+      this.#next = strike;
+      this.#nextSince = present;
+    }
+    const isQuiet = strike !== undefined && present - this.#nextSince >= SETTLE_MS;
+    if (!isQuiet && present - this.#begunAt < LONGEST_MS) return false;
+    if (strike === undefined) return true;
+    this.#settled = strike;
+    this.#begunAt = undefined;
+    return true;
+  }
+}

@@ -1,0 +1,22 @@
+import { tradingHours } from '../model';
+
+/** The last prices, which a new line sends at once, do not go on so long, nor have the prices of a session such gaps. */
+const SESSION_MS = 20_000;
+const GAP_MS = 10_000;
+
+/** On the page's clock: since when prices have moved without a gap, and when they last did. */
+let movingSince = 0;
+let movedAt = Number.NEGATIVE_INFINITY;
+
+export const notePriceMove = (): void => {
+  const present = performance.now();
+  if (present - movedAt > GAP_MS) movingSince = present;
+  movedAt = present;
+};
+
+/** Special sessions lie outside the usual hours. They are known by their prices: no stop may be dead in them. */
+export const isMarketOpen = (): boolean => {
+  const hours = tradingHours();
+  const isMoving = performance.now() - movedAt <= GAP_MS && movedAt - movingSince >= SESSION_MS;
+  return hours === 'within' || (hours === 'outside' && isMoving);
+};

@@ -1,0 +1,75 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { feedIndexIds, readQuote } from '../../../marketdata';
+import { AtmMove, useContractQuote } from '../../../marketdata/page';
+import { InstrumentIntervals, inPaise } from '../../../model';
+import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
+
+const useAtmIds = () => {
+  const { atmPrice, strikePriceMapper } = useInstrumentStoreContext();
+  const [callId = 0, putId = 0] = ['CE', 'PE'].map((type) => strikePriceMapper.get(`${atmPrice}${type}`));
+  return { callId, putId };
+};
+
+const premiumOf = (call?: number, put?: number): number => (call && put ? inPaise(call + put) : 0);
+
+/** Call and put of the selected contract's ATM strike together; 0 while unknown. */
+export const useAtmPremium = (): number => {
+  const { callId, putId } = useAtmIds();
+  return premiumOf(useContractQuote(callId).data, useContractQuote(putId).data);
+};
+
+/** The same at the moment of asking, for whoever need not be drawn at every price. */
+export const useAtmPremiumNow = (): (() => number) => {
+  const cache = useQueryClient();
+  const { callId, putId } = useAtmIds();
+  return () => premiumOf(readQuote(cache, callId), readQuote(cache, putId));
+};
+
+/** Whether the ATM strike that the page shows is that of the present prices: after a jump it follows them later. */
+const useIsAtmPresent = (): (() => boolean) => {
+  const cache = useQueryClient();
+  const { atmPrice, strikePriceMapper, thirdPartyBroker, instrumentName } = useInstrumentStoreContext();
+  const interval = InstrumentIntervals[instrumentName] ?? 50;
+  const nearest = (price: number) => Math.round(price / interval) * interval;
+  return () => {
+    const middle = nearest(readQuote(cache, feedIndexIds(thirdPartyBroker)[instrumentName] ?? 0) ?? 0);
+    const [call, put] = ['CE', 'PE'].map((type) =>
+      readQuote(cache, strikePriceMapper.get(`${middle}${type}`) ?? 0),
+    );
+    return Boolean(call && put) && Math.abs(nearest(middle + call! - put!) - atmPrice) < interval / 2;
+  };
+};
+
+/** All that compare the premium on a page follow the strike together. */
+const moves = new WeakMap<QueryClient, AtmMove>();
+
+const moveOn = (cache: QueryClient): AtmMove => {
+  const move = moves.get(cache) ?? new AtmMove();
+  moves.set(cache, move);
+  return move;
+};
+
+/** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */
+export const useSettledAtmPremium = (): (() => number) => {
+  const cache = useQueryClient();
+  const { atmPrice } = useInstrumentStoreContext();
+  const premiumNow = useAtmPremiumNow();
+  const isAtmPresent = useIsAtmPresent();
+  return () => {
+    const premium = premiumNow();
+    return moveOn(cache).isOver(premium && isAtmPresent() ? atmPrice : undefined) ? premium : 0;
+  };
+};
+
+const LOOK_AGAIN_MS = 250;
+
+/** Looks at every new ATM premium, and now and then without one: what was held back must not wait for a price. */
+export const useAtmWatch = (look: () => void): void => {
+  const lookNow = useEffectEvent(look);
+  useWhenChanged([useAtmPremium()], () => lookNow());
+  useEffect(() => {
+    const timer = setInterval(() => lookNow(), LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, []);
+};

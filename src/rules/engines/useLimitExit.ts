@@ -1,0 +1,58 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useExitAllPositions } from '../../execution/page';
+import type { LogContext } from '../../gateway';
+import { useInstrumentStoreContext } from '../../model/page';
+import { generateId } from '../generateId';
+import { isPausing, isSpentBy } from '../ticks/triedLevels';
+import { useBookExit } from './useBookExit';
+
+interface LimitExit {
+  /** What the trader calls it: "the MTM SL". */
+  level: string;
+  logContext: LogContext;
+  /** The fraction of each position. */
+  exitQty: number;
+  /** "B", "S", "L" or the only underlying that is exited. */
+  onlyBuySell?: string;
+  isArmed: () => boolean;
+  /** Ends the limit at once when its exit has closed what it was to close. */
+  end: () => unknown;
+}
+
+const pages = new WeakMap<QueryClient, Set<string>>();
+
+/** The limits whose exit is under way. */
+const actingOn = (cache: QueryClient): Set<string> => {
+  const acting = pages.get(cache) ?? new Set<string>();
+  pages.set(cache, acting);
+  return acting;
+};
+
+/** Whether a limit that is reached has to be left alone: its exit is under way, or rests after a failure. */
+export const isActing = (cache: QueryClient, level: string): boolean =>
+  actingOn(cache).has(level) || isPausing(cache, level);
+
+/** Exits by a limit on the whole book. Its record stands until the exit has closed what it was to close. */
+export const useLimitExit = () => {
+  const cache = useQueryClient();
+  const { primaryBroker: primary } = useInstrumentStoreContext();
+  const { mutateAsync: exitAll } = useExitAllPositions();
+  const followBookExit = useBookExit();
+
+  return ({ level, isArmed, end, logContext, exitQty, onlyBuySell }: LimitExit): void => {
+    const exitId = generateId();
+    const isPart = exitQty !== 1 || onlyBuySell !== undefined;
+    actingOn(cache).add(level);
+    const exit = exitAll({ logContext: { ...logContext, exitId }, exitQty, onlyBuySell });
+    const settle = async (): Promise<boolean> => {
+      // The record has stood all the time, so there is nothing to arm again.
+      const tried = { cache, primary, level, exitId, isPart, isArmed, armAgain: () => {} };
+      const isSpent = await isSpentBy(exit, tried);
+      actingOn(cache).delete(level);
+      if (isSpent) void end();
+      return isSpent;
+    };
+    const isSpent = settle();
+    if (!isPart) void followBookExit(exit, isSpent);
+  };
+};
