@@ -55,6 +55,7 @@ export { PositionLtp } from './PositionLtp';
 export { outcomeOfExit } from './placement/closing';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { listenForExits } from './placement/exitNews';
+export { watchLeftOver } from './placement/leftOver';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { strikeLimitRefusal } from './placement/orderLimits';
 export {

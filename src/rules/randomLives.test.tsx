@@ -61,7 +61,7 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '1-15').split(',').flatMap((range) => {
+const seeds = (process.env.SEEDS ?? '3,7-10,16,28,31,55,115,131,134').split(',').flatMap((range) => {
   const [first = 0, last = first] = range.split('-').map(Number);
   return Array.from({ length: last - first + 1 }, (_, place) => first + place);
 });

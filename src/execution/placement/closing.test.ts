@@ -116,7 +116,13 @@ const listSale = (id: string) => {
   const open = [{ id, tradingSymbol: CALL, side: 'SELL' as const, quantity: 130, unfilled: 130 }];
   const readOpen = async () => open;
   const withdraw = async () => {};
-  registerOrderBook(cache, account.id, { open: () => open, readOpen, unfilledOf: () => 130, withdraw });
+  registerOrderBook(cache, account.id, {
+    open: () => open,
+    waiting: () => open,
+    readOpen,
+    unfilledOf: () => 130,
+    withdraw,
+  });
 };
 const exitAll = () => {
   const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
@@ -190,6 +196,7 @@ it('withdraws an exit that is still open when somebody else has closed all', asy
   });
   registerOrderBook(cache, account.id, {
     open: () => open,
+    waiting: () => open,
     readOpen: async () => open,
     unfilledOf: () => 65,
     withdraw,

@@ -232,21 +232,6 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   if (held > 0) closeSnackbar(key);
 };
 
-/** An order of the trader's own that was to close the position would open one now. */
-const nameLeftOver = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const isLeft = (order: ListedOrder) =>
-    order.tradingSymbol === tradingSymbol && order.side === side && !sum.restingIds.includes(order.id);
-  if (!openOrdersOf(cache, accountId).some(isLeft)) return;
-  // The fill of the exit itself may not have been told yet.
-  const left = (await readOpenOrders(cache, accountId))?.filter(isLeft) ?? [];
-  if (left.length === 0 || netOf(option) !== 0) return;
-  const brokerId = orderLabel(account);
-  const list = left.map(({ unfilled }) => `${side} ${unfilled} ${tradingSymbol}`).join(', ');
-  const notice = `${brokerId} : ${list} waits at the broker and may now open a position.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `left-over-${++notices}` });
-};
-
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
 const watchExits = async (
   option: Option,
@@ -318,6 +303,5 @@ export const watchExit = async (
     });
   if (outcome === 'open') void nameUntilClosed(option, account, closing);
   else if (outcome) nameOutcome(account, tradingSymbol, outcome);
-  else if (watch.openedBefore !== undefined && netOf(option) === 0) void nameLeftOver(option, account, sum);
   if (sum.resting() > 0) void followResting(option, account, sum, closing);
 };

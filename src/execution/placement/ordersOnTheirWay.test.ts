@@ -21,6 +21,7 @@ it('judges no exit by positions that were asked for before the open orders', asy
   registerBookReader(cache, 1, async () => ask('positions') > 0);
   registerOrderBook(cache, 1, {
     open: () => [],
+    waiting: () => [],
     readOpen: async () => (ask('orders') > 0 ? [] : undefined),
     unfilledOf: () => undefined,
     withdraw: async () => {},
@@ -37,6 +38,7 @@ it('counts no exit that the order book lists as cancelled, but one that it lacks
   const cache = new QueryClient();
   registerOrderBook(cache, 1, {
     open: () => [],
+    waiting: () => [],
     readOpen: async () => [],
     unfilledOf: (id) => (id === 'cancelled' ? 650 : undefined),
     withdraw: async () => {},
@@ -54,6 +56,7 @@ it('gives up a broker who never answers, so that no exit waits for him', async (
   registerBookReader(cache, 1, never);
   registerOrderBook(cache, 1, {
     open: () => [],
+    waiting: () => [],
     readOpen: never,
     unfilledOf: () => undefined,
     withdraw: async () => {},

@@ -21,6 +21,8 @@ type BookReader = () => Promise<boolean>;
 export interface ListedOrder extends OpenOrder {
   tradingSymbol: TradingSymbol;
   side: Side;
+  /** Placed by the program. */
+  isOwn?: boolean;
 }
 
 /** An account's orders at its broker. A stop order counts as open only once it has been triggered. */
@@ -29,6 +31,8 @@ export interface OrderBook {
   readOpen(): Promise<ListedOrder[] | undefined>;
   /** The same as the page knows them. */
   open(): ListedOrder[];
+  /** With them also the stop orders that have not been triggered. */
+  waiting(): ListedOrder[];
   /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */
   unfilledOf(id: string): number | undefined;
   /** Asks the broker to cancel an order; the book tells whether he has. */

@@ -63,7 +63,9 @@ export class AtmKeeper {
     const strike = nearestStrike(tick.spotPrice, InstrumentIntervals[underlying]);
     if (strike === undefined) return;
     const entry = this.#values()[underlying];
-    if (entry?.initial_atm_Price === strike) {
+    // The instrument lists may have come later than the first prices.
+    const areLegsKnown = entry?.ceInitialInstrumentId && entry.peInitialInstrumentId;
+    if (entry?.initial_atm_Price === strike && areLegsKnown) {
       if (entry.spotPrice !== tick.spotPrice)
         this.#write(underlying, { ...entry, spotPrice: tick.spotPrice });
       return;

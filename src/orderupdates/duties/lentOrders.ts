@@ -14,25 +14,24 @@ const isTriggered = (cache: QueryClient, { side, stopPrice, ...order }: SidedOrd
   order.unfilled < order.quantity ||
   isStopPassed({ side, stopPrice }, cache.getQueryData(quoteKey(order.instrumentId)) ?? 0);
 
+const isWaiting = (order: SidedOrder): boolean =>
+  order.id !== '' && order.unfilled > 0 && order.state !== 'filled' && !wasTakenBack(order);
+
 /** A stop order waits for its trigger. */
 const mayFill = (cache: QueryClient, order: SidedOrder): boolean =>
-  order.id !== '' &&
-  order.unfilled > 0 &&
-  (!order.stopPrice || isTriggered(cache, order)) &&
-  order.state !== 'filled' &&
-  !wasTakenBack(order);
+  isWaiting(order) && (!order.stopPrice || isTriggered(cache, order));
 
 const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] =>
   orders.flatMap((order) => (order.side ? { ...order, side: order.side } : []));
 
-const asListed = ({ id, tradingSymbol, side, quantity, unfilled, stopPrice }: SidedOrder): ListedOrder => ({
-  id,
-  tradingSymbol,
-  side,
-  quantity,
-  unfilled,
-  isStop: stopPrice > 0,
-});
+const asListed = ({ stopPrice, tag, ...order }: SidedOrder): ListedOrder => {
+  const { id, tradingSymbol, side, quantity, unfilled } = order;
+  return {
+    ...{ id, tradingSymbol, side, quantity, unfilled },
+    isStop: stopPrice > 0,
+    isOwn: readOrderTag(tag).isOwn,
+  };
+};
 
 /** Tells the placement core of the program's orders that an earlier page has left at the broker. */
 export const handOverOrders = async ({ cache, account }: OrderDesk, books: CachedBooks): Promise<void> => {
@@ -56,6 +55,7 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
       .map(asListed);
   return registerOrderBook(cache, account.id, {
     open,
+    waiting: () => sidedOrders(books).filter(isWaiting).map(asListed),
     unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {
       // Brokers' rows are read with the instrument lists.

@@ -8,7 +8,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { registerBookReader, settleSums } from '../../execution/page';
+import { registerBookReader, settleSums, watchLeftOver } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -99,6 +99,7 @@ export const usePositionsStory = (
         if (!isMounted) return false;
         overwrite(cache, positionsStoryKey(account.id), story);
         settleSums(cache, account.id);
+        watchLeftOver(cache, account);
         return true;
       } catch (failure) {
         logError('A positions story cannot be built', { failure: String(failure) });

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest';
+import { sumOf } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
+import type { PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';
 import { storedSpotWiseSlTarget } from '../../orderupdates';
 import type { AtmSlTargetRecord } from '../records';
@@ -44,6 +46,20 @@ it.each([
     expect(getStoredValue(storedSpotWiseSlTarget)?.data).toHaveLength(sent.length > 0 ? 0 : 1);
   },
 );
+
+it.each([
+  ['1', 'exit BUY 195 CE 24000'],
+  ['away_1', 'roll: exit BUY 130 CE 24000, SELL 130 CE 24050'],
+])('a smaller exit on its way does not hold back a spot-wise "%s"', (qty, sent) => {
+  const book = openManagedBook();
+  const [{ instrumentId, tradingSymbol }] = book.hold(held('CE 24000', -195)) as [PositionsStoryRow];
+  const entry = { value: '24100', qty, instrumentId, type: 'SL', instrument: 'NIFTY' } as const;
+  writeSpotLevel(book.cache, instrumentId, entry);
+  sumOf(book.cache, 1, tradingSymbol, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: 24_101, spotPrice: 25_000 } });
+  followSpotLevels(book.page);
+  expect(book.sent).toEqual([sent]);
+});
 
 it.each([
   [0, undefined],

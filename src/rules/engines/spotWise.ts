@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
-import { isAllLeaving } from '../../execution/page';
+import { isLeaving } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
@@ -18,8 +18,9 @@ import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
 import { hasFailed, isPausing, isSpentBy } from '../ticks/triedLevels';
+import { withoutLeaving } from '../ticks/withoutLeaving';
 import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
-import { hasOrdersOut, mustWait, placeForRule } from './ruleOrders';
+import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';
 import { useMarketPass } from './useMarketPass';
 
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
@@ -48,11 +49,16 @@ export const writeSpotLevel = (cache: QueryClient, id: InstrumentId, entry: Spot
     { orAppend: entry ?? undefined, isWrapped: true },
   );
 
-/** What only closes need not wait for a smaller exit: the placement core cuts it to what that one leaves. */
-const isHeldUp = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsStoryRow, page: TickPage) => {
+/**
+ * What the level may act on now, a smaller exit on its way or not. One that has been handed over, but has not reached the
+ * placement core yet, could be closing all.
+ */
+const positionFor = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsStoryRow, page: TickPage) => {
   const { fraction, action } = readQtyCode(entry.qty);
-  if (action === 'A' || moves[fraction]) return mustWait(page, name, [row]);
-  return hasOrdersOut(page, name) || isAllLeaving(page.cache, page.primary.id, row);
+  const onlyCloses = action !== 'A' && !moves[fraction];
+  const isUndecided = isBeingClosed(page, row) && !isLeaving(page.cache, page.primary.id, row);
+  if (hasOrdersOut(page, name) || (isUndecided && !onlyCloses)) return undefined;
+  return withoutLeaving(page, row, onlyCloses);
 };
 
 const readSpotLevels = (cache: QueryClient): readonly SpotWiseSlTargetEntry[] =>
@@ -74,9 +80,10 @@ const ordersOf = (
 const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const { cache, primary } = page;
   const { instrumentId, type } = entry;
-  const row = storyOf(cache, primary.id)?.find((position) => position.instrumentId === instrumentId);
+  const held = storyOf(cache, primary.id)?.find((position) => position.instrumentId === instrumentId);
   const name = `Spot ${instrumentId}`;
-  if (!row?.netQuantity || isHeldUp(entry, name, row, page)) return;
+  const row = held?.netQuantity ? positionFor(entry, name, held, page) : undefined;
+  if (!row) return;
   const { tradingSymbol, netQuantity } = row;
   const level = `the spot ${type} of ${tradingSymbol}`;
   if (isPausing(cache, level)) return;

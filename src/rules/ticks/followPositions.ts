@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult } from '../../execution';
-import { isAllLeaving, type LegsInput, quantityOnItsWay } from '../../execution/page';
+import type { LegsInput } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   accountLabel,
@@ -36,6 +36,7 @@ import {
   trailStopLoss,
 } from './positionRules';
 import { hasFailed, isPausing, isSpentBy, type TriedLevel } from './triedLevels';
+import { withoutLeaving } from './withoutLeaving';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage extends LoneOrders {
@@ -64,28 +65,12 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (reached !== 'sl') noteStopNotPassed(sl);
   if (reached) {
     const record = (reached === 'sl' ? sl : target) ?? {};
-    const rest = withoutLeaving(page, row, record);
+    const rest = withoutLeaving(page, row, readQtyCode(record.qty).action === 'E');
     if (rest) exitFunction(reached, record, rest, price, page);
   }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
   if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
-};
-
-/**
- * The position as a level acts on it while exits are closing some of it; nothing while they are closing all. What only
- * closes asks for the whole, so that it stands in for those exits if they fail; what also opens is sized by the rest.
- */
-const withoutLeaving = (
-  { cache, primary }: TickPage,
-  row: PositionsStoryRow,
-  record: SlTargetRecord,
-): PositionsStoryRow | undefined => {
-  if (isAllLeaving(cache, primary.id, row)) return undefined;
-  if (readQtyCode(record.qty).action === 'E') return row;
-  const { tradingSymbol, netQuantity } = row;
-  const leaving = quantityOnItsWay(cache, primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
-  return { ...row, netQuantity: netQuantity + (netQuantity < 0 ? leaving : -leaving) };
 };
 
 const isEqual = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -12,6 +12,7 @@ import {
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { watchFamily } from './familyExits';
+import { isMarketOpen } from './useSilenceWatch';
 
 /** A broker that refuses everything must not be flooded. */
 const FIRST_PAUSE_MS = 2000;
@@ -62,7 +63,8 @@ export const hasFailed = (cache: QueryClient, level: string): boolean => failure
 /** Whether a level that has failed waits before it is tried again. */
 export const isPausing = (cache: QueryClient, level: string): boolean => {
   const failure = failuresOf(cache).get(level);
-  return failure !== undefined && (performance.now() < failure.triedAgainAt || failure.rests());
+  const isDue = (at: number) => performance.now() >= at && isMarketOpen();
+  return failure !== undefined && (!isDue(failure.triedAgainAt) || failure.rests());
 };
 
 const heldBy = ({ cache, primary, tradingSymbol }: TriedLevel): PositionsStoryRow[] =>
@@ -112,7 +114,8 @@ const awaitOutcome = async (
 /** The notice stands until the level has acted, the price has come back or the trader has taken the level away. */
 const keepNotice = async (tried: TriedLevel, failure: Failure): Promise<void> => {
   const failures = failuresOf(tried.cache);
-  const isPassed = () => failure.rests() || performance.now() < failure.triedAgainAt + PASSED_MS;
+  const isPassed = () =>
+    failure.rests() || !isMarketOpen() || performance.now() < failure.triedAgainAt + PASSED_MS;
   const stands = () => failure.isTriedNow || (tried.isArmed() && isPassed());
   while (failures.get(tried.level) === failure && stands() && heldBy(tried).length > 0)
     await pause(LOOK_AGAIN_MS);

@@ -4,8 +4,10 @@ import { renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { onRenewal } from '../../marketdata/line/renewal';
 import {
+  applyDeploymentSettings,
   type BrokerAccount,
   brokerAccountsKey,
+  type DeploymentSettings,
   followClock,
   type PositionsStoryRow,
   positionsStoryKey,
@@ -18,6 +20,7 @@ vi.mock('notistack', async (original) => ({
   closeSnackbar: vi.fn(),
 }));
 
+applyDeploymentSettings({ model: { storeHashKey: 'test' } } as DeploymentSettings);
 afterEach(() => {
   followClock();
   vi.useRealTimers();

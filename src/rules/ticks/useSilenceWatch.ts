@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { readAccountBooks } from '../../execution/page';
-import { quoteKey } from '../../marketdata';
+import { atmValuesKey, quoteKey } from '../../marketdata';
 import { createStandingNotice, priceMoves, registerCatchUp, renewLines } from '../../marketdata/page';
 import {
   accountLabel,
@@ -15,6 +15,8 @@ import {
   takesPart,
   within,
 } from '../../model';
+import { readList } from '../../model/page';
+import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
 import { storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
 
@@ -91,10 +93,17 @@ const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): Missing | un
     return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };
   const held = storyOf(cache, primary.id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
   const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const atmValues = cache.getQueryData(atmValuesKey);
+  const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
   const lacks = {
     // The MTM looks by the other id.
     price: held.filter(({ instrumentId, marketFeedId }) =>
       [instrumentId, marketFeedId].some((id) => !id || !cache.getQueryData(quoteKey(id))),
+    ),
+    'synthetic future for the spot level': held.filter(
+      ({ instrumentId, instrument }) =>
+        spotLevels.some((level) => level.instrumentId === instrumentId) &&
+        !atmValues?.[instrument]?.syntheticFuturesPrice,
     ),
     'lot size': held.filter(
       ({ instrument, expiry }) => !getInstrumentDetails(contracts, instrument, expiry).LotSize,

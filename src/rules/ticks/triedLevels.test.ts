@@ -1,0 +1,101 @@
+// @vitest-environment jsdom
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { registerBookReader, registerOrderBook, sumOf } from '../../execution/page';
+import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
+import { held, type ManagedBook, openManagedBook } from '../testing/managedBook';
+
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
+
+let book: ManagedBook;
+let price = 200;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T10:00:00') });
+  vi.mocked(enqueueSnackbar).mockClear();
+  vi.mocked(closeSnackbar).mockClear();
+  book = openManagedBook();
+});
+afterEach(async () => {
+  // Its levels' notices go with the positions.
+  book.cache.clear();
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+});
+
+const CALL = 'CE 24000';
+const SYMBOL = 'NIFTY 29DEC2026 CE 24000';
+
+/** A stop loss of 100 for a position that has been bought, and a market below it. */
+const openWith = (qty: string, size = 130) => {
+  const [row] = book.hold(held(CALL, size));
+  writeSlTarget(book.cache, 'sl', row!.instrumentId, { value: 100, qty, isManual: true });
+  price = 90;
+  return row!.instrumentId;
+};
+const goOn = async (seconds: number, id: number | string) => {
+  for (let left = seconds * 10; left > 0; left--) {
+    price = price === 90 ? 89 : 90;
+    book.tick(id, price);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+};
+const told = (words: string) =>
+  vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes(words)).length;
+
+it('repeats only the exit of a move that is refused, ever later, and tells of it once', async () => {
+  const id = openWith('1 Away1');
+  book.answer.mockResolvedValue('refused');
+  await goOn(1, id);
+  expect(book.sent).toEqual([`exit SELL 130 ${CALL}`, 'BUY 130 CE 24050']);
+  await goOn(49, id);
+  // After 2, 4, 8, 16 and 16 s.
+  expect(book.sent.slice(2)).toEqual(Array(5).fill(`exit SELL 130 ${CALL}`));
+  expect([told('SL triggered'), told('It is tried again')]).toEqual([1, 1]);
+  expect(readSlTarget(book.cache, 'sl', id)).toMatchObject({ value: 100, qty: '1 Away1' });
+
+  writeSlTarget(book.cache, 'sl', id, { value: null, isManual: true });
+  await goOn(20, id);
+  expect(book.sent).toHaveLength(7);
+  expect(closeSnackbar).toHaveBeenCalled();
+});
+
+it('a level for a part is not spent by what another exit has closed', async () => {
+  const id = openWith('1/2 E', 260);
+  const exits = sumOf(book.cache, 1, SYMBOL, 'SELL');
+  exits.add({ quantity: 65, isExit: true }).answered('1');
+  book.answer.mockResolvedValue('refused');
+  await goOn(1, id);
+  book.hold(held(CALL, 195));
+  exits.settle();
+  await goOn(2, id);
+  expect(book.sent).toHaveLength(2);
+});
+
+it('names an exit that waits at the broker, and repeats it only once it is over', async () => {
+  const id = openWith('1 E');
+  const exits = sumOf(book.cache, 1, SYMBOL, 'SELL');
+  const order = { id: '9', tradingSymbol: SYMBOL, side: 'SELL' as const, quantity: 130, unfilled: 130 };
+  let open = [order];
+  const list = () => open;
+  const lent = { open: list, waiting: list, readOpen: async () => open, unfilledOf: () => 130 };
+  registerOrderBook(book.cache, 1, { ...lent, withdraw: async () => {} });
+  registerBookReader(book.cache, 1, async () => true);
+  const sell = vi.spyOn(book.page, 'sell').mockImplementation(async ({ orderQuantity, logContext }) => {
+    exits.add({ quantity: orderQuantity, isExit: true, exitId: logContext?.exitId }).answered('9');
+    return 'successful';
+  });
+  await goOn(30, id);
+  expect(sell).toHaveBeenCalledOnce();
+  expect([told('waits at the broker'), told('It is tried again')]).toEqual([1, 0]);
+  expect(readSlTarget(book.cache, 'sl', id)?.value).toBe(100);
+
+  open = [];
+  exits.takeOff({ ...order, state: 'cancelled' });
+  await goOn(1, id);
+  expect(sell).toHaveBeenCalledTimes(2);
+});
