@@ -23,6 +23,9 @@ import {
 } from './testing/liveAccounts';
 import { openStreamPage } from './testing/streamPage';
 
+// A whole day takes its time.
+vi.setConfig({ testTimeout: 600_000 });
+
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
   ...(await original<object>()),

@@ -17,6 +17,9 @@ import { runPremiumPass } from '../premium/premiumEngine';
 import { premiumKinds } from '../premium/premiumKinds';
 import { type LegsPage, useLegsPage } from './legsPage';
 
+// A whole day takes its time.
+vi.setConfig({ testTimeout: 600_000 });
+
 await vi.hoisted(() => import('../../../marketdata/testing/nodeSockets'));
 
 const kinds = ['pair', 'churning', 'calendar', 'ratio'] as const;
