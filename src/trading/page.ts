@@ -1,11 +1,12 @@
 import { lazy } from 'react';
 
 export { PaperLimitOrders } from './books/PaperLimitOrders';
-export { ORDER_QUANTITY } from './chain/OrderButton';
 export { StraddleTable } from './chain/StraddleTable';
 export { StrangleTable } from './chain/StrangleTable';
 export { PositionNetValue } from './positionValue/PositionNetValue';
 export type { PositionValueType } from './positionValue/valueFigures';
+export { isRefusedQuantity } from './quantity/isRefusedQuantity';
+export { leaveEmpty, wasLeftEmpty } from './quantity/leftEmpty';
 export { QuantityField } from './quantity/QuantityField';
 export { useQuantityLimit } from './quantity/useQuantityLimit';
 export { TimeBasedExitAll } from './timedExit/TimeBasedExitAll';

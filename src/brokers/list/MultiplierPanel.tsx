@@ -22,10 +22,12 @@ interface MultiplierInputProps {
   placeholder: string;
   auto: number;
   value: string;
+  /** What a 0 stands for, where that is not nothing. */
+  zero?: string;
   onChange: (value: string) => void;
 }
 
-const MultiplierInput = ({ label, placeholder, auto, value, onChange }: MultiplierInputProps) => {
+const MultiplierInput = ({ label, placeholder, auto, value, zero, onChange }: MultiplierInputProps) => {
   const refusal = refusalOf('Multiplier', value);
   const isAuto = auto > 0 && Number(value) === auto;
   return (
@@ -42,7 +44,7 @@ const MultiplierInput = ({ label, placeholder, auto, value, onChange }: Multipli
         value={value}
         placeholder={placeholder}
         error={Boolean(refusal)}
-        helperText={refusal}
+        helperText={refusal ?? (value && Number(value) === 0 && zero)}
         onChange={({ target }) => onChange(target.value)}
         slotProps={{ htmlInput: { 'aria-label': label, inputMode: 'decimal' } }}
         sx={{ width: 160 }}
@@ -88,7 +90,14 @@ const IndexRow = ({ index, auto, base, value, onChange }: IndexRowProps) => {
       {value === null ? (
         <Typography color="textSecondary">{inherited}</Typography>
       ) : (
-        <MultiplierInput label={name} placeholder={name} auto={auto} value={value} onChange={onChange} />
+        <MultiplierInput
+          label={name}
+          placeholder={name}
+          auto={auto}
+          value={value}
+          zero="0 stands for the base multiplier"
+          onChange={onChange}
+        />
       )}
     </Row>
   );

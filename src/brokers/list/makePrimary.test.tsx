@@ -58,6 +58,7 @@ const open = async (stopLoss: number | null) => {
   await vi.waitUntil(() => waiting().length === (stopLoss ? 1 : 0));
   vi.stubGlobal('location', { ...location, reload });
   return {
+    accounts: () => sandbox.accountService.store.byEmail(user.email)!.accounts,
     roles: () => sandbox.accountService.store.byEmail(user.email)!.accounts.map(({ role }) => role),
     makePrimary: () => hands.confirmMakePrimaryBroker(user.accounts[1]!),
   };
@@ -92,6 +93,12 @@ it('is not done while one stands that cannot be cancelled', async () => {
   await makePrimary();
   expect(notices()).toEqual([expect.stringContaining('HEAD stays the primary')]);
   expect([roles()[0], waiting().length, reload.mock.calls.length]).toEqual(['primary', 1, 0]);
+});
+
+it('leaves the primary on where all of the family is switched off', async () => {
+  const { accounts } = await open(null);
+  await hands.disableFamily(accounts());
+  expect(accounts().map(({ copyTradeStatus }) => copyTradeStatus)).toEqual([1, 0]);
 });
 
 it('waits for no broker that is silent, and held none', async () => {

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { allowedQuantity, getInstrumentDetails, setting, storedOrderQuantity } from '../../model';
 import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { ORDER_QUANTITY, QuantityField, useQuantityLimit } from '../../trading/page';
+import { leaveEmpty, QuantityField, useQuantityLimit } from '../../trading/page';
 
 const STORE_PAUSE_MS = 300;
 const NOTICE_PAUSE_MS = 100;
@@ -37,15 +37,15 @@ export const OrderQuantity = () => {
     if (typed === null) return;
     clearTimeout(waiting.current);
     const quantity = Number(typed);
+    if (!(quantity > 0)) leaveEmpty();
     // Whoever leaves the field may order at once: only whole lots give the family its share.
-    if (quantity > 0 && isAllowed(quantity, 0)) store(lot ? allowedQuantity(cache, quantity, lot) : quantity);
+    else if (isAllowed(quantity, 0)) store(lot ? allowedQuantity(cache, quantity, lot) : quantity);
     setTyped(null);
   };
 
   return (
     <QuantityField
       label="Quantity"
-      fieldName={ORDER_QUANTITY}
       value={typed ?? String(orderQuantity || '')}
       lotSize={lot || 1}
       max={setting(settings, 'max_quantity') ?? undefined}

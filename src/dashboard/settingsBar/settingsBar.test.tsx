@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { storedOrderQuantity, type UserSettings } from '../../model';
 import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { wasLeftEmpty } from '../../trading/page';
 import { openPage } from '../testing/openPage';
 import { DashboardSettingsBar } from './DashboardSettingsBar';
 
@@ -65,6 +66,25 @@ describe('the quantity', () => {
     expect(stores.orders.orderQuantity).toBe(quantity);
     expect(getStoredValue(storedOrderQuantity)).toBe(quantity);
     expect(field().value).toBe(quantity ? String(quantity) : '');
+  });
+
+  it('is whole lots whenever the field is left', async () => {
+    const { stores } = await open();
+    for (const since of [0, 2000]) {
+      type('170');
+      await pass(since);
+      fireEvent.blur(field());
+      expect(stores.orders.orderQuantity).toBe(130);
+    }
+  });
+
+  it('that was deleted is not replaced by the last one in the press that leaves the field', async () => {
+    await open();
+    type('130', '');
+    fireEvent.blur(field());
+    expect(wasLeftEmpty()).toBe(true);
+    fireEvent.pointerDown(document.body);
+    expect(wasLeftEmpty()).toBe(false);
   });
 
   it('counts as soon as the field is left, and comes back when there is none', async () => {

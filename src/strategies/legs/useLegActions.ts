@@ -9,6 +9,7 @@ import { allowedQuantity, getInstrumentDetails, type InstrumentId, now } from '.
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { forEachIndex } from '../../rules/page';
 import { ipcBridge } from '../../shell/bridge/page';
+import { isRefusedQuantity, wasLeftEmpty } from '../../trading/page';
 import type { LegContract, LegScreen } from '../records';
 import { legSymbol, validateCustomOrderLegs, validatePayoffLegs } from './legs';
 
@@ -42,6 +43,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
   const { mutateAsync: buy } = useCustomBuy(false);
   const { mutateAsync: sell } = useCustomSell(false);
   const { quantityOf, lotsOf } = useLegSizes(contract);
+  const { orderQuantity } = useOrderStoreContext();
   const [isPlacing, setIsPlacing] = useState(false);
 
   const optionOf = (leg: CustomOrderLeg) => ({
@@ -73,6 +75,7 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
     );
     if (hasOppositeLegs) enqueueSnackbar("Can't sell and buy the same strike!", { variant: 'error' });
     if (hasValidationError) return setLegs(updatedOrders);
+    if (isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) return;
     // Some of the legs alone are another trade: a sold one may lack the bought one that covers it.
     const refusal = strikeLimitRefusal(cache, legs.map(optionOf));
     if (refusal) return void enqueueSnackbar(`${refusal}. No leg was sent.`, { variant: 'error' });

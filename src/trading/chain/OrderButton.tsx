@@ -1,6 +1,7 @@
-import { type MouseEvent, useRef } from 'react';
+import type { MouseEvent } from 'react';
 import { useOrderStoreContext } from '../../model/page';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
+import { wasLeftEmpty } from '../quantity/leftEmpty';
 import { isForGoneRow } from '../secondClick';
 
 interface OrderButtonProps {
@@ -12,29 +13,20 @@ interface OrderButtonProps {
   onPress: () => void;
 }
 
-/** The name of the field whose quantity the buttons order. */
-export const ORDER_QUANTITY = 'orderQuantity';
-
-/** Left without a quantity, the field shows the last one again, which was not meant. */
-const isLeftEmpty = (field: Element | null): boolean =>
-  field instanceof HTMLInputElement && field.name === ORDER_QUANTITY && !(Number(field.value) > 0);
+/**
+ * Left with the keyboard focus, the button would trade again at the next Enter or blank. What had the focus before
+ * gives it up, so that a quantity typed last counts.
+ */
+const keepFocusAway = (event: MouseEvent) => {
+  event.preventDefault();
+  (document.activeElement as HTMLElement | null)?.blur();
+};
 
 /** Sends an order at one press. */
 export const OrderButton = ({ side, option, isHedged, onPress }: OrderButtonProps) => {
   const { orderQuantity } = useOrderStoreContext();
-  const hasNone = useRef(false);
-  /**
-   * Left with the keyboard focus, the button would trade again at the next Enter or blank. What had the focus before
-   * gives it up, so that a quantity typed last counts.
-   */
-  const keepFocusAway = (event: MouseEvent) => {
-    event.preventDefault();
-    const focused = document.activeElement as HTMLElement | null;
-    hasNone.current = isLeftEmpty(focused);
-    focused?.blur();
-  };
   const press = (event: MouseEvent) => {
-    if (!isForGoneRow(event) && !isRefusedQuantity(hasNone.current ? 0 : orderQuantity)) onPress();
+    if (!isForGoneRow(event) && !isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) onPress();
   };
   return (
     <button

@@ -87,6 +87,15 @@ it('a button stays paused while its row is out of view', async () => {
   expect(buy).toHaveBeenCalledTimes(1);
 });
 
+it('orders nothing by a button whose quantity is 0', async () => {
+  await open();
+  act(() => page.stores.orders.setOrderQuantity(0));
+  await press('Exit 0');
+  await press('Move Away 0');
+  screen.getByText('Nothing is ordered: the quantity was 0');
+  expect([buy, placeLegs].flatMap(({ mock }) => mock.calls)).toEqual([]);
+});
+
 it('moves as much as there is, once, and nothing to a strike that is not listed', async () => {
   await open();
   ids.set('NIFTY 18AUG2026 CE 24550', 24_550);

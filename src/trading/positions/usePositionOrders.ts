@@ -5,6 +5,7 @@ import type { LogContext } from '../../gateway';
 import { findNearestMultiple, now, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
+import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
 import { optionOf, type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
@@ -39,8 +40,9 @@ export const usePositionOrders = () => {
     return true;
   };
 
-  /** Nothing, and a notice, for a contract whose lot size is not known. */
+  /** Nothing, and a notice, for no quantity, or for a contract whose lot size is not known. */
   const toWholeLots = (tradingSymbol: TradingSymbol, quantity: number): number | undefined => {
+    if (isRefusedQuantity(quantity)) return undefined;
     const { LotSize } = contractOf(tradingSymbol);
     if (LotSize) return findNearestMultiple(cache, quantity, LotSize);
     enqueueSnackbar(`Lot size not found for ${optionOf(tradingSymbol).underlying}`, { variant: 'error' });

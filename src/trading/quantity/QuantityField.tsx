@@ -22,21 +22,11 @@ interface QuantityFieldProps extends Omit<TextFieldProps, 'slotProps' | 'type' |
   max?: number;
   /** The accessible name, where there is no label. */
   name?: string;
-  /** By which others find the field. */
-  fieldName?: string;
   onEdit: (text: string) => void;
 }
 
 /** Takes a quantity in units. */
-export const QuantityField = ({
-  lotSize,
-  max,
-  name,
-  fieldName,
-  onEdit,
-  sx,
-  ...props
-}: QuantityFieldProps) => (
+export const QuantityField = ({ lotSize, max, name, onEdit, sx, ...props }: QuantityFieldProps) => (
   <TextField
     size="small"
     onKeyDown={takeDigitsOnly}
@@ -45,8 +35,6 @@ export const QuantityField = ({
     // The browser draws the arrows, and must know on which ground.
     sx={[({ palette }) => ({ colorScheme: palette.mode }), ...(Array.isArray(sx) ? sx : [sx])]}
     onChange={({ target }) => onEdit(target.value)}
-    slotProps={{
-      htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name, name: fieldName },
-    }}
+    slotProps={{ htmlInput: { ref: ignoreWheel, min: 0, max, step: lotSize, 'aria-label': name } }}
   />
 );
