@@ -73,8 +73,8 @@ export {
   refuseIfLeaving,
   registerBookReader,
   registerOrderBook,
-  settleSums,
-  sumOf,
+  settleOrders,
+  sideOrdersOf,
   takeOverOrders,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';

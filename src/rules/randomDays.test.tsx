@@ -134,10 +134,12 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '2-4,6,15,24,60,61,100,192,292,370,25487').split(',').flatMap((range) => {
-  const [first = 0, last = first] = range.split('-').map(Number);
-  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-});
+const seeds = (process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018')
+  .split(',')
+  .flatMap((range) => {
+    const [first = 0, last = first] = range.split('-').map(Number);
+    return Array.from({ length: last - first + 1 }, (_, place) => first + place);
+  });
 
 test.each(seeds)(
   'day %i turns no position round, leaves none open in silence and comes to rest',

@@ -4,7 +4,7 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { Refusal } from '../../sandbox/refusal';
-import { quantityOnItsWay, sumOf, useExitAddSelectedPosition } from '../execution/page';
+import { quantityOnItsWay, sideOrdersOf, useExitAddSelectedPosition } from '../execution/page';
 import { orderBookOf } from '../execution/placement/ordersOnTheirWay';
 import { type BrokerAccount, pause, positionsStoryKey, type UserSettings } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
@@ -282,7 +282,7 @@ test('an exit that rests is withdrawn when its position has been closed in anoth
   await vi.waitFor(() => expect(owner.orders[0]?.status).toBe('cancelled'), 10_000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 2, 1]);
   // A page that is closed before the broker has confirmed it would name the account.
-  await vi.waitUntil(() => sumOf(page.cache, 2, call(0), 'BUY').resting() === 0, 10_000);
+  await vi.waitUntil(() => sideOrdersOf(page.cache, 2, call(0), 'BUY').working() === 0, 10_000);
 });
 
 test('an exit that the broker does not withdraw gets none beside it, and the accounts are named again', async () => {

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
-import { sumOf } from '../placement/ordersOnTheirWay';
+import { sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { accountOf, CALL } from '../testing/market';
 import { exitWhatComes } from './exitWhatComes';
 
@@ -15,7 +15,8 @@ it.each([
 ])('leaves alone what has been ordered since an exit that comes $when', async ({ isLate, wanted }) => {
   const cache = new QueryClient();
   const account = accountOf(1);
-  const enter = (quantity: number) => sumOf(cache, account.id, CALL, 'SELL').add({ quantity }).answered('');
+  const enter = (quantity: number) =>
+    sideOrdersOf(cache, account.id, CALL, 'SELL').add({ quantity }).answered('');
   enter(130);
   await new Promise((later) => setTimeout(later, 5));
   const until = isLate ? performance.now() : undefined;

@@ -4,7 +4,7 @@ import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
-import { positionsToCome, sumOf } from '../placement/ordersOnTheirWay';
+import { positionsToCome, sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { openingSide } from '../placement/ticket';
 import type { FlowResult, OrderLeg } from '../records';
 import {
@@ -49,8 +49,8 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
     const order = served.find(
       (one) => one.row.tradingSymbol === row.tradingSymbol && one.orderSide === orderSide,
     );
-    const entries = sumOf(cache, account.id, row.tradingSymbol, openingSide({ orderSide }));
-    const newer = until === undefined ? 0 : entries.enteredSince(until);
+    const entries = sideOrdersOf(cache, account.id, row.tradingSymbol, openingSide({ orderSide }));
+    const newer = until === undefined ? 0 : entries.day.enteredSince(until);
     const netQuantity = whole.quantity - (order?.quantity ?? 0) - newer;
     if (netQuantity <= 0) return [];
     const { tradingSymbol, derivativeType } = row;

@@ -4,7 +4,12 @@ import { type BrokerAccount, takesPart } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
 import { nameApart } from '../placement/nameApart';
 import { netQuantity } from '../placement/orderLimits';
-import { type ListedOrder, orderBookOf, readPositionsAnew, sumOf } from '../placement/ordersOnTheirWay';
+import {
+  type ListedOrder,
+  orderBookOf,
+  readPositionsAnew,
+  sideOrdersOf,
+} from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import { rowsToCome } from './exitWhatComes';
@@ -25,7 +30,7 @@ const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Positio
   const netOf = (symbol: string) => held.find((row) => row.tradingSymbol === symbol)?.netQuantity ?? 0;
   return (order: ListedOrder): boolean =>
     netOf(order.tradingSymbol) * (order.side === 'BUY' ? 1 : -1) >= 0 &&
-    !sumOf(cache, id, order.tradingSymbol, order.side).mayCount(order);
+    !sideOrdersOf(cache, id, order.tradingSymbol, order.side).mayBeInFlight(order);
 };
 
 /**

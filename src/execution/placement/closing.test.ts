@@ -8,8 +8,8 @@ import {
   readAccountBooks,
   registerBookReader,
   registerOrderBook,
-  settleSums,
-  sumOf,
+  settleOrders,
+  sideOrdersOf,
 } from './ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
@@ -36,11 +36,11 @@ const show = (sold: number, bought: number) => {
     closedSellQuantity: sold,
   } as PositionsStoryRow;
   cache.setQueryData(positionsStoryKey(account.id), { data: [row] });
-  settleSums(cache, account.id);
+  settleOrders(cache, account.id);
 };
 
 const order = (quantity: number, isExit: boolean) =>
-  sumOf(cache, account.id, CALL, 'BUY').add({ quantity, isExit }).answered('1');
+  sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity, isExit }).answered('1');
 
 /** A buy of 65 that is to leave 65 of 130. */
 const exitHalf = () => {
@@ -98,7 +98,7 @@ it.each([
 
 it('names a position that the story has lacked until the end, where its entry was on its way', async () => {
   show(0, 0);
-  sumOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered('1');
+  sideOrdersOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered('1');
   read.mockImplementationOnce(async () => false);
   read.mockImplementationOnce(async () => {
     show(130, 0);
@@ -128,7 +128,8 @@ const exitAll = () => {
   const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
 };
-const sell = (id: string) => sumOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered(id);
+const sell = (id: string) =>
+  sideOrdersOf(cache, account.id, CALL, 'SELL').add({ quantity: 130 }).answered(id);
 
 it.each([
   { what: 'has waited there for long', id: '7', sold: 130 },

@@ -4,9 +4,8 @@ import { type BrokerAccount, pause, positionsStoryKey, within } from '../../mode
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
 import { awaitStory, nameHeldBack, withdrawResting } from './occasions';
-import type { ExitOutcome, OrderSum } from './orderSum';
 import {
-  allSumsOf,
+  allSidesOf,
   type ListedOrder,
   openOrdersOf,
   orderBookOf,
@@ -14,8 +13,9 @@ import {
   readOpenOrders,
   readPositionsAnew,
   type Side,
-  sumOf,
+  sideOrdersOf,
 } from './ordersOnTheirWay';
+import type { ExitOutcome, SideOrders } from './sideOrders';
 import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
@@ -53,11 +53,11 @@ interface Watch {
   opposite: number;
 }
 
-const closings = new WeakMap<OrderSum, Closing>();
+const closings = new WeakMap<SideOrders, Closing>();
 
-const closingOf = (sum: OrderSum): Closing => {
-  const closing = closings.get(sum) ?? { waiting: new Set() };
-  closings.set(sum, closing);
+const closingOf = (exits: SideOrders): Closing => {
+  const closing = closings.get(exits) ?? { waiting: new Set() };
+  closings.set(exits, closing);
   return closing;
 };
 
@@ -66,14 +66,14 @@ const closingOf = (sum: OrderSum): Closing => {
  * the `exitId` of its log context, which goes with every order that takes the place of a rejected one.
  */
 export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
-  const outcomes = allSumsOf(cache, accountId).map((sum) => sum.outcomeOf(exitId));
+  const outcomes = allSidesOf(cache, accountId).map((exits) => exits.outcomeOf(exitId));
   const total = (part: keyof ExitOutcome) => outcomes.reduce((units, outcome) => units + outcome[part], 0);
   return { closed: total('closed'), resting: total('resting'), leaving: total('leaving') };
 };
 
 /** No account is named while a part of its exit is still to come. */
-export const awaitPart = <Result>(sum: OrderSum, part: Promise<Result>): Promise<Result> => {
-  const { waiting } = closingOf(sum);
+export const awaitPart = <Result>(exits: SideOrders, part: Promise<Result>): Promise<Result> => {
+  const { waiting } = closingOf(exits);
   waiting.add(part);
   return part.finally(() => waiting.delete(part));
 };
@@ -101,20 +101,20 @@ const netOf = (option: Option): number =>
   (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
 
 /** What stands on the other side by now, and what orders are opening there that are no exits. */
-const oppositeOf = (option: Option, sum: OrderSum): number =>
-  Math.max(0, -netOf(option)) + sum.opening() - sum.entered;
+const oppositeOf = (option: Option, exits: SideOrders): number =>
+  Math.max(0, -netOf(option)) + exits.entriesInFlight - exits.enteredToday;
 
-const isTurned = (option: Option, sum: OrderSum, { opposite }: Watch): boolean =>
-  -netOf(option) > Math.max(0, opposite + sum.entered);
+const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch): boolean =>
+  -netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
-const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): OrderSum =>
-  sumOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
+const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): SideOrders =>
+  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
 
 const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
   if (openedBefore === undefined) return false;
   const more = Math.max(0, openedToday(option) - openedBefore);
   // An entry that has rested may have filled, unheard of at first. What has been ordered since is meant to stay.
-  const newer = Math.max(more - rested, Math.min(more, entriesOf(option).enteredSince(flatSince)));
+  const newer = Math.max(more - rested, Math.min(more, entriesOf(option).day.enteredSince(flatSince)));
   return netOf(option) > newer;
 };
 
@@ -124,91 +124,91 @@ const outcomes = {
 } as const;
 type Outcome = keyof typeof outcomes;
 
-const outcomeOf = (option: Option, sum: OrderSum, watch: Watch): Outcome | undefined => {
-  if (isTurned(option, sum, watch)) return 'turned';
+const outcomeOf = (option: Option, exits: SideOrders, watch: Watch): Outcome | undefined => {
+  if (isTurned(option, exits, watch)) return 'turned';
   return isOpen(option, watch) ? 'open' : undefined;
 };
 
 /** Whether all exits of the option have ended and had the time to show. */
-const haveEnded = (sum: OrderSum, { waiting }: Closing, { begunAt }: Watch): boolean =>
-  sum.left() === 0 &&
+const haveEnded = (exits: SideOrders, { waiting }: Closing, { begunAt }: Watch): boolean =>
+  exits.inFlight() === 0 &&
   waiting.size === 0 &&
-  performance.now() >= Math.max(begunAt, sum.answeredAt) + BOOKS_DUE_MS;
+  performance.now() >= Math.max(begunAt, exits.answeredAt) + BOOKS_DUE_MS;
 
 /** Counts the exits as resting that the broker still has open, though somebody else's trade has passed for their fill. */
-const countMistaken = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
-  const isMistaken = (order: ListedOrder) => sum.isMistaken(order);
+const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): Promise<void> => {
+  const isMistaken = (order: ListedOrder) => exits.isMistaken(order);
   if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
   const open = (await readOpenOrders(cache, accountId)) ?? [];
-  for (const order of open.filter(isMistaken)) sum.rest(order);
+  for (const order of open.filter(isMistaken)) exits.addWorking(order);
 };
 
 /**
  * Where no book could be read, exits count as resting that the broker may never have had, or has ended unheard. They
  * would hold others back.
  */
-const forgetEnded = async ({ cache, accountId }: Option, sum: OrderSum): Promise<void> => {
+const forgetEnded = async ({ cache, accountId }: Option, exits: SideOrders): Promise<void> => {
   const book = orderBookOf(cache, accountId);
-  const isListed = ({ id }: ListedOrder) => sum.restingIds.includes(id);
-  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await sum.nameResting())) return;
+  const isListed = ({ id }: ListedOrder) => exits.workingIds.includes(id);
+  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.nameWorking())) return;
   const open = await book.readOpen();
-  const ended = open && sum.restingIds.filter((id) => !open.some((order) => order.id === id));
+  const ended = open && exits.workingIds.filter((id) => !open.some((order) => order.id === id));
   if (!ended?.length || !(await readPositionsAnew(cache, accountId))) return;
-  sum.endResting(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+  exits.endWorking(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
-const isNeedless = (option: Option, sum: OrderSum): boolean => {
-  const isHeld = netOf(option) > 0 || entriesOf(option).left() > 0;
-  return sum.resting() > 0 && !isHeld;
+const isNeedless = (option: Option, exits: SideOrders): boolean => {
+  const isHeld = netOf(option) > 0 || entriesOf(option).inFlight() > 0;
+  return exits.working() > 0 && !isHeld;
 };
 
-const withdrawNeedless = async (option: Option, account: BrokerAccount, sum: OrderSum): Promise<void> => {
+const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
   const { cache, accountId, tradingSymbol } = option;
-  if (isNeedless(option, sum) && !(await withdrawResting(cache, accountId, sum)))
+  if (isNeedless(option, exits) && !(await withdrawResting(cache, accountId, exits)))
     nameHeldBack({ account, tradingSymbol });
 };
 
 /** Whether an exit waits at the broker, also where somebody else's trade has passed for its fill. */
-const isResting = async (option: Option, sum: OrderSum): Promise<boolean> => {
-  if (sum.resting() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, sum)).catch(() => {});
-  return sum.resting() > 0;
+const isResting = async (option: Option, exits: SideOrders): Promise<boolean> => {
+  if (exits.working() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
+  return exits.working() > 0;
 };
 
 /** An exit may rest for longer than it is watched, and its position be closed in another way. */
 const followResting = async (
   option: Option,
   account: BrokerAccount,
-  sum: OrderSum,
+  exits: SideOrders,
   closing: Closing,
 ): Promise<void> => {
   const { cache, accountId } = option;
   let readAt = performance.now();
-  while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, sum))) {
+  while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
     if (performance.now() - readAt > READ_AGAIN_MS) {
-      await forgetEnded(option, sum).catch(() => {});
+      await forgetEnded(option, exits).catch(() => {});
       readAt = performance.now();
     }
-    if (isNeedless(option, sum)) {
+    if (isNeedless(option, exits)) {
       const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId));
       const isRead = await reading.catch(() => false);
-      if (isRead && isNeedless(option, sum)) return withdrawNeedless(option, account, sum);
+      if (isRead && isNeedless(option, exits)) return withdrawNeedless(option, account, exits);
     }
     await pause(LOOK_AGAIN_MS);
   }
 };
 
 /** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
-const settleOutcome = async (option: Option, account: BrokerAccount, sum: OrderSum, watch: Watch) => {
-  await within(BOOKS_PATIENCE_MS, countMistaken(option, sum)).catch(() => {});
-  const outcome = outcomeOf(option, sum, watch);
-  if (!outcome && !watch.isInDoubt && sum.resting() === 0) return undefined;
+const settleOutcome = async (option: Option, account: BrokerAccount, exits: SideOrders, watch: Watch) => {
+  await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
+  const outcome = outcomeOf(option, exits, watch);
+  if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
   // A shared reading may be that by which a fill has been counted twice.
   const read = outcome === 'turned' ? readPositionsAnew : readAccountBooks;
   const reading = within(BOOKS_PATIENCE_MS, read(option.cache, account.id));
   if (!(await reading.catch(() => false))) return outcome ?? 'open';
-  await withdrawNeedless(option, account, sum);
-  return outcomeOf(option, sum, watch);
+  await withdrawNeedless(option, account, exits);
+  return outcomeOf(option, exits, watch);
 };
 
 let notices = 0;
@@ -236,22 +236,22 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
 const watchExits = async (
   option: Option,
   account: BrokerAccount,
-  sum: OrderSum,
+  exits: SideOrders,
   closing: Closing,
   watch: Watch,
 ): Promise<Outcome | undefined> => {
   for (;;) {
     const { begunAt } = watch;
-    const isOver = haveEnded(sum, closing, watch);
-    if (!isOver && !isTurned(option, sum, watch)) {
+    const isOver = haveEnded(exits, closing, watch);
+    if (!isOver && !isTurned(option, exits, watch)) {
       await pause(LOOK_AGAIN_MS);
       continue;
     }
-    const outcome = await settleOutcome(option, account, sum, watch);
+    const outcome = await settleOutcome(option, account, exits, watch);
     if (outcome === 'turned') {
-      sum.noteTurn();
+      exits.goal.noteReversal();
       nameOutcome(account, option.tradingSymbol, outcome);
-      watch.opposite = oppositeOf(option, sum);
+      watch.opposite = oppositeOf(option, exits);
     }
     // Another exit may have come meanwhile.
     else if (isOver && begunAt === watch.begunAt) return outcome;
@@ -263,7 +263,7 @@ const noteRested = async (option: Option, watch: Watch): Promise<void> => {
   await pause(0);
   const { cache, accountId, tradingSymbol, side } = option;
   const isEntry = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side !== side;
-  watch.rested = entriesOf(option).restedIn(openOrdersOf(cache, accountId).filter(isEntry));
+  watch.rested = entriesOf(option).workingEntriesIn(openOrdersOf(cache, accountId).filter(isEntry));
   watch.isInDoubt ||= watch.rested > 0;
 };
 
@@ -278,16 +278,16 @@ export const watchExit = async (
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
   if (!hasStory(option)) await awaitStory(cache, account.id);
-  const sum = sumOf(cache, account.id, tradingSymbol, option.side);
-  const closing = closingOf(sum);
-  const opposite = oppositeOf(option, sum);
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, option.side);
+  const closing = closingOf(exits);
+  const opposite = oppositeOf(option, exits);
   const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
   if (leaves === 'flat') {
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
-    const coming = entriesOf(option).left() + toCopy;
+    const coming = entriesOf(option).inFlight() + toCopy;
     watch.openedBefore = opened + coming;
     watch.flatSince = watch.begunAt;
     void noteRested(option, watch);
@@ -296,12 +296,12 @@ export const watchExit = async (
   }
   if (closing.watch) return;
   closing.watch = watch;
-  const outcome = await watchExits(option, account, sum, closing, watch)
+  const outcome = await watchExits(option, account, exits, closing, watch)
     .catch(() => 'open' as const)
     .finally(() => {
       closing.watch = undefined;
     });
   if (outcome === 'open') void nameUntilClosed(option, account, closing);
   else if (outcome) nameOutcome(account, tradingSymbol, outcome);
-  if (sum.resting() > 0) void followResting(option, account, sum, closing);
+  if (exits.working() > 0) void followResting(option, account, exits, closing);
 };

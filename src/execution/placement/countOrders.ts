@@ -3,8 +3,8 @@ import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { decideOrders, type OrderSlice } from './decideOrders';
 import { tellOfExit } from './exitNews';
-import type { CountedOrder } from './orderSum';
-import { sumOf } from './ordersOnTheirWay';
+import { sideOrdersOf } from './ordersOnTheirWay';
+import type { CountedOrder } from './sideOrders';
 import { takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
 import { isPricedByTrader, isStopLoss, isStopPassed, tagOf } from './ticket';
@@ -27,8 +27,8 @@ const foreseeSale = (
   const { queryClient: cache, orderSide } = ticket;
   const ofPrimary = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
-  const callOff = sumOf(cache, account.id, sold, 'SELL').foresee(quantity);
-  const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
+  const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity);
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, orderSide);
   void exits
     .ended()
     .then(() => pause(SALE_PATIENCE_MS))
@@ -62,14 +62,14 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   if (isStopLoss(ticket)) return countStop(ticket, slice);
   const isResting = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
-  const sum = sumOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
+  const orders = sideOrdersOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
   const exitId = isExit ? ticket.logContext?.exitId : undefined;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const counted = sum.add({
+  const counted = orders.add({
     ...{ quantity, isExit, exitId, isForeseen },
     ...{ isRetry, isWaiting, isQueued, isResting },
   });

@@ -19,7 +19,7 @@ import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decideOrders';
-import { registerBookReader, settleSums, sumOf, takeOverOrders } from './ordersOnTheirWay';
+import { registerBookReader, settleOrders, sideOrdersOf, takeOverOrders } from './ordersOnTheirWay';
 import { takeSnapshot } from './snapshot';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
@@ -128,7 +128,7 @@ describe('live orders', () => {
     const answer = exit?.execute();
     const row = { tradingSymbol: CALL, netQuantity: -65, closedSellQuantity: 65 } as PositionsStoryRow;
     cache.setQueryData(positionsStoryKey(1), { data: [row] });
-    settleSums(cache, 1);
+    settleOrders(cache, 1);
     expect([await answer, exit?.isUnclear]).toEqual([null, true]);
   });
 
@@ -138,7 +138,7 @@ describe('live orders', () => {
       cache.setQueryData(positionsStoryKey(1), {
         data: [{ tradingSymbol: CALL, netQuantity, closedBuyQuantity } as PositionsStoryRow],
       });
-      settleSums(cache, 1);
+      settleOrders(cache, 1);
     };
     setStory(-1820, 0);
     const placed = place(cache, { orderQuantity: 1820, isExit: true });
@@ -182,7 +182,7 @@ describe('live orders', () => {
         ]);
       if (when === 'before') findOrders();
       cache.setQueryData(positionsStoryKey(1), holding(-130));
-      settleSums(cache, 1);
+      settleOrders(cache, 1);
       if (when === 'after') findOrders();
       const { slices } = decideOrders(ticketOf({ orderQuantity: 130, isExit: true }), takeSnapshot(cache));
       expect(slices).toMatchObject([{ quantity: 65 }, { quantity: 65, after: 'withdrawal' }]);
@@ -194,14 +194,14 @@ describe('live orders', () => {
     (what) => {
       const cache = cacheWith([primaryAccount()]);
       const order = { id: '7', tradingSymbol: CALL, side: 'BUY' as const, quantity: 65, unfilled: 65 };
-      const exits = sumOf(cache, 1, CALL, 'BUY');
+      const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
       const open = [order];
       if (what.startsWith('the trader'))
         exits.add({ quantity: 65, isExit: true, isResting: true }).answered('7');
       takeOverOrders(cache, 1, () => open);
       if (what.startsWith('filled')) open.pop();
       cache.setQueryData(positionsStoryKey(1), holding(-130));
-      settleSums(cache, 1);
+      settleOrders(cache, 1);
       if (what === 'cancelled') exits.takeOff({ ...order, state: 'cancelled' });
       const { slices } = decideOrders(ticketOf({ orderQuantity: 130, isExit: true }), takeSnapshot(cache));
       expect(slices.map(({ quantity, after }) => [quantity, after])).toEqual([[130, undefined]]);

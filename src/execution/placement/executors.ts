@@ -24,16 +24,16 @@ import {
   withdrawResting,
 } from './occasions';
 import { netQuantity } from './orderLimits';
-import type { CountedOrder } from './orderSum';
 import {
   type ListedOrder,
   openedSince,
   openOrdersOf,
   quantityOrderedSince,
   readAccountBooks,
-  sumOf,
+  sideOrdersOf,
 } from './ordersOnTheirWay';
 import { carryOut, type Order, type Waited } from './placeOrder';
+import type { CountedOrder } from './sideOrders';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { watchForStop } from './stopFlag';
 import { isPricedByTrader, openingSide } from './ticket';
@@ -76,8 +76,8 @@ const placeLater = async (
 ): Promise<Outcome> => {
   const { queryClient: cache, orderSide } = ticket;
   const { account, tradingSymbol, after } = part;
-  const exits = sumOf(cache, account.id, tradingSymbol, orderSide);
-  const entries = sumOf(cache, account.id, tradingSymbol, openingSide(ticket));
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, orderSide);
+  const entries = sideOrdersOf(cache, account.id, tradingSymbol, openingSide(ticket));
   let isKnown = true;
   if (after === 'entry') {
     await awaitEntry(entries, entriesDue(waited));
@@ -178,7 +178,7 @@ const standIn = ({ ticket, decision, slice, market, decidedAt, waited }: Order, 
 
 const carryOutLater = async (order: Order, occasion: Occasion): Promise<OrderResult | null> => {
   const { ticket, slice, counted, decidedAt, waited = beginToWait(decidedAt) } = order;
-  const exits = sumOf(ticket.queryClient, slice.account.id, slice.tradingSymbol, ticket.orderSide);
+  const exits = sideOrdersOf(ticket.queryClient, slice.account.id, slice.tradingSymbol, ticket.orderSide);
   const later = placeLater(ticket, slice, withOccasion(waited, occasion), counted);
   const { answer, isUnclear } = await awaitPart(exits, later);
   if (isUnclear) order.noteUnclear();
@@ -222,13 +222,13 @@ const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<vo
   notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
 };
 
-const sumFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ExitToWatch) =>
-  sumOf(queryClient, account.id, tradingSymbol, orderSide);
+const sideFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ExitToWatch) =>
+  sideOrdersOf(queryClient, account.id, tradingSymbol, orderSide);
 
 /** Settles when the primary's stream has copied its exit, if that has filled. */
 const copyMade = async (ticket: OrderTicket, { primary, settings }: OrderSnapshot): Promise<void> => {
   const { queryClient: cache, tradingSymbol, orderSide } = ticket;
-  if (primary) await awaitExits(sumOf(cache, primary.id, tradingSymbol, orderSide));
+  if (primary) await awaitExits(sideOrdersOf(cache, primary.id, tradingSymbol, orderSide));
   await pause(setting(settings, 'copyDelay'));
 };
 
@@ -238,11 +238,11 @@ const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void
   const waited = beginToWait();
   const { primary } = takeSnapshot(cache);
   if (!primary) return;
-  const exits = sumOf(cache, primary.id, tradingSymbol, orderSide);
+  const exits = sideOrdersOf(cache, primary.id, tradingSymbol, orderSide);
   const isExit = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === orderSide;
   const isOpen = () => netQuantity(takeSnapshot(cache), primary.id, tradingSymbol) !== 0;
   do await pause(LOOK_AGAIN_MS);
-  while (isOpen() && (exits.left() > 0 || openOrdersOf(cache, primary.id).some(isExit)));
+  while (isOpen() && (exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit)));
   if (!isOpen()) placeNow(ticket, part, waited);
 };
 
@@ -251,7 +251,7 @@ const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primar
   const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, orderSide } = ticket;
   if (!primary || !isExit || isSingleOrder || isThirdPartyOrder || isPricedByTrader(ticket)) return;
   if (slices.length === 0 || slices.some(({ account }) => account.id === primary.id)) return;
-  sumOf(cache, primary.id, ticket.tradingSymbol, orderSide).missExit(ticket.orderQuantity);
+  sideOrdersOf(cache, primary.id, ticket.tradingSymbol, orderSide).goal.miss(ticket.orderQuantity);
 };
 
 /** Starts what stands in for other orders, or for a stale story, and hands back the others. */
@@ -270,7 +270,7 @@ export const executorsOf = (
   }
   if (unheld.length > 0) void askWhoHolds(ticket, unheld);
   for (const exit of decision.toWatch) {
-    if (exit.awaitsCopy) void awaitPart(sumFor(ticket, exit), copyMade(ticket, market));
+    if (exit.awaitsCopy) void awaitPart(sideFor(ticket, exit), copyMade(ticket, market));
     void watchExit(ticket, exit);
   }
   noteMissedExit(ticket, decision, market);

@@ -2,7 +2,6 @@ import type { QueryClient } from '@tanstack/react-query';
 import { pause, within } from '../../model';
 import { type OrderSlice, orderLabel } from './decideOrders';
 import { notifyThrottled } from './notifyThrottled';
-import type { OrderSum } from './orderSum';
 import {
   type ListedOrder,
   type OrderBook,
@@ -10,8 +9,9 @@ import {
   readAccountBooks,
   readPositionsAnew,
   type Side,
-  sumOf,
+  sideOrdersOf,
 } from './ordersOnTheirWay';
+import type { SideOrders } from './sideOrders';
 
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
@@ -19,12 +19,12 @@ const READING_PATIENCE_MS = 10_000;
 const STORY_PATIENCE_MS = 2000;
 
 /**
- * Until other orders that close the position have ended. A rejection ends one sum, and its retry begins the next.
+ * Until other orders that close the position have ended. A rejection ends one flight, and its retry begins the next.
  * Answers whether the story shows what has become of them.
  */
-export const awaitExits = async (exits: OrderSum): Promise<boolean> => {
+export const awaitExits = async (exits: SideOrders): Promise<boolean> => {
   let isKnown = true;
-  while (exits.left() > 0) isKnown = await exits.ended();
+  while (exits.inFlight() > 0) isKnown = await exits.ended();
   return isKnown;
 };
 
@@ -48,7 +48,7 @@ export const readPositionsAtLast = (cache: QueryClient, accountId: number): Prom
   insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, accountId));
 
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
-export const awaitEntry = async (entries: OrderSum, until: number): Promise<void> => {
+export const awaitEntry = async (entries: SideOrders, until: number): Promise<void> => {
   await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
   // Two exits may wait for each other's sales: the page must get its turn in between.
   await pause(0);
@@ -63,7 +63,7 @@ export const settleMistaken = async (
   { account, tradingSymbol }: OrderSlice,
   side: Side,
 ): Promise<void> => {
-  const exits = sumOf(cache, account.id, tradingSymbol, side);
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
   const book = orderBookOf(cache, account.id);
   const mistakenIn = (open: readonly ListedOrder[]) =>
     exits.mistakenIn(open.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side));
@@ -81,7 +81,7 @@ const isEntryOpen = async (
   { account, tradingSymbol }: OrderSlice,
   side: Side,
 ): Promise<boolean> => {
-  if (sumOf(cache, account.id, tradingSymbol, side).left() > 0) return true;
+  if (sideOrdersOf(cache, account.id, tradingSymbol, side).inFlight() > 0) return true;
   const book = orderBookOf(cache, account.id);
   const open = book ? await book.readOpen() : [];
   return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
@@ -120,7 +120,7 @@ export const nameHeldBack = ({
   notifyThrottled(notice, `exit ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
 };
 
-const withdrawals = new WeakMap<OrderSum, Promise<boolean>>();
+const withdrawals = new WeakMap<SideOrders, Promise<boolean>>();
 
 /** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
 const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
@@ -129,22 +129,26 @@ const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
     return open !== undefined && !open.some(({ id }) => ids.includes(id));
   });
 
-const withdraw = async (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
+const withdraw = async (cache: QueryClient, accountId: number, exits: SideOrders): Promise<boolean> => {
   const book = orderBookOf(cache, accountId);
-  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameResting()))) return false;
-  const ids = exits.restingIds;
+  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameWorking()))) return false;
+  const ids = exits.workingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     await Promise.all(ids.map((id) => book.withdraw(id)));
     // They may have filled in part, or after all.
     if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, accountId))) return false;
   }
-  exits.endResting(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
+  exits.endWorking(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
   return true;
 };
 
 /** Answers whether the broker has confirmed that none of the exits that rested is open any more. */
-export const withdrawResting = (cache: QueryClient, accountId: number, exits: OrderSum): Promise<boolean> => {
+export const withdrawResting = (
+  cache: QueryClient,
+  accountId: number,
+  exits: SideOrders,
+): Promise<boolean> => {
   const withdrawal =
     withdrawals.get(exits) ??
     withdraw(cache, accountId, exits)

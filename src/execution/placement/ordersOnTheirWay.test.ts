@@ -8,7 +8,7 @@ import {
   readAccountBooks,
   registerBookReader,
   registerOrderBook,
-  sumOf,
+  sideOrdersOf,
 } from './ordersOnTheirWay';
 
 afterEach(() => vi.useRealTimers());
@@ -27,7 +27,7 @@ it('judges no exit by positions that were asked for before the open orders', asy
     withdraw: async () => {},
   });
   cache.setQueryData(positionsStoryKey(1), { data: [] });
-  sumOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
+  sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
   await vi.advanceTimersByTimeAsync(3500);
   await readAccountBooks(cache, 1);
   await vi.advanceTimersByTimeAsync(600);
@@ -43,9 +43,9 @@ it('counts no exit that the order book lists as cancelled, but one that it lacks
     unfilledOf: (id) => (id === 'cancelled' ? 650 : undefined),
     withdraw: async () => {},
   });
-  const exits = sumOf(cache, 1, CALL, 'BUY');
-  exits.rest({ id: 'cancelled', quantity: 650, unfilled: 650 });
-  exits.rest({ id: 'missing', quantity: 65, unfilled: 65 });
+  const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+  exits.addWorking({ id: 'cancelled', quantity: 650, unfilled: 650 });
+  exits.addWorking({ id: 'missing', quantity: 65, unfilled: 65 });
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
 });
 
@@ -61,8 +61,8 @@ it('gives up a broker who never answers, so that no exit waits for him', async (
     unfilledOf: () => undefined,
     withdraw: async () => {},
   });
-  const exits = sumOf(cache, 1, CALL, 'BUY');
-  exits.rest({ id: '1', quantity: 65, unfilled: 65 });
+  const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+  exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
   const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, 1, exits)]);
   await vi.advanceTimersByTimeAsync(11_000);
   expect(await answers).toEqual([false, false]);

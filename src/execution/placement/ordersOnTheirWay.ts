@@ -9,8 +9,9 @@ import {
 } from '../../model';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
-import { type OpenOrder, OrderSum } from './orderSum';
+import { SideOrders } from './sideOrders';
 import { beingClosedText, openingSide } from './ticket';
+import type { OpenOrder } from './trackedOrder';
 
 export type Side = 'BUY' | 'SELL';
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
@@ -41,7 +42,7 @@ export interface OrderBook {
 
 interface AccountOrders {
   /** By the option that the account trades. */
-  sums: Record<Side, Map<string, OrderSum>>;
+  sides: Record<Side, Map<string, SideOrders>>;
   reader?: BookReader;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
@@ -57,7 +58,7 @@ interface BothBooks {
   arePositionsRead: Promise<boolean>;
 }
 
-/** An exit of all positions has a sum for each of them: those that ask within this time share one reading. */
+/** An exit of all positions asks for each of them: those that ask within this time share one reading. */
 const SHARED_READING_MS = 1000;
 
 const shared = <Reading>(read: () => Reading): (() => Reading) => {
@@ -73,7 +74,7 @@ const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
 
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
-    sums: { BUY: new Map(), SELL: new Map() },
+    sides: { BUY: new Map(), SELL: new Map() },
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
@@ -91,20 +92,25 @@ const ordersOf = (cache: QueryClient, accountId: number): AccountOrders => {
   return orders;
 };
 
-export const allSumsOf = (cache: QueryClient, accountId: number): OrderSum[] =>
-  Object.values(ordersOf(cache, accountId).sums).flatMap((sums) => [...sums.values()]);
+export const allSidesOf = (cache: QueryClient, accountId: number): SideOrders[] =>
+  Object.values(ordersOf(cache, accountId).sides).flatMap((options) => [...options.values()]);
 
-const knownSum = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
-  pages.get(cache)?.get(accountId)?.sums[side].get(tradingSymbol);
+const knownSide = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
+  pages.get(cache)?.get(accountId)?.sides[side].get(tradingSymbol);
 
-export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side): OrderSum => {
-  const known = knownSum(cache, accountId, tradingSymbol, side);
+export const sideOrdersOf = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  side: Side,
+): SideOrders => {
+  const known = knownSide(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
   const key = positionsStoryKey(accountId);
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   let both: BothBooks | undefined;
-  const sum = new OrderSum({
+  const placed = new SideOrders({
     shown: () => {
       const rows = cache.getQueryData(key)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
@@ -116,8 +122,8 @@ export const sumOf = (cache: QueryClient, accountId: number, tradingSymbol: stri
       return open?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
     },
   });
-  orders.sums[side].set(tradingSymbol, sum);
-  return sum;
+  orders.sides[side].set(tradingSymbol, placed);
+  return placed;
 };
 
 /** A dead connection is noticed after a minute, and no exit may wait for a reading so long. */
@@ -183,17 +189,17 @@ const countExitsLeft = (cache: QueryClient, accountId: number): void => {
   for (const order of orders.ordersLeft?.() ?? []) {
     const { id, tradingSymbol, side } = order;
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
-    const sum = sumOf(cache, accountId, tradingSymbol, side);
+    const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
     // After an account has been switched off and on, some of them are this page's own.
-    if (row?.netQuantity && closingSide(row) === side && !sum.hasPlaced(id)) sum.rest(order);
+    if (row?.netQuantity && closingSide(row) === side && !exits.day.hasPlaced(id)) exits.addWorking(order);
   }
   orders.ordersLeft = undefined;
 };
 
-/** Ends the sums that an account's new story shows in full. */
-export const settleSums = (cache: QueryClient, accountId: number): void => {
+/** Tells the account's orders that its story is a new one. */
+export const settleOrders = (cache: QueryClient, accountId: number): void => {
   countExitsLeft(cache, accountId);
-  for (const sum of allSumsOf(cache, accountId)) sum.settle();
+  for (const orders of allSidesOf(cache, accountId)) orders.settle();
 };
 
 /**
@@ -208,7 +214,7 @@ export const countOutsideTrade = (
 ): void => {
   if (unshown <= 0) return;
   const book = orderBookOf(cache, accountId);
-  sumOf(cache, accountId, tradingSymbol, side).countOutside(unshown, (id) => book?.unfilledOf(id));
+  sideOrdersOf(cache, accountId, tradingSymbol, side).addOutside(unshown, (id) => book?.unfilledOf(id));
 };
 
 /**
@@ -220,8 +226,8 @@ export const callOffSales = (
   accountId: number,
   isMeant: (tradingSymbol: TradingSymbol) => boolean,
 ): void => {
-  const { BUY, SELL } = ordersOf(cache, accountId).sums;
-  for (const [tradingSymbol, exits] of BUY) if (isMeant(tradingSymbol)) exits.callOffSales();
+  const { BUY, SELL } = ordersOf(cache, accountId).sides;
+  for (const [tradingSymbol, exits] of BUY) if (isMeant(tradingSymbol)) exits.day.callOffSales();
   for (const [tradingSymbol, sales] of SELL) if (isMeant(tradingSymbol)) sales.callOffForeseen();
 };
 
@@ -229,7 +235,7 @@ export const isSaleCalledOff = (
   cache: QueryClient,
   accountId: number,
   exit: { id: string; tradingSymbol: TradingSymbol; side: Side; quantity: number; unfilled: number },
-): boolean => knownSum(cache, accountId, exit.tradingSymbol, exit.side)?.isSaleCalledOff(exit) === true;
+): boolean => knownSide(cache, accountId, exit.tradingSymbol, exit.side)?.day.isSaleCalledOff(exit) === true;
 
 /** The units that an account has ordered and its story does not show yet. */
 export const quantityOnItsWay = (
@@ -237,7 +243,7 @@ export const quantityOnItsWay = (
   accountId: number,
   tradingSymbol: string,
   side: Side,
-): number => knownSum(cache, accountId, tradingSymbol, side)?.left() ?? 0;
+): number => knownSide(cache, accountId, tradingSymbol, side)?.inFlight() ?? 0;
 
 /** The units of the program's exits that wait at the broker for their price. */
 export const quantityResting = (
@@ -246,20 +252,20 @@ export const quantityResting = (
   tradingSymbol: string,
   side: Side,
 ): number => {
-  const exits = knownSum(cache, accountId, tradingSymbol, side);
-  if (!exits || exits.resting() === 0) return 0;
+  const exits = knownSide(cache, accountId, tradingSymbol, side);
+  if (!exits || exits.working() === 0) return 0;
   takeOffCancelled(exits, orderBookOf(cache, accountId));
-  return exits.resting();
+  return exits.working();
 };
 
 /** Nobody may have told of their end while the account's line was lost. An order that is not listed may still be open. */
-const takeOffCancelled = (exits: OrderSum, book?: OrderBook): void => {
+const takeOffCancelled = (exits: SideOrders, book?: OrderBook): void => {
   const open = new Set(book?.open().map(({ id }) => id));
-  const stops = exits.restingStops.ids;
-  for (const id of exits.restingIds) {
+  const stops = exits.workingStops.ids;
+  for (const id of exits.workingIds) {
     const unfilled = book?.unfilledOf(id) ?? 0;
     // A stop order is not open before its price has been passed.
-    if (unfilled > 0 && !open.has(id) && !stops.includes(id)) exits.takeOffResting(id, unfilled);
+    if (unfilled > 0 && !open.has(id) && !stops.includes(id)) exits.takeOffWorking(id, unfilled);
   }
 };
 
@@ -271,7 +277,7 @@ export const quantityOrderedSince = (
   side: Side,
   moment: number,
 ): number => {
-  const orders = knownSum(cache, accountId, tradingSymbol, side)?.since(moment) ?? [];
+  const orders = knownSide(cache, accountId, tradingSymbol, side)?.since(moment) ?? [];
   return orders.reduce((sum, { open }) => sum + open, 0);
 };
 
@@ -285,7 +291,9 @@ export const openedBeside = (
   tradingSymbol: string,
   since: number,
 ): number =>
-  isThirdPartyOrder ? sumOf(queryClient, accountId, tradingSymbol, orderSide).enteredSince(since) : 0;
+  isThirdPartyOrder
+    ? sideOrdersOf(queryClient, accountId, tradingSymbol, orderSide).day.enteredSince(since)
+    : 0;
 
 /**
  * What an exit that has waited must leave alone, in units: positions that have been ordered since it was decided. Copies
@@ -298,15 +306,15 @@ export const openedSince = (
   since: number,
 ): number => {
   const { queryClient: cache, orderSide, isThirdPartyOrder } = ticket;
-  const opened = sumOf(cache, accountId, tradingSymbol, openingSide(ticket)).enteredSince(since);
+  const opened = sideOrdersOf(cache, accountId, tradingSymbol, openingSide(ticket)).day.enteredSince(since);
   if (!isThirdPartyOrder) return opened;
-  const closed = sumOf(cache, accountId, tradingSymbol, orderSide).exitedSince(since);
+  const closed = sideOrdersOf(cache, accountId, tradingSymbol, orderSide).day.exitedSince(since);
   return Math.max(0, opened - closed) - openedBeside(ticket, accountId, tradingSymbol, since);
 };
 
 /** Whether an account has had any order on its way since a moment of `performance.now()`. */
 export const hasOrderedSince = (cache: QueryClient, accountId: number, moment: number): boolean =>
-  allSumsOf(cache, accountId).some((sum) => sum.since(moment).length > 0);
+  allSidesOf(cache, accountId).some((orders) => orders.since(moment).length > 0);
 
 const closingSide = ({ netQuantity }: Position): Side => (netQuantity < 0 ? 'BUY' : 'SELL');
 
@@ -332,13 +340,14 @@ export const refuseIfLeaving = (cache: QueryClient, accountId: number, position:
  * an exit sees it that is meant for the whole.
  */
 export const positionsToCome = (cache: QueryClient, accountId: number, orders: 'all' | 'entries') => {
-  const { sums } = ordersOf(cache, accountId);
+  const { BUY, SELL } = ordersOf(cache, accountId).sides;
   const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
-  const symbols = [...held.map((row) => row.tradingSymbol), ...sums.BUY.keys(), ...sums.SELL.keys()];
-  const unitsOf = (sum?: OrderSum) => (orders === 'all' ? sum?.left() : sum?.opening()) ?? 0;
+  const symbols = [...held.map((row) => row.tradingSymbol), ...BUY.keys(), ...SELL.keys()];
+  const unitsOf = (placed?: SideOrders) =>
+    (orders === 'all' ? placed?.inFlight() : placed?.entriesInFlight) ?? 0;
   return [...new Set(symbols)].flatMap((tradingSymbol): Position[] => {
     const net = held.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-    const netQuantity = net + unitsOf(sums.BUY.get(tradingSymbol)) - unitsOf(sums.SELL.get(tradingSymbol));
+    const netQuantity = net + unitsOf(BUY.get(tradingSymbol)) - unitsOf(SELL.get(tradingSymbol));
     return netQuantity === 0 ? [] : [{ tradingSymbol, netQuantity }];
   });
 };
@@ -349,9 +358,9 @@ export const positionsToCome = (cache: QueryClient, accountId: number, orders: '
  */
 export const exitsUnderWay = (cache: QueryClient, account: BrokerAccount): string[] => {
   const isCopied = account.role === 'primary' && copiesItsFills(account);
-  return Object.entries(ordersOf(cache, account.id).sums).flatMap(([side, sums]) =>
-    [...sums].flatMap(([symbol, sum]) => {
-      const units = isCopied ? sum.unfilledExits : sum.unansweredExits;
+  return Object.entries(ordersOf(cache, account.id).sides).flatMap(([side, options]) =>
+    [...options].flatMap(([symbol, orders]) => {
+      const units = isCopied ? orders.exitsInFlight : orders.unansweredExits;
       return units > 0 ? `${side} ${units} ${symbol}` : [];
     }),
   );

@@ -17,7 +17,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
-import { quantityOnItsWay, quantityResting, sumOf } from './ordersOnTheirWay';
+import { quantityOnItsWay, quantityResting, sideOrdersOf } from './ordersOnTheirWay';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {
@@ -70,10 +70,11 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
     hasStory: (accountId) => cache.getQueryData(positionsStoryKey(accountId)) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
-    waiting: (accountId, tradingSymbol, side) => sumOf(cache, accountId, tradingSymbol, side).waiting,
+    waiting: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
     restingStops: (accountId, tradingSymbol, side) =>
-      sumOf(cache, accountId, tradingSymbol, side).restingStops.units,
+      sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
   };

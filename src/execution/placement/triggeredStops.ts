@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../model';
-import type { OpenOrder, OrderSum } from './orderSum';
-import { orderBookOf, readPositionsAnew, type Side, sumOf } from './ordersOnTheirWay';
+import { orderBookOf, readPositionsAnew, type Side, sideOrdersOf } from './ordersOnTheirWay';
+import type { SideOrders } from './sideOrders';
+import type { OpenOrder } from './trackedOrder';
 
 /*
  * A stop order whose price has been passed may fill at any moment. It is limited to its stop price, so that it often
@@ -17,35 +18,35 @@ interface Option {
   side: Side;
 }
 
-const followed = new WeakSet<OrderSum>();
+const followed = new WeakSet<SideOrders>();
 
 /** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
-const follow = async ({ cache, accountId }: Option, stops: OrderSum): Promise<void> => {
+const follow = async ({ cache, accountId }: Option, stops: SideOrders): Promise<void> => {
   let before: string[] = [];
-  while (stops.restingStops.ids.length > 0) {
+  while (stops.workingStops.ids.length > 0) {
     await pause(LOOK_AGAIN_MS);
     const book = orderBookOf(cache, accountId);
     // Without a stream nobody can tell.
-    if (!book) return stops.forgetResting(stops.restingStops.ids);
+    if (!book) return stops.forgetWorking(stops.workingStops.ids);
     const notIn = (open: readonly OpenOrder[]) =>
-      stops.restingStops.ids.filter((id) => !open.some((order) => order.id === id));
+      stops.workingStops.ids.filter((id) => !open.some((order) => order.id === id));
     const gone = notIn(book.open());
     const isDue = gone.some((id) => before.includes(id));
     before = gone;
     const open = isDue && (await book.readOpen());
     // In this order: what fills between the two readings is in the positions.
     if (!open || !(await readPositionsAnew(cache, accountId))) continue;
-    stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+    stops.endWorking(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
 };
 
 const count = (option: Option, order: OpenOrder): void => {
   const { cache, accountId, tradingSymbol, side } = option;
-  const sum = sumOf(cache, accountId, tradingSymbol, side);
-  sum.rest({ ...order, isStop: true });
-  if (followed.has(sum)) return;
-  followed.add(sum);
-  void follow(option, sum).finally(() => followed.delete(sum));
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  exits.addWorking({ ...order, isStop: true });
+  if (followed.has(exits)) return;
+  followed.add(exits);
+  void follow(option, exits).finally(() => followed.delete(exits));
 };
 
 /** Counts an option's stop orders among the exits that rest, if the price has passed them. */

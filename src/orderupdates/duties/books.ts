@@ -120,11 +120,7 @@ export class CachedBooks {
 
   /** What has been traded on an order's side of its option and the positions do not show yet, in units. */
   lackingBy(order: ReportedOrder): number {
-    const isBeside = ({ id, isCarried, side, tradingSymbol }: ReportedOrder) =>
-      isCarried && id !== order.id && side === order.side && tradingSymbol === order.tradingSymbol;
-    const orders = [...this.orders.filter(isBeside), order];
-    const filled = orders.reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
-    return Math.max(0, filled - this.#heard.shownOf(order));
+    return this.#late.lackingBy(order);
   }
 
   /** Until the broker has caught up, the positions that he answers may lack a trade. */

@@ -2,7 +2,7 @@ import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder, sumOf } from '../../execution/page';
+import { retrySocketOrder, sideOrdersOf } from '../../execution/page';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -213,7 +213,7 @@ it.each([true, false])(
   'copies a part of a Kambala primary’s order as what the whole is, before its answer (exit: %s)',
   (isExit) => {
     const { order } = streamOf('Kambala', { isDirectCopy: 1 });
-    const sum = sumOf(cache, 1, CALL, 'BUY');
+    const sum = sideOrdersOf(cache, 1, CALL, 'BUY');
     sum.add({ quantity: 75, isExit: !isExit }).answered('');
     sum.add({ quantity: 150, isExit });
     order({ status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75' });

@@ -91,12 +91,6 @@ export class HeardPositions {
     }
   }
 
-  /** The units that the positions show as traded on a side of an option. */
-  shownOf({ tradingSymbol, side }: Pick<Fill, 'tradingSymbol' | 'side'>): number {
-    const { closedBuyQuantity, closedSellQuantity } = this.#shown(tradingSymbol);
-    return side === 'BUY' ? closedBuyQuantity : closedSellQuantity;
-  }
-
   get #body(): unknown {
     return this.cache.getQueryData<{ data: unknown }>(this.keys.positions)?.data;
   }

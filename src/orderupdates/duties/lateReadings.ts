@@ -70,6 +70,16 @@ export class LateReadings {
     return [...beyond].some(([key, units]) => units > (this.#beyond?.get(key) ?? 0));
   }
 
+  /** The units that have been traded on an order's side of its option and that the positions do not show yet. */
+  lackingBy(order: ReportedOrder): number {
+    const positions = this.cache.getQueryData(positionsKey(this.account.id));
+    if (!positions) return 0;
+    const key = `${order.side} ${order.tradingSymbol}`;
+    const others = this.ordersNow().filter(({ id }) => id !== order.id);
+    const beyond = this.#filledBeyond(positions.data, [...others, order]).get(key) ?? 0;
+    return Math.max(0, beyond - (this.#beyond?.get(key) ?? 0));
+  }
+
   #look(): void {
     const filled = this.ordersNow().reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
     // While a line is silent only the order book tells of trades.
@@ -80,11 +90,11 @@ export class LateReadings {
   }
 
   /** Not every stream tells of fills; the order book does. */
-  #filledBeyond(positions: unknown): Map<string, number> {
+  #filledBeyond(positions: unknown, orders = this.ordersNow()): Map<string, number> {
     const beyond = new Map<string, number>();
     const add = (side: string, option: string, units: number) =>
       beyond.set(`${side} ${option}`, (beyond.get(`${side} ${option}`) ?? 0) + units);
-    for (const { isCarried, tradingSymbol, side, quantity, unfilled } of this.ordersNow())
+    for (const { isCarried, tradingSymbol, side, quantity, unfilled } of orders)
       if (isCarried && tradingSymbol && side) add(side, tradingSymbol, quantity - unfilled);
     for (const held of heldOptions(this.account.brokerName, positions)) {
       add('BUY', held.tradingSymbol, -held.closedBuyQuantity);

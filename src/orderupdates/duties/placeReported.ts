@@ -1,5 +1,10 @@
 import { enqueueSnackbar } from 'notistack';
-import { type AnnouncedOrder, announceSocketOrder, retrySocketOrder, sumOf } from '../../execution/page';
+import {
+  type AnnouncedOrder,
+  announceSocketOrder,
+  retrySocketOrder,
+  sideOrdersOf,
+} from '../../execution/page';
 import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
@@ -16,8 +21,8 @@ export interface Placing {
   isWhole?: boolean;
 }
 
-const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
-  side && sumOf(cache, account.id, tradingSymbol, side);
+const sideFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
+  side && sideOrdersOf(cache, account.id, tradingSymbol, side);
 
 /**
  * A stop-loss order closes a position; so does one that the program has placed as an exit. Nothing for one that an
@@ -25,21 +30,21 @@ const sumFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: Reported
  */
 export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return isOwn && (isStopLoss || sumFor(desk, order)?.wasExit(order));
+  return isOwn && (isStopLoss || sideFor(desk, order)?.day.wasExit(order));
 };
 
-/** Whether an order that has filled was none that the placement core counts; nor is a stop order, which waits. */
+/** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
-  return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sumFor(desk, order)?.hasPlaced(order.id);
+  return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sideFor(desk, order)?.day.find(order.id);
 };
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
 export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
-  const sum = sumFor(desk, order);
+  const placed = sideFor(desk, order);
   // Of the stop orders only those whose price has been passed count.
-  if (!order.stopPrice || sum?.restingIds.includes(order.id)) sum?.takeOff(order);
+  if (!order.stopPrice || placed?.workingIds.includes(order.id)) placed?.takeOff(order);
 };
 
 export const after = (milliseconds: number, run: () => void): void => {

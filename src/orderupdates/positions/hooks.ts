@@ -8,7 +8,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { registerBookReader, settleSums, watchLeftOver } from '../../execution/page';
+import { registerBookReader, settleOrders, watchLeftOver } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -98,7 +98,7 @@ export const usePositionsStory = (
         const story = await build();
         if (!isMounted) return false;
         overwrite(cache, positionsStoryKey(account.id), story);
-        settleSums(cache, account.id);
+        settleOrders(cache, account.id);
         watchLeftOver(cache, account);
         return true;
       } catch (failure) {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from 'vitest';
-import { sumOf } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
 import type { PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';
@@ -55,7 +55,7 @@ it.each([
   const [{ instrumentId, tradingSymbol }] = book.hold(held('CE 24000', -195)) as [PositionsStoryRow];
   const entry = { value: '24100', qty, instrumentId, type: 'SL', instrument: 'NIFTY' } as const;
   writeSpotLevel(book.cache, instrumentId, entry);
-  sumOf(book.cache, 1, tradingSymbol, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
+  sideOrdersOf(book.cache, 1, tradingSymbol, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
   book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: 24_101, spotPrice: 25_000 } });
   followSpotLevels(book.page);
   expect(book.sent).toEqual([sent]);

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { FlowResult, OrderLeg } from '../../execution';
-import { isLeaving, quantityOnItsWay, sumOf } from '../../execution/page';
+import { isLeaving, quantityOnItsWay, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import type { PositionsStoryRow } from '../../model';
 import type { TickPage } from '../ticks/followPositions';
@@ -44,9 +44,9 @@ export const hasOrdersOut = ({ cache, primary }: RulePage, rule: string): boolea
 /** Settles when none of a rule's answered orders is on its way any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
   for (const { tradingSymbol, action } of lastOrders.get(cache)?.get(rule)?.legs ?? []) {
-    const sum = sumOf(cache, primary.id, tradingSymbol, action);
-    // A rejection ends one sum, and its retry begins the next.
-    while (sum.left() > 0) await sum.ended();
+    const orders = sideOrdersOf(cache, primary.id, tradingSymbol, action);
+    // A rejection ends one flight, and its retry begins the next.
+    while (orders.inFlight() > 0) await orders.ended();
   }
 };
 

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type FlowResult, type OrderLeg, reconcileIsResetKey, shiftedSymbol } from '../../execution';
-import { hasOrderedSince, isStopped, sumOf } from '../../execution/page';
+import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
@@ -66,11 +66,11 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
 
 /** The primary's orders that close one of its positions. */
 const exitsOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
-  sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
+  sideOrdersOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
 
 /** Those that open it. */
 const entriesOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
-  sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+  sideOrdersOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
 
 /**
  * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
@@ -78,7 +78,7 @@ const entriesOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Hol
  */
 const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
   const openings = openRows(expected)
-    .filter((row) => exitsOf(pass, row).isExitUnfilled || entriesOf(pass, row).hasTurned)
+    .filter((row) => exitsOf(pass, row).goal.isMissed || entriesOf(pass, row).goal.isReversed)
     .map(
       ({ tradingSymbol, netQuantity }) =>
         `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
@@ -136,7 +136,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: rea
   await place(pass, account, due, held);
   if (!isAutoReconcile)
     for (const row of openRows(expected))
-      for (const sum of [exitsOf(pass, row), entriesOf(pass, row)]) sum.forgetExit();
+      for (const { goal } of [exitsOf(pass, row), entriesOf(pass, row)]) goal.forget();
   report.placed(due.length, expected, held);
 };
 

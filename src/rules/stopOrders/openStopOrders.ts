@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { sumOf } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/page';
 import {
   type BrokerAccount,
   type InstrumentId,
@@ -28,13 +28,13 @@ export const leftOf = (
 ): PositionsStoryRow => {
   const { instrumentId, tradingSymbol, netQuantity } = row;
   const side = netQuantity > 0 ? 'SELL' : 'BUY';
-  const exits = sumOf(cache, primary.id, tradingSymbol, side);
-  const triggered = exits.restingStops.units;
+  const exits = sideOrdersOf(cache, primary.id, tradingSymbol, side);
+  const triggered = exits.workingStops.units;
   const open = triggered > 0 ? ordersOf(cache, primary).filter(isOpenStopOrder) : [];
   const unfilled = open
     .filter((order) => order.instrumentId === instrumentId && order.side === side)
     .reduce((sum, order) => sum + order.unfilled, 0);
-  const leaving = exits.left() + Math.max(0, triggered - unfilled);
+  const leaving = exits.inFlight() + Math.max(0, triggered - unfilled);
   return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
 };
 

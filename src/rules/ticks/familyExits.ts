@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, shiftedSymbol } from '../../execution';
-import { exitMultiplePositions, isStopped, sumOf } from '../../execution/page';
+import { exitMultiplePositions, isStopped, sideOrdersOf } from '../../execution/page';
 import { createStandingNotice } from '../../marketdata/page';
 import {
   accountLabel,
@@ -67,15 +67,17 @@ const surplusOf = ({ cache, accountId, ofPrimary, held = 0 }: Follower): number 
 /** Its exits may still be on their way, or wait at the broker for their price. */
 const isClosing = ({ cache, accountId, ofPrimary }: Follower, account: BrokerAccount): boolean => {
   const side = ofPrimary.netQuantity < 0 ? 'BUY' : 'SELL';
-  const exits = sumOf(cache, accountId, shiftedSymbol(account, ofPrimary.tradingSymbol), side);
-  return exits.left() > 0 || exits.resting() > 0;
+  const exits = sideOrdersOf(cache, accountId, shiftedSymbol(account, ofPrimary.tradingSymbol), side);
+  return exits.inFlight() > 0 || exits.working() > 0;
 };
 
 /** From then on the two are no longer the same trade. */
 const hasPrimaryReopened = ({ cache, ofPrimary, since }: Follower): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const side = ofPrimary.netQuantity < 0 ? 'SELL' : 'BUY';
-  return !primary || sumOf(cache, primary.id, ofPrimary.tradingSymbol, side).enteredSince(since) > 0;
+  return (
+    !primary || sideOrdersOf(cache, primary.id, ofPrimary.tradingSymbol, side).day.enteredSince(since) > 0
+  );
 };
 
 const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, units: number): Promise<void> => {

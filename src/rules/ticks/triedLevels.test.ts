@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { registerBookReader, registerOrderBook, sumOf } from '../../execution/page';
+import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../execution/page';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { held, type ManagedBook, openManagedBook } from '../testing/managedBook';
 
@@ -66,7 +66,7 @@ it('repeats only the exit of a move that is refused, ever later, and tells of it
 
 it('a level for a part is not spent by what another exit has closed', async () => {
   const id = openWith('1/2 E', 260);
-  const exits = sumOf(book.cache, 1, SYMBOL, 'SELL');
+  const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
   exits.add({ quantity: 65, isExit: true }).answered('1');
   book.answer.mockResolvedValue('refused');
   await goOn(1, id);
@@ -78,7 +78,7 @@ it('a level for a part is not spent by what another exit has closed', async () =
 
 it('names an exit that waits at the broker, and repeats it only once it is over', async () => {
   const id = openWith('1 E');
-  const exits = sumOf(book.cache, 1, SYMBOL, 'SELL');
+  const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
   const order = { id: '9', tradingSymbol: SYMBOL, side: 'SELL' as const, quantity: 130, unfilled: 130 };
   let open = [order];
   const list = () => open;

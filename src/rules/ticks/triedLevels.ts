@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { outcomeOfExit, quantityOnItsWay, quantityResting, sumOf } from '../../execution/page';
+import { outcomeOfExit, quantityOnItsWay, quantityResting, sideOrdersOf } from '../../execution/page';
 import { createStandingNotice } from '../../marketdata/page';
 import {
   accountLabel,
@@ -78,8 +78,8 @@ const stillOpen = (tried: TriedLevel, before: PositionsStoryRow, since: number) 
   const { tradingSymbol, netQuantity } = before;
   const row = heldBy(tried).find((position) => position.tradingSymbol === tradingSymbol);
   if (!row || row.netQuantity > 0 !== netQuantity > 0) return undefined;
-  const entries = sumOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
-  return Math.abs(row.netQuantity) > entries.enteredSince(since) ? row : undefined;
+  const entries = sideOrdersOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+  return Math.abs(row.netQuantity) > entries.day.enteredSince(since) ? row : undefined;
 };
 
 type Outcome = 'closed' | 'rests' | 'refused';

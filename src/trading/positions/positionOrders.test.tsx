@@ -4,7 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
-import { sumOf } from '../../execution/page';
+import { sideOrdersOf } from '../../execution/page';
 import { positionsStoryKey, type UserSettings } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
 import { PositionActions } from './cells/PositionActions';
@@ -104,7 +104,7 @@ it('moves as much as there is, once, and nothing to a strike that is not listed'
   expect(placeLegs).not.toHaveBeenCalled();
 
   await press('Move Away 1');
-  sumOf(page.cache, 1, position.tradingSymbol, 'BUY').add({ quantity: 65 });
+  sideOrdersOf(page.cache, 1, position.tradingSymbol, 'BUY').add({ quantity: 65 });
   await press('Move Away 1');
   screen.getByText(`${position.tradingSymbol} is being closed already`);
   const legs = placeLegs.mock.calls.flatMap(([{ orders }]) => orders);

@@ -2,7 +2,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
-import { sumOf } from '../../../execution/page';
+import { sideOrdersOf } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   InstrumentIDs,
@@ -111,7 +111,7 @@ it.each([
     vi.mocked(enqueueSnackbar).mockClear();
     book.answer.mockImplementation(async () => {
       for (const option of ['CE 24050', 'PE 24050']) {
-        const sales = sumOf(book.cache, 1, held(option, 0).tradingSymbol, 'SELL');
+        const sales = sideOrdersOf(book.cache, 1, held(option, 0).tradingSymbol, 'SELL');
         sales.add({ quantity: 65 }).answered(option);
         if (refused.includes(option))
           sales.takeOff({ id: option, quantity: 65, unfilled: 65, state: 'rejected' });

@@ -4,6 +4,7 @@ import { loadAccount } from '../../../app/frame/startupLoad';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, positionsStoryKey, type UserSettings, userSettingsKey } from '../../../model';
 import { createQueryCache, getInstrumentData } from '../../../model/page';
+import { userPreloadData } from '../../../shell/account/page';
 import { signInFamily } from '../familyPage';
 import { bookOf, paperBookOf } from './books';
 import { diary } from './diary';
@@ -26,6 +27,8 @@ export const openDesk = async (sandbox: Sandbox, { accounts, settings }: Day) =>
   clients.forEach(noteOrders);
   const user = await signInFamily(sandbox, clients, (place) => accounts[place]!);
   accountService.store.save({ id: user.id, settings });
+  // From its start the page knows whether it trades on paper.
+  await userPreloadData();
   // Loaded while the clock stands, so that the page's timers meet the day in the same way each time.
   await getInstrumentData();
   const cache = createQueryCache();

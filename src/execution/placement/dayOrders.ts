@@ -1,0 +1,70 @@
+import type { OrderReport, TrackedOrder } from './trackedOrder';
+
+/** The orders that the program has placed today on one side of one option, also those that are over. */
+export class DayOrders {
+  readonly #placed: TrackedOrder[] = [];
+  /** Exits that an earlier page or a stop loss has placed: they were found at the broker. */
+  readonly #found: TrackedOrder[] = [];
+  #salesCalledOffAt = Number.NEGATIVE_INFINITY;
+
+  add(order: TrackedOrder): void {
+    this.#placed.push(order);
+  }
+
+  addFound(order: TrackedOrder): void {
+    this.#found.push(order);
+  }
+
+  get newestFirst(): TrackedOrder[] {
+    return this.#placed.toReversed();
+  }
+
+  hasPlaced(id: string): boolean {
+    return this.#placed.some((order) => order.id === id);
+  }
+
+  /** The end of an order that was found may be heard of late. */
+  find(id: string): TrackedOrder | undefined {
+    const isMeant = (order: TrackedOrder) => order.id === id;
+    return this.#placed.findLast(isMeant) ?? this.#found.findLast(isMeant);
+  }
+
+  /** Whether the reported order was marked as an exit; nothing for one that is not known here. */
+  wasExit(report: OrderReport): boolean | undefined {
+    const order = this.#reported(report);
+    return order && order.isExit === true;
+  }
+
+  /** Nothing is to follow the orders that have been decided by now. */
+  callOffSales(): void {
+    this.#salesCalledOffAt = performance.now();
+  }
+
+  /** Whether the sale that is to follow the reported order has been called off. */
+  isSaleCalledOff(report: OrderReport): boolean {
+    return (this.#reported(report)?.begunAt ?? 0) <= this.#salesCalledOffAt;
+  }
+
+  /** The units of entries that have been decided since a moment of the page's clock. */
+  enteredSince(moment: number): number {
+    return this.#decidedSince(moment, false);
+  }
+
+  exitedSince(moment: number): number {
+    return this.#decidedSince(moment, true);
+  }
+
+  /** Before its answer has told the id it is the last of that size that has left. */
+  #reported({ id, quantity }: OrderReport): TrackedOrder | undefined {
+    const mayBeMeant = (order: TrackedOrder) =>
+      !order.id && !order.isQueued && !order.isWaiting && order.open > 0 && order.quantity === quantity;
+    return this.find(id) ?? this.#placed.findLast(mayBeMeant);
+  }
+
+  #decidedSince(moment: number, areExits: boolean): number {
+    return this.#placed.reduce(
+      (sum, { isExit = false, begunAt, open }) => sum + (isExit === areExits && begunAt > moment ? open : 0),
+      0,
+    );
+  }
+}

@@ -1,0 +1,43 @@
+/** What the exits of an option were to reach by today's trades, and whether they have gone too far. */
+export class ExitGoal {
+  /** What the story shows once all exits have filled. */
+  #shownAtGoal = 0;
+  /** What it showed when exits were found to have reversed the position. */
+  #shownAtReversal: number | undefined;
+
+  constructor(private readonly shown: () => number | undefined) {}
+
+  /** Answers what takes the exit back. */
+  add(inFlight: number, quantity: number): () => void {
+    const before = this.#shownAtGoal;
+    this.#shownAtGoal = Math.max(before, (this.shown() ?? 0) + inFlight + quantity);
+    return () => {
+      this.#shownAtGoal = Math.max(before, this.#shownAtGoal - quantity);
+    };
+  }
+
+  /** An exit that the account would have taken, had it taken orders at all. */
+  miss(quantity: number): void {
+    this.#shownAtGoal = (this.shown() ?? 0) + quantity;
+  }
+
+  /** Whether an exit has been refused or rejected, or works still, and nothing else has made up for it. */
+  get isMissed(): boolean {
+    return (this.shown() ?? 0) < this.#shownAtGoal;
+  }
+
+  noteReversal(): void {
+    this.#shownAtReversal = this.shown();
+  }
+
+  /** Whether exits have reversed the position, and nothing has been traded on this side since. */
+  get isReversed(): boolean {
+    return this.#shownAtReversal !== undefined && this.#shownAtReversal === this.shown();
+  }
+
+  /** A reconcile by hand has opened the position at the family again: from now on an automatic one may, too. */
+  forget(): void {
+    this.#shownAtGoal = 0;
+    this.#shownAtReversal = undefined;
+  }
+}

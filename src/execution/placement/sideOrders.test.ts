@@ -1,0 +1,329 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { SideOrders } from './sideOrders';
+import type { OpenOrder } from './trackedOrder';
+
+/** What the story shows of the side. */
+let shown: number | undefined;
+const read = vi.fn<() => Promise<boolean>>();
+const readOpenOrders = vi.fn<() => Promise<OpenOrder[] | undefined>>();
+let orders: SideOrders;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  shown = 260;
+  read.mockReset().mockResolvedValue(true);
+  readOpenOrders.mockReset().mockResolvedValue([]);
+  orders = new SideOrders({ shown: () => shown, read, readOpenOrders });
+});
+afterEach(() => vi.useRealTimers());
+
+const rejection = (id: string, quantity: number, unfilled = quantity) => ({
+  id,
+  quantity,
+  unfilled,
+  state: 'rejected',
+});
+
+it('counts orders until the story shows them, and no fill twice', () => {
+  orders.add({ quantity: 65 });
+  orders.add({ quantity: 130 });
+  shown = 325;
+  expect(orders.inFlight()).toBe(130);
+  // An outside order has been filled as well.
+  shown = 650;
+  expect(orders.inFlight()).toBe(0);
+  orders.add({ quantity: 65 });
+  expect(orders.inFlight()).toBe(65);
+});
+
+it('takes an exit of which no book has told for open, and learns its id from the next one', async () => {
+  read.mockResolvedValue(false);
+  orders.add({ quantity: 130, isExit: true }).answered('');
+  orders.add({ quantity: 65 }).answered('2');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([orders.inFlight(), orders.working()]).toEqual([0, 130]);
+  readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);
+  expect([await orders.nameWorking(), orders.workingIds]).toEqual([true, ['1']]);
+  shown = 390;
+  expect(orders.working()).toBe(0);
+});
+
+it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {
+  orders.addOutside(325, () => undefined);
+  orders.add({ quantity: 65, isExit: true }).answered('1');
+  expect(orders.inFlight()).toBe(390);
+  // All of both has filled: nothing that is not counted already.
+  orders.addOutside(390, () => 0);
+  expect(orders.inFlight()).toBe(390);
+  shown = 585;
+  expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);
+});
+
+it('calls off what is to follow the orders by then, and nothing of later ones', () => {
+  orders.add({ quantity: 65, isExit: true }).answered('1');
+  orders.foresee(130);
+  orders.day.callOffSales();
+  orders.callOffForeseen();
+  vi.advanceTimersByTime(1);
+  orders.add({ quantity: 65, isExit: true }).answered('2');
+  const isCalledOff = (id: string) => orders.day.isSaleCalledOff({ id, quantity: 65, unfilled: 0 });
+  expect([orders.inFlight(), isCalledOff('1'), isCalledOff('2')]).toEqual([130, true, false]);
+});
+
+it('does not take the day of a story that comes late for its own fills', () => {
+  shown = undefined;
+  orders.add({ quantity: 65 });
+  shown = 260;
+  expect(orders.inFlight()).toBe(65);
+});
+
+it('takes off what is dropped, what a rejection leaves, and a resting order at its answer', () => {
+  orders.add({ quantity: 650 }).answered('1');
+  orders.add({ quantity: 65 }).drop();
+  const resting = orders.add({ quantity: 130, isResting: true });
+  expect(orders.inFlight()).toBe(780);
+  resting.answered('2');
+  orders.takeOff({ ...rejection('2', 130), state: 'cancelled' });
+  expect(orders.inFlight()).toBe(650);
+  orders.takeOff(rejection('1', 650, 585));
+  expect(orders.inFlight()).toBe(65);
+});
+
+it('knows a rejected exit before its answer has told the id, also among slices of one size', () => {
+  const [first, second] = [1, 2].map(() => orders.add({ quantity: 130, isExit: true }));
+  expect(orders.day.wasExit(rejection('2', 130))).toBe(true);
+  orders.takeOff(rejection('2', 130));
+  expect(orders.inFlight()).toBe(130);
+  first!.answered('1');
+  second!.answered('2');
+  orders.takeOff(rejection('1', 130));
+  expect(orders.inFlight()).toBe(0);
+});
+
+it('takes no order that waits in its lane, or is of another size, for one that is reported before its answer', () => {
+  orders.add({ quantity: 130, isQueued: true }).leaves();
+  orders.add({ quantity: 130, isExit: true, isQueued: true });
+  expect([130, 65].map((quantity) => orders.day.wasExit(rejection('1', quantity)))).toEqual([
+    false,
+    undefined,
+  ]);
+});
+
+it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s")', async (id) => {
+  orders.add({ quantity: 130 }).answered(id);
+  await vi.advanceTimersByTimeAsync(4000);
+  orders.add({ quantity: 130 }).answered(id && '2');
+  orders.takeOff({ ...rejection('1', 130), state: 'cancelled' });
+  expect(orders.inFlight()).toBe(130);
+});
+
+it('keeps what is sent anew for an order of an earlier page when that one is heard to be cancelled', () => {
+  vi.advanceTimersByTime(1000);
+  orders.addWorking({ id: '1', quantity: 130, unfilled: 130 });
+  orders.endWorking([{ id: '1', unfilled: 130 }]);
+  orders.add({ quantity: 130, isExit: true });
+  orders.takeOff({ ...rejection('1', 130), state: 'cancelled' });
+  expect(orders.inFlight()).toBe(130);
+});
+
+it('does not take a trade of somebody else for the fill of an order that has not left', () => {
+  orders.add({ quantity: 65, isQueued: true }).leaves();
+  const second = orders.add({ quantity: 130, isQueued: true });
+  shown = 390;
+  expect(orders.inFlight()).toBe(130);
+  second.leaves();
+  expect(orders.inFlight()).toBe(130);
+});
+
+it('nor the fill of an exit that rests', () => {
+  orders.addWorking({ id: '1', quantity: 130, unfilled: 130 });
+  orders.add({ quantity: 130, isExit: true, isQueued: true });
+  shown = 390;
+  expect([orders.inFlight(), orders.working()]).toEqual([130, 0]);
+});
+
+it('counts an order again that is open, though somebody else has traded as much', () => {
+  orders.add({ quantity: 130, isExit: true }).answered('');
+  orders.add({ quantity: 65, isExit: true, isWaiting: true });
+  shown = 390;
+  const open = [{ id: '1', quantity: 130, unfilled: 130 }];
+  expect([orders.inFlight(), orders.mistakenIn(open)]).toEqual([65, 130]);
+  orders.disown(130);
+  expect([orders.inFlight(), orders.mistakenIn(open)]).toEqual([195, 0]);
+});
+
+it('knows an exit as unfilled until others have closed as much, and not only a smaller one after it', () => {
+  orders.add({ quantity: 195, isExit: true }).drop();
+  orders.add({ quantity: 65, isExit: true }).answered('2');
+  const isUnfilledAt = (units: number) => {
+    shown = units;
+    return orders.goal.isMissed;
+  };
+  expect([325, 454, 455].map(isUnfilledAt)).toEqual([true, true, false]);
+});
+
+it('follows an order that rests when it is made larger or smaller', () => {
+  const order = { id: '1', quantity: 65, unfilled: 65 };
+  orders.addWorking(order);
+  orders.addWorking({ ...order, quantity: 195, unfilled: 195 });
+  shown = 325;
+  orders.addWorking({ ...order, quantity: 130 });
+  expect(orders.working()).toBe(65);
+});
+
+it('has no more exits waiting than are left once an outside order has filled beside them', () => {
+  orders.add({ quantity: 130, isExit: true, isWaiting: true });
+  shown = 325;
+  expect([orders.inFlight(), orders.waitingExits]).toEqual([65, 65]);
+});
+
+it('reads the books four seconds after the last answer, and ends with that reading', async () => {
+  orders.add({ quantity: 65 }).answered('1');
+  await vi.advanceTimersByTimeAsync(3000);
+  const late = orders.add({ quantity: 65 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  late.answered('2');
+  const ended = orders.ended();
+  await vi.advanceTimersByTimeAsync(3999);
+  expect([orders.inFlight(), read.mock.calls.length]).toEqual([130, 0]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([orders.inFlight(), await ended]).toEqual([0, true]);
+});
+
+it.each([
+  ['fails', async () => false],
+  ['hangs', () => new Promise<boolean>(() => {})],
+])('ends ten seconds after the answer when the reading %s', async (_, reading) => {
+  read.mockImplementation(reading);
+  orders.add({ quantity: 65 }).answered('');
+  const ended = orders.ended();
+  await vi.advanceTimersByTimeAsync(9999);
+  expect(orders.inFlight()).toBe(65);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([orders.inFlight(), await ended]).toEqual([0, false]);
+});
+
+it('a reading that began before a new order does not end that one', async () => {
+  read.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 500, true)));
+  orders.add({ quantity: 65 }).answered('1');
+  await vi.advanceTimersByTimeAsync(4100);
+  orders.add({ quantity: 65 }).answered('2');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(orders.inFlight()).toBe(130);
+});
+
+const rest = async () => {
+  const exits = [130, 65].map((quantity) => orders.add({ quantity, isExit: true }));
+  for (const [place, exit] of exits.entries()) exit.answered(`${place}`);
+  shown = 260 + 65;
+  readOpenOrders.mockResolvedValue([{ id: '0', quantity: 130, unfilled: 130 }]);
+  await vi.advanceTimersByTimeAsync(4000);
+};
+
+it('keeps an exit that rests apart, until it has filled or is taken off', async () => {
+  await rest();
+  expect([orders.inFlight(), orders.working(), orders.workingIds]).toEqual([0, 130, ['0']]);
+  shown = 260 + 130;
+  expect(orders.working()).toBe(65);
+  // What fills now belongs to the new order first.
+  orders.add({ quantity: 65, isExit: true }).answered('3');
+  expect([orders.inFlight(), orders.working()]).toEqual([65, 65]);
+  shown = 260 + 195;
+  expect([orders.inFlight(), orders.working()]).toEqual([0, 65]);
+  orders.takeOff({ ...rejection('0', 130, 65), state: 'cancelled' });
+  expect(orders.working()).toBe(0);
+});
+
+describe('an exit of 130 that rests is withdrawn while a newer one of 65 is on its way', () => {
+  it.each([
+    { what: 'it had filled unheard, the newer one has not', filled: 130, unfilled: 0, left: 65 },
+    { what: 'it had filled in part, the newer one has not', filled: 65, unfilled: 65, left: 65 },
+    { what: 'the newer one has filled', filled: 65, unfilled: 130, left: 0 },
+    { what: 'both have filled', filled: 195, unfilled: 0, left: 0 },
+    { what: 'neither has filled', filled: 0, unfilled: 130, left: 65 },
+    { what: 'the newer one has filled, and the cancellation is heard', filled: 65, heard: 130, left: 0 },
+    { what: 'nobody tells what it has filled', filled: 65, left: 0 },
+  ])('$what: $left are left', async ({ filled, unfilled, heard, left }) => {
+    orders.add({ quantity: 130, isExit: true }).answered('0');
+    readOpenOrders.mockResolvedValue([{ id: '0', quantity: 130, unfilled: 130 }]);
+    await vi.advanceTimersByTimeAsync(4000);
+    orders.add({ quantity: 65, isExit: true }).answered('1');
+    shown = 260 + filled;
+    orders.settle();
+    expect(orders.inFlight() + orders.working()).toBe(195 - filled);
+    if (heard) orders.takeOff({ ...rejection('0', 130, heard), state: 'cancelled' });
+    orders.endWorking([{ id: '0', unfilled: heard ?? unfilled }]);
+    expect([orders.inFlight(), orders.working()]).toEqual([left, 0]);
+    shown = 260 + filled + left;
+    expect(orders.inFlight()).toBe(0);
+  });
+});
+
+it('finds each of several exits that rest, also where their answers named no order', async () => {
+  for (let count = 0; count < 3; count++) orders.add({ quantity: 65, isExit: true }).answered('');
+  shown = 260 + 65;
+  readOpenOrders.mockResolvedValue(['7', '8'].map((id) => ({ id, quantity: 65, unfilled: 65 })));
+  await vi.advanceTimersByTimeAsync(4000);
+  expect([orders.inFlight(), orders.working(), orders.workingIds]).toEqual([0, 130, ['7', '8']]);
+});
+
+it('tells whoever waits for some of the fills, and for the end', async () => {
+  const told: string[] = [];
+  orders.add({ quantity: 130 }).answered('1');
+  void orders.lessened().then(() => told.push('less'));
+  void orders.ended().then(() => told.push('end'));
+  for (const total of [325, 390]) {
+    shown = total;
+    orders.settle();
+    await vi.advanceTimersByTimeAsync(0);
+    told.push(String(total));
+  }
+  expect(told).toEqual(['less', '325', 'end', '390']);
+});
+
+it('foresees an order until it is placed or called off', () => {
+  const callOff = orders.foresee(130);
+  expect(orders.inFlight()).toBe(130);
+  orders.add({ quantity: 65, isForeseen: true });
+  expect(orders.inFlight()).toBe(130);
+  // Another feature sells the same option.
+  orders.add({ quantity: 130 });
+  expect(orders.inFlight()).toBe(260);
+  callOff();
+  expect(orders.inFlight()).toBe(195);
+});
+
+it('counts what is foreseen until it is placed, though the books for an earlier order are due', async () => {
+  orders.add({ quantity: 130 }).answered('1');
+  shown = 390;
+  expect(orders.inFlight()).toBe(0);
+  await vi.advanceTimersByTimeAsync(3000);
+  orders.foresee(130);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(orders.inFlight()).toBe(130);
+  orders.add({ quantity: 130, isForeseen: true }).answered('2');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(orders.inFlight()).toBe(0);
+});
+
+it('remembers what was on its way at a moment, though the story shows it since', () => {
+  orders.add({ quantity: 65 }).answered('1');
+  shown = 325;
+  orders.add({ quantity: 130 }).answered('2');
+  vi.advanceTimersByTime(10);
+  const moment = performance.now();
+  vi.advanceTimersByTime(10);
+  shown = 455;
+  expect(orders.since(moment)).toMatchObject([{ open: 130 }]);
+});
+
+it('takes an entry that begins while an exit is counted anew for the newer one', () => {
+  const exit = orders.add({ quantity: 130, isExit: true });
+  vi.advanceTimersByTime(100);
+  const moment = performance.now();
+  vi.advanceTimersByTime(100);
+  exit.takeBack();
+  orders.add({ quantity: 130, isExit: true });
+  orders.add({ quantity: 65, isExit: false });
+  expect(orders.day.enteredSince(moment)).toBe(65);
+});

@@ -1,0 +1,60 @@
+/** An order that stands open in its broker's book. */
+export interface OpenOrder {
+  id: string;
+  quantity: number;
+  unfilled: number;
+  /** A stop order whose price has been passed. */
+  isStop?: boolean;
+}
+
+/** An order as its broker's stream tells of it. */
+export interface OrderReport {
+  id: string;
+  quantity: number;
+  unfilled: number;
+  state?: string;
+}
+
+/** What is known of an order when it is decided. */
+export interface OrderTerms {
+  quantity: number;
+  isExit?: boolean;
+  /** Of an exit that is followed by name. */
+  exitId?: string;
+  /** It takes the place of an order that has failed, and is as old as that one. */
+  isRetry?: boolean;
+  /** It has been counted already, by `foresee`. */
+  isForeseen?: boolean;
+  /** An exit that waits for its occasion, and closes nothing yet. */
+  isWaiting?: boolean;
+  /** It has not left, so nothing that the story gains can be its fill. */
+  isQueued?: boolean;
+  /** It waits for the trader's own price, so it is in flight only until it is answered. */
+  isResting?: boolean;
+}
+
+/** What has become of it. */
+export interface TrackedOrder extends OrderTerms {
+  /** The quantity less what will never be filled. */
+  open: number;
+  /** Absent until the answer; empty where the answer names no order. */
+  id?: string;
+  isStop?: boolean;
+  /** Somebody else's trades, which the story does not show yet. */
+  isOutside?: boolean;
+  /** When it came into flight and when it ceased to be, on the page's clock. */
+  begunAt: number;
+  endedAt?: number;
+  /** Of an exit that works at the broker, or has worked there: what is not open any more because it has filled. */
+  filled?: number;
+  /** It has worked at the broker, and what it has left unfilled is taken off. */
+  isOver?: boolean;
+}
+
+export const openUnits = (orders: readonly TrackedOrder[]): number =>
+  orders.reduce((sum, { open }) => sum + open, 0);
+
+export const fillOrder = (order: TrackedOrder, units: number): void => {
+  order.open -= units;
+  order.filled = (order.filled ?? 0) + units;
+};
