@@ -12,14 +12,16 @@ import {
   useInstrumentStoreContext,
   useInstruments,
 } from '../model/page';
+import { useMissingLists } from './useMissingLists';
 
 /**
  * What the brokers list; nothing until it is loaded. Who has not chosen an underlying yet begins with the one whose
  * contract ends next.
  */
 export const useInstrumentLists = (): InstrumentData | undefined => {
-  const { setInstrumentName } = useInstrumentStoreContext();
+  const { setInstrumentName, primaryBroker } = useInstrumentStoreContext();
   const lists = useInstruments();
+  useMissingLists(lists, primaryBroker);
 
   const chooseFirst = useEffectEvent((contracts: ContractExpirations) => {
     const nearest = getNearestExpiryKey(contracts);

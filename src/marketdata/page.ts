@@ -9,6 +9,7 @@ export { authorizeUpstox } from './feeds/upstoxAuthorize';
 export { createFrameBatch } from './frameBatch';
 export { useMultiBrokerInstrumentQuote } from './indexQuotes';
 export { isMarketOpen } from './isMarketOpen';
+export { onLostLine } from './line/lostLines';
 export type { Line, LinePlan } from './line/openLine';
 export { registerCatchUp } from './line/priceLine';
 export { onRenewal, renewLines, useRenewals } from './line/renewal';
@@ -27,7 +28,7 @@ export { InstrumentTokenStoreProvider } from './tokenStore';
 export { type PricedOptions, usePricedOptions } from './usePricedOptions';
 export { type PriceLegs, usePriceLegs } from './usePriceLegs';
 export { useContractQuotes } from './xts/quotes';
-export { useXtsAuth, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';
+export { useLoginAgain, useXtsAuth, useXtsAuthToken, useXtsSubscribeLimit } from './xts/session';
 export {
   useSubscribeInstrument,
   useSubscribeInstrumentMultiple,

@@ -3,9 +3,10 @@ import { render } from '@testing-library/react';
 import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../sandbox';
+import { tellLostLine } from '../marketdata/line/lostLines';
 import { applyDeploymentSettings, type BrokerAccount } from '../model';
 import { connectPageGateway } from '../shell/gateway/page';
-import { doubtSession, useSessionWatch } from './sessionWatch';
+import { useSessionWatch } from './sessionWatch';
 import { LIVE_KINDS } from './testing/liveAccounts';
 
 let sandbox: Sandbox;
@@ -41,7 +42,7 @@ test.each(LIVE_KINDS)(
     expect(baseElement.textContent).toBe('');
 
     const renewed = sandbox.brokerAccount(client);
-    doubtSession(renewed.id);
+    tellLostLine(renewed.id);
     await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
     rerender(page(renewed));
     await vi.waitFor(() => expect(baseElement.textContent).toBe(''));

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { loadOrderBook } from '../execution/page';
 import { type ApiReply, catchErrors } from '../gateway';
-import { createStandingNotice } from '../marketdata/page';
+import { createStandingNotice, onLostLine } from '../marketdata/page';
 import { type BrokerAccount, streamAccountLabel, within } from '../model';
 import { isNoData, rowsIn } from './brokerAnswers';
 import { bookRows } from './orderRows/bookRows';
@@ -14,12 +14,6 @@ const PATIENCE_MS = 10_000;
 const ENDED =
   'the broker has ended the session, stop losses cannot act. Regenerate token or press (Ctrl + R)';
 
-/** By account: has its session looked at now. */
-const watches = new Map<number, () => void>();
-
-/** For an order line that has heard of the session's end. */
-export const doubtSession = (accountId: number): void => watches.get(accountId)?.();
-
 /** Whether the broker refuses the account; nothing when he has not answered. */
 const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> => {
   let reply: ApiReply;
@@ -28,7 +22,8 @@ const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> =
   } catch (failure) {
     const { statusCode = 0 } = catchErrors(failure);
     if (isNoData(failure)) return false;
-    return statusCode >= 400 && statusCode < 500 ? true : undefined;
+    // 429: too much was asked.
+    return statusCode >= 400 && statusCode < 500 && statusCode !== 429 ? true : undefined;
   }
   try {
     rowsIn(reply.data, (body) => bookRows(body, account.brokerName));
@@ -42,13 +37,12 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   const notice = createStandingNotice();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let refusals = 0;
+  let isLooking = false;
   let isOver = false;
-  const lookIn = (milliseconds: number) => {
-    clearTimeout(timer);
-    if (!isOver) timer = setTimeout(look, milliseconds);
-  };
   const look = async () => {
+    isLooking = true;
     const refused = await isRefused(account);
+    isLooking = false;
     if (isOver) return;
     if (refused !== undefined) refusals = refused ? refusals + 1 : 0;
     if (refusals === 0) notice.takeDown();
@@ -56,14 +50,20 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (refusals > 1) notice.show(ENDED, streamAccountLabel(account));
     lookIn(refusals > 0 ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
-  const lookNow = () => lookIn(0);
-  watches.set(account.id, lookNow);
+  const lookIn = (milliseconds: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(look, milliseconds);
+  };
+  // A broker that ends a session ends its lines, too.
+  const stopListening = onLostLine((accountId) => {
+    if (accountId === account.id && !isLooking) lookIn(0);
+  });
   lookIn(LOOK_SOON_MS);
   return () => {
     isOver = true;
+    stopListening();
     clearTimeout(timer);
     notice.takeDown();
-    if (watches.get(account.id) === lookNow) watches.delete(account.id);
   };
 };
 

@@ -39,7 +39,7 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
         <Button variant="outlined" onClick={onSignInAgain}>
           Sign in again
         </Button>
-        <Button variant="contained" autoFocus loading={isRetrying} onClick={retry}>
+        <Button variant="contained" loading={isRetrying} onClick={retry}>
           Retry
         </Button>
       </FullPageMessage>

@@ -76,6 +76,25 @@ it('opens the sessions of the copying accounts, whoever of them cannot log in', 
   expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
 });
 
+it('waits until the account service has saved the new sessions, and logs nobody in again for that', async () => {
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'upsert-multiple', times: 4, status: 502 });
+  const draw = vi.spyOn(sandbox.faults, 'draw');
+  const cache = open();
+  await logIn(familyTrader);
+  await waitFor(
+    () => expect(notices()).toEqual([expect.stringContaining('has not saved the new sessions')]),
+    {
+      timeout: 5000,
+    },
+  );
+  expect(address()).toBe('/login');
+  await waitFor(() => expect(address()).toBe('/dashboard'), { timeout: 12_000 });
+  const primary = cache.getQueryData(primaryBrokerKey)!;
+  const session = sandbox.exchange.tradingSession(sandbox.exchange.account(primary.client_code!));
+  expect(session?.token).toBe(primary.token!.interactive_token);
+  expect(draw.mock.calls.filter(([, what]) => what.includes('/user/session'))).toHaveLength(3);
+}, 20_000);
+
 it.each<[FaultKind | 'wrong password', string]>([
   ['wrong password', 'Invalid email or password'],
   ['refuse', 'Refused by the sandbox'],

@@ -8,7 +8,7 @@ import IconButton from '@mui/material/IconButton';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId, useState } from 'react';
 import { useCreateBroker, useRefreshPrimaryBroker } from '../../execution/page';
-import { useXtsAuth } from '../../marketdata/page';
+import { useLoginAgain } from '../../marketdata/page';
 import { type BrokerAccount, BrokersAlias } from '../../model';
 import { CredentialFields } from '../form/CredentialFields';
 import { loadBrokerIntoForm } from '../form/formRecords';
@@ -24,7 +24,7 @@ export const useCredentials = (watched: Watched) => {
   const formId = useId();
   const [mode, setMode] = useState<'Create' | 'Edit'>();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
-  const { refetch: logInForPrices } = useXtsAuth();
+  const logInForPrices = useLoginAgain();
   const { form, setForm, errors, isBusy, resetBrokerForm, saveBrokerCredentials, otpDialog } = useBrokerForm(
     'list',
     watched(useCreateBroker().mutateAsync),

@@ -21,7 +21,10 @@ vi.mock('../../model/instruments/instrumentFiles', () => {
     NIFTY: [contract('2035-08-21T14:30:00', 65), contract('2035-08-28T14:30:00', 65)],
     SENSEX: [contract('2035-08-23T00:00:00', 20), contract('2035-08-16T00:00:00', 20)],
   };
-  return { getInstrumentData: async () => ({ indexContractExpirations: contracts }) };
+  const multiTradeInstruments = { rows: [{}] };
+  return {
+    getInstrumentData: async () => ({ indexContractExpirations: contracts, multiTradeInstruments }),
+  };
 });
 
 beforeEach(clearAllLocalStorageData);

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, isBrokerEnableTriggredKey, streamAccountLabel } from '../../model';
+import { tellLostLine } from './lostLines';
 import { priceLineLost, priceLineOpened } from './priceLine';
 import { createStandingNotice } from './standingNotice';
 
@@ -80,6 +81,7 @@ export const watchLine = (cache: QueryClient, line: () => WatchedLine): LineWatc
     if (openedAt !== undefined && performance.now() - openedAt >= STEADY) isTold = false;
     openedAt = undefined;
     if (hasPrices()) priceLineLost();
+    tellLostLine(line().account.id);
   };
   const fail = (trouble: string) => {
     end();

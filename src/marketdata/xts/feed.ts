@@ -12,7 +12,7 @@ import { useTickRoutine } from '../ticks';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
 import { forgetUnsent } from '../unsentQuotes';
 import { connectByMainProcess, connectByPage, type XtsFeedListener } from './connections';
-import { isRefusal, missingMarketKeys, useXtsAuth } from './session';
+import { isRefusal, missingMarketKeys, useLoginAgain, useXtsAuth } from './session';
 import { useSubscribeInstrumentMultiple } from './subscriptions';
 
 const RESUBSCRIBE_DELAY = 500;
@@ -20,7 +20,8 @@ const RESUBSCRIBE_DELAY = 500;
 /** Streams the prices of an XTS primary account. Every new login connects anew, with its own token. */
 export const useXtsSubscription = (): void => {
   const cache = useQueryClient();
-  const { data: login, failureReason, refetch: loginAgain } = useXtsAuth();
+  const { data: login, failureReason } = useXtsAuth();
+  const loginAgain = useLoginAgain();
   const { primaryBroker } = useInstrumentStoreContext();
   const { current } = useInstrumentTokenStoreContext();
   const { mutate: subscribe } = useSubscribeInstrumentMultiple();

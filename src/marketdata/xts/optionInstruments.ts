@@ -15,7 +15,7 @@ import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { unsubscribedLegs, unsubscribedStrikes, XTS_REACH, xtsOption } from './chain';
 import { refOfInstrument } from './instrumentRefs';
 import { useFetchedInstrumentQuote } from './quotes';
-import { useXtsAuth } from './session';
+import { useLoginAgain } from './session';
 import { useSubscribeOptionContracts } from './subscriptions';
 
 /**
@@ -89,7 +89,7 @@ export const useOptionInstruments = ({
     setInitialAtmPrice(initialAtm);
   }, [initialAtm, hasNewStrikes, strikes, setStrikePriceMapper, setInitialAtmPrice]);
 
-  const { refetch: loginAgain } = useXtsAuth();
+  const loginAgain = useLoginAgain();
   useEffect(() => {
     // Another contract begins with a session that has all its subscriptions left.
     if (underlying && expiry) void loginAgain();

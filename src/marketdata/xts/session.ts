@@ -1,4 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback } from 'react';
 import { catchErrors } from '../../gateway';
 import {
   type BrokerAccount,
@@ -49,6 +50,12 @@ export const useXtsAuth = () => {
     // An equal reply is a new session all the same, and everyone who follows it has to begin anew.
     structuralSharing: false,
   });
+};
+
+/** Gives the function that opens a new session. For an account that cannot have one it does nothing. */
+export const useLoginAgain = (): (() => Promise<void>) => {
+  const cache = useQueryClient();
+  return useCallback(() => cache.refetchQueries({ queryKey: xtsMarketLoginKey, exact: true }), [cache]);
 };
 
 /** Keys that the server does not accept will not be accepted later. */

@@ -136,7 +136,7 @@ export const readList = async <Instrument>(
 /** A file that is not there by now gives way to the last good one until it comes. */
 const LATE_MS = 5000;
 const ASK_AGAIN_MS = 5000;
-const LONGEST_WAIT_MS = 60_000;
+const LONGEST_WAIT_MS = 20_000;
 
 const addressOf = ({ name }: SourceFile): string => `${deployment().model.instrumentFolder}/${name}`;
 
@@ -238,6 +238,6 @@ export const getInstrumentData = async (onProgress?: OnProgress): Promise<Instru
     onProgress?.(100);
     return loaded;
   }
-  loading ??= loadInstrumentFiles(onProgress, holdNews).then(hold);
+  loading ??= loadInstrumentFiles(onProgress, holdNews).then((data) => loaded ?? hold(data));
   return loading;
 };

@@ -4,7 +4,6 @@ import { reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
 import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
-import { doubtSession } from '../sessionWatch';
 import { openInteractivePipe } from './interactivePipe';
 import { handleMessagesOf } from './messages';
 import { useOrderStream } from './useOrderStream';
@@ -36,18 +35,14 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
     const watch = watchLine(cache, () => watched());
-    const end = (trouble: string) => {
-      doubtSession(account.id);
-      watch.ended(trouble);
-    };
     const disconnect = connect({
       onJoined: () => {
         watch.opened();
         void stream.joined();
       },
-      onLogout: () => end(LOST),
+      onLogout: () => watch.ended(LOST),
       // Without a reason the program has closed the connection itself.
-      onDisconnect: ({ reason }) => reason && end(disconnectNotice(reason)),
+      onDisconnect: ({ reason }) => reason && watch.ended(disconnectNotice(reason)),
     });
     return () => {
       watch.end();

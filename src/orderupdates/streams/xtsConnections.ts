@@ -77,7 +77,7 @@ export const closeEarlierXtsSockets = (): void =>
 /** A plain browser's way: the page holds the socket. */
 export const connectByPage = (
   { interactiveUrl, socketPath, data: query, brokerId: id }: XtsInteractiveSocketRequest,
-  { onJoined }: XtsOrderListener,
+  { onJoined, onLogout, onDisconnect }: XtsOrderListener,
 ): (() => void) => {
   const socket = openEventSocket(interactiveUrl, { path: socketPath, query });
   socket.on('connect', () => console.log(`[${id}] interactive connected`));
@@ -85,7 +85,9 @@ export const connectByPage = (
     // As text: a failure also holds the address, and with it the token.
     socket.on(event, (details) => console.error(`[${id}] ${event}`, String(details ?? '')));
   }
+  socket.on('logout', onLogout);
   socket.on('disconnect', (reason) => {
+    if (reason !== 'io client disconnect') onDisconnect({ disconnected: true, reason: String(reason) });
     // The one end after which the client does not come back by itself.
     if (reason === 'io server disconnect') socket.connect();
   });

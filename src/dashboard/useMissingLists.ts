@@ -1,0 +1,29 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { createStandingNotice } from '../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  brokerAccountsKey,
+  type InstrumentData,
+  takesPart,
+} from '../model';
+import { instrumentsOf } from '../model/page';
+
+const MISSING =
+  'the instrument files cannot be loaded, so positions are not known and stop losses cannot act. They are asked for until they come';
+
+/** Without its broker's list an account seems to hold nothing, and nobody would miss its stop losses. */
+export const useMissingLists = (lists: InstrumentData | undefined, primary: BrokerAccount): void => {
+  const cache = useQueryClient();
+  const [notice] = useState(createStandingNotice);
+  useEffect(() => notice.takeDown, [notice]);
+  useEffect(() => {
+    if (!lists) return;
+    const family = cache.getQueryData(brokerAccountsKey)?.data.filter(takesPart) ?? [];
+    const accounts = [primary, ...family.filter(({ role }) => role !== 'primary')];
+    const lacking = accounts.filter(({ brokerName }) => instrumentsOf(lists, brokerName).rows.length === 0);
+    if (lacking.length === 0) notice.takeDown();
+    else notice.show(MISSING, lacking.map(accountLabel).join(', '));
+  }, [cache, lists, primary, notice]);
+};
