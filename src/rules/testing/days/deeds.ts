@@ -244,7 +244,8 @@ export const closeRow = (desk: Desk) => {
 export const endings: Deeds = {
   'Exit 100%': () => fireEvent.click(screen.getByText('Exit')),
   'timed exit': ({ timedExit }) => void timedExit({ exitQty: 1, logContext: {} }),
-  'MTM stop': async ({ cache, timedExit }) => {
+  'MTM stop': async ({ cache, accountId, timedExit }) => {
+    rules.lockProfit(cache, { id: accountId });
     rules.changeMtmRecord(cache, 'SL', { value: '9000000', qty: '1', isManual: true });
     const isSpent = () => !cache.getQueryData(mtmSlTargetKey('SL'))?.value;
     await pass(2500, isSpent);
