@@ -25,6 +25,7 @@ export {
   readSlTarget,
   removeSlTargets,
   writeSlTarget,
+  writeSlTargetForNow,
 } from './positions/slTargetRecords';
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';

@@ -41,6 +41,14 @@ export const writeSlTarget = (
   keepStored(storedSlTarget(kind, instrumentId), value);
 };
 
+/** The same for as long as this page lasts: the next one finds the record from before. */
+export const writeSlTargetForNow = (
+  cache: QueryClient,
+  kind: SlTargetKind,
+  instrumentId: InstrumentId,
+  record: SlTargetRecord,
+): void => records[kind].write(cache, instrumentId, { data: record });
+
 const STORING_PAUSE = 5000;
 
 /** Trailing stop losses that storage has not got yet, by page. */

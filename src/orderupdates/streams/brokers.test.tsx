@@ -222,6 +222,15 @@ test.each(['xts', 'Greek', 'Kambala'] as const)(
   },
 );
 
+/** In the notice that stands while their lines are down; some are back sooner than others. */
+const allAreNamed = () => {
+  const named = new Set<string>();
+  return vi.waitFor(() => {
+    for (const { clientCode } of clients) if (page.notices()?.includes(clientCode)) named.add(clientCode);
+    expect(clients.filter(({ clientCode }) => !named.has(clientCode))).toEqual([]);
+  });
+};
+
 test('a senseless frame costs that frame, a restart nothing, and an ended stream leaves no socket', async () => {
   const accounts = await open();
   for (const client of clients) {
@@ -234,11 +243,10 @@ test('a senseless frame costs that frame, a restart nothing, and an ended stream
   const restarted = sandbox.server.restart(300);
   await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
   for (const client of clients) place(client, 'SELL', 1, PUT);
+  await allAreNamed();
   await restarted;
   await storiesAreTrue();
   await allAreLive(sandbox, clients, page);
-  for (const { broker, clientCode } of clients)
-    expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
 
   page.close();
   await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
@@ -257,10 +265,11 @@ test('a line that stays down is told of once, however often the lines are opened
     await pause(400);
     act(renewLines);
   }
-  await restarted;
-  await allAreLive(sandbox, clients, page);
   for (const { broker, clientCode } of clients)
     expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
+  await restarted;
+  await allAreLive(sandbox, clients, page);
+  await vi.waitFor(() => expect(page.notices()).not.toContain('no order updates'), 10_000);
 });
 
 test('a plain browser leaves the page for an AngelOne account', async () => {

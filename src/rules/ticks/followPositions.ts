@@ -22,6 +22,7 @@ import {
   removeSlTargets,
   type SlTargetKind,
   writeSlTarget,
+  writeSlTargetForNow,
 } from '../../orderupdates/page';
 import { generateId } from '../generateId';
 import { readQtyCode } from '../quantityCode';
@@ -143,22 +144,32 @@ const exitFunction = (
   void isSpentBy(placed, { cache, primary, level, tradingSymbol, isPart, exitId, ...armed });
 };
 
-/** Writes the records as they are after the exit, and answers how the level comes back should that fail. */
+/**
+ * Writes the records as they are after the exit, and answers how the level comes back should that fail. Until the whole
+ * position is closed only this page forgets it: the exit could fail behind a reload.
+ */
 const spend = (
   kind: SlTargetKind,
   { records }: LevelDecision,
   { instrumentId }: PositionsStoryRow,
   cache: QueryClient,
-): Pick<TriedLevel, 'armAgain' | 'isArmed'> => {
+): Pick<TriedLevel, 'armAgain' | 'forget' | 'isArmed'> => {
   const changes = Object.keys(records) as SlTargetKind[];
   const before = changes.map((changed) => readSlTarget(cache, changed, instrumentId));
-  for (const changed of changes) writeSlTarget(cache, changed, instrumentId, records[changed]!);
+  const isWhole = changes.length > 1;
+  const write = isWhole ? writeSlTargetForNow : writeSlTarget;
+  for (const changed of changes) write(cache, changed, instrumentId, records[changed]!);
+  /** Unless the trader has changed it meanwhile. */
+  const writeAfterwards = (recordAt: (place: number) => SlTargetRecord | undefined) => {
+    for (const [place, changed] of changes.entries()) {
+      const record = recordAt(place);
+      if (record && isEqual(readSlTarget(cache, changed, instrumentId), records[changed]))
+        writeSlTarget(cache, changed, instrumentId, record);
+    }
+  };
   return {
-    armAgain: () => {
-      for (const [place, changed] of changes.entries())
-        if (before[place] && isEqual(readSlTarget(cache, changed, instrumentId), records[changed]))
-          writeSlTarget(cache, changed, instrumentId, before[place]);
-    },
+    armAgain: () => writeAfterwards((place) => before[place]),
+    forget: () => writeAfterwards((place) => records[changes[place]!]),
     isArmed: () => isValidValue(readSlTarget(cache, kind, instrumentId)?.value),
   };
 };

@@ -19,7 +19,7 @@ import {
   userSettingsKey,
   utcDay,
 } from '../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { limitOrderKey, slTargetKey, storedSlTarget } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import type { IpcBridge } from '../../shell/bridge/page';
@@ -90,7 +90,7 @@ test('a stop loss that only storage knows yet protects after a new start of the 
     variant: 'success',
     brokerId: 'My account',
   });
-  expect(getStoredValue(storedSlTarget('sl', ID))?.data.value).toBeNull();
+  expect(slOf()).toBeNull();
 });
 
 test('the figures follow prices at once, in a burst with the next ones, and in the end on their own', () => {

@@ -2,6 +2,8 @@
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../execution/page';
+import { getStoredValue } from '../../model/page';
+import { storedSlTarget } from '../../orderupdates';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { held, type ManagedBook, openManagedBook } from '../testing/managedBook';
 
@@ -98,4 +100,20 @@ it('names an exit that waits at the broker, and repeats it only once it is over'
   exits.takeOff({ ...order, state: 'cancelled' });
   await goOn(1, id);
   expect(sell).toHaveBeenCalledTimes(2);
+});
+
+it('a page that is loaded anew finds the level, until its exit has closed the position', async () => {
+  const id = openWith('1 E');
+  const stored = () => getStoredValue(storedSlTarget('sl', Number(id)))?.data.value;
+  const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
+  vi.spyOn(book.page, 'sell').mockImplementation(async ({ orderQuantity, logContext }) => {
+    exits.add({ quantity: orderQuantity, isExit: true, exitId: logContext?.exitId }).answered('9');
+    return 'successful';
+  });
+  await goOn(1, id);
+  expect([readSlTarget(book.cache, 'sl', id)?.value, stored()]).toEqual([null, 100]);
+  book.hold(held(CALL, 0));
+  exits.settle();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(stored()).toBeNull();
 });

@@ -35,6 +35,8 @@ export interface TriedLevel {
   exitId: string;
   /** Brings the level back as it was, unless the trader has changed it meanwhile. */
   armAgain(): void;
+  /** Has storage forget it as well, where it has not yet. */
+  forget?(): void;
   isArmed(): boolean;
 }
 
@@ -166,6 +168,7 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   if (outcome === 'closed') {
     last?.notice.takeDown();
     failuresOf(cache).delete(level);
+    tried.forget?.();
     followFamily();
     return true;
   }
