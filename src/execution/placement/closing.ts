@@ -152,7 +152,10 @@ const forgetEnded = async ({ cache, accountId }: Option, exits: SideOrders): Pro
   const isListed = ({ id }: ListedOrder) => exits.workingIds.includes(id);
   if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.nameWorking())) return;
   const open = await book.readOpen();
-  const ended = open && exits.workingIds.filter((id) => !open.some((order) => order.id === id));
+  // An order that the broker has confirmed may still be open when his book lacks it.
+  const isKnown = (id: string) => id === '' || book.unfilledOf(id) !== undefined;
+  const ended =
+    open && exits.workingIds.filter((id) => isKnown(id) && !open.some((order) => order.id === id));
   if (!ended?.length || !(await readPositionsAnew(cache, accountId))) return;
   exits.endWorking(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };

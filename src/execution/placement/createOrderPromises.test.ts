@@ -132,6 +132,22 @@ describe('live orders', () => {
     expect([await answer, exit?.isUnclear]).toEqual([null, true]);
   });
 
+  it('what the family holds beyond its copy follows when the primary’s exit has filled at its price', async () => {
+    const cache = cacheWith([primaryAccount(), accountOf(2)]);
+    const setStory = (id: number, netQuantity: number) =>
+      cache.setQueryData(positionsStoryKey(id), {
+        data: [{ tradingSymbol: CALL, netQuantity, closedBuyQuantity: 0 } as PositionsStoryRow],
+      });
+    setStory(1, -130);
+    setStory(2, -195);
+    await place(cache, { orderQuantity: 130, isExit: true, orderType: 'Limit', limitPrice: 90 });
+    await new Promise((later) => setTimeout(later, 1100));
+    expect(sent()).toEqual(['1:130', '2:130']);
+    setStory(1, 0);
+    setStory(2, -65);
+    await vi.waitFor(() => expect(sent()).toEqual(['1:130', '2:130', '2:65']), 3000);
+  });
+
   it('what an exit loses in its lane to another one follows when that has filled and a rest is open', async () => {
     const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);
     const setStory = (netQuantity: number, closedBuyQuantity: number) => {

@@ -40,6 +40,8 @@ import { isPricedByTrader, openingSide } from './ticket';
 
 const ENTRY_PATIENCE_MS = 10_000;
 const LOOK_AGAIN_MS = 1000;
+/** So many looks in a row have not found a primary's exit that was to rest: it has been cancelled. */
+const MOST_MISSING = 10;
 
 /** What has become of a part of an exit, as of an order. */
 interface Outcome {
@@ -232,7 +234,10 @@ const copyMade = async (ticket: OrderTicket, { primary, settings }: OrderSnapsho
   await pause(setting(settings, 'copyDelay'));
 };
 
-/** Where the primary keeps its position after all, so does the family. */
+/**
+ * What an account holds beyond its copy follows once the primary's exit has filled. Where the primary keeps its position
+ * after all, so does the family.
+ */
 const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void> => {
   const { queryClient: cache, tradingSymbol, orderSide } = ticket;
   const waited = beginToWait();
@@ -241,8 +246,10 @@ const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void
   const exits = sideOrdersOf(cache, primary.id, tradingSymbol, orderSide);
   const isExit = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === orderSide;
   const isOpen = () => netQuantity(takeSnapshot(cache), primary.id, tradingSymbol) !== 0;
-  do await pause(LOOK_AGAIN_MS);
-  while (isOpen() && (exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit)));
+  const isWaiting = () => exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit);
+  // Its order book may show it late.
+  for (let missing = 0; isOpen() && missing < MOST_MISSING; missing = isWaiting() ? 0 : missing + 1)
+    await pause(LOOK_AGAIN_MS);
   if (!isOpen()) placeNow(ticket, part, waited);
 };
 
