@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { BrokersAlias } from '../model/records';
-import { catchErrors, getOrderId } from './brokerReplies';
+import { catchErrors, getOrderId, isRefusal } from './brokerReplies';
 
 it.each<[BrokersAlias, unknown, string]>([
   ['xts', { result: { AppOrderID: 1100012345 } }, '1100012345'],
@@ -23,4 +23,15 @@ it('reads the error record that a failure carries', () => {
 
 it.each([new Error('socket closed'), 'null', undefined])('always gives a message: %s', (failure) => {
   expect(catchErrors(failure).message).toBeTruthy();
+});
+
+it.each([
+  [400, true],
+  [401, true],
+  [408, false],
+  [429, false],
+  [502, false],
+  [undefined, false],
+])('takes a failure with status %s for a refusal: %s', (statusCode, refused) => {
+  expect(isRefusal(JSON.stringify({ message: 'failed', isError: true, statusCode }))).toBe(refused);
 });

@@ -37,3 +37,12 @@ export const catchErrors = (failure: unknown): Partial<ApiError> => {
     return unreadable as Error;
   }
 };
+
+/** Too slow, or asked too often: the same request may be taken later. */
+const PUT_OFF = [408, 429];
+
+/** Whether the other side has refused the request, so that it would refuse the same one again. */
+export const isRefusal = (failure: unknown): boolean => {
+  const { statusCode = 0 } = catchErrors(failure);
+  return statusCode >= 400 && statusCode < 500 && !PUT_OFF.includes(statusCode);
+};

@@ -37,13 +37,17 @@ test.each(LIVE_KINDS)(
         <Watch account={account} />
       </SnackbarProvider>
     );
-    const { baseElement, rerender, unmount } = render(page(sandbox.brokerAccount(client)));
+    const account = sandbox.brokerAccount(client);
+    const { baseElement, rerender, unmount } = render(page(account));
     await new Promise((settle) => setTimeout(settle, 300));
     expect(baseElement.textContent).toBe('');
 
     const renewed = sandbox.brokerAccount(client);
     tellLostLine(renewed.id);
     await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
+    // Its session is not renewed, and nobody misses it.
+    rerender(page({ ...account, copyTradeStatus: 0 }));
+    await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
     rerender(page(renewed));
     await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
     unmount();

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import { loadOrderBook } from '../execution/page';
-import { type ApiReply, catchErrors } from '../gateway';
+import { type ApiReply, isRefusal } from '../gateway';
 import { createStandingNotice, onLostLine } from '../marketdata/page';
-import { type BrokerAccount, streamAccountLabel, within } from '../model';
+import { type BrokerAccount, streamAccountLabel, takesPart, within } from '../model';
 import { isNoData, rowsIn } from './brokerAnswers';
 import { bookRows } from './orderRows/bookRows';
 
@@ -20,10 +20,7 @@ const isRefused = async (account: BrokerAccount): Promise<boolean | undefined> =
   try {
     reply = await within(PATIENCE_MS, loadOrderBook(account));
   } catch (failure) {
-    const { statusCode = 0 } = catchErrors(failure);
-    if (isNoData(failure)) return false;
-    // 429: too much was asked.
-    return statusCode >= 400 && statusCode < 500 && statusCode !== 429 ? true : undefined;
+    return isNoData(failure) ? false : isRefusal(failure) || undefined;
   }
   try {
     rowsIn(reply.data, (body) => bookRows(body, account.brokerName));
@@ -70,7 +67,7 @@ const watchSession = (account: BrokerAccount): (() => void) => {
 /** A broker can end a session at midday. The trader hears of it before an exit is refused. */
 export const useSessionWatch = (account: BrokerAccount): void => {
   const watch = useEffectEvent(() => watchSession(account));
-  // Without a session the order line tells.
-  const session = !account.isPaperTrade && account.token?.interactive_token;
+  // Without a session the order line tells. An account that takes no part gets no new one.
+  const session = takesPart(account) && !account.isPaperTrade && account.token?.interactive_token;
   useEffect(() => (session ? watch() : undefined), [session]);
 };

@@ -81,6 +81,7 @@ export {
   clearPrimaryAccountRules,
   clearRulesOfTradingMode,
   deleteAllRules,
+  endRulesOfOtherMode,
 } from './resetRules';
 export {
   useAtmRules,

@@ -6,12 +6,19 @@ import {
   positionsStoryKey,
   primaryBrokerKey,
   type StoredKey,
+  setting,
 } from '../model';
-import { removeLocalStorageData, removeLocalStorageKeysContaining } from '../model/page';
+import {
+  getStoredValue,
+  removeLocalStorageData,
+  removeLocalStorageKeysContaining,
+  setLocalStorageData,
+} from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
 import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
+import { tellAfterReload } from '../ui/page';
 import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 import {
@@ -22,7 +29,7 @@ import {
   slTargetFamilies,
 } from './keys';
 import { clearMtmLimit } from './mtm/mtmRecords';
-import { NO_MTM_LIMITS } from './mtm/saveMtmLimits';
+import { MTM_LIMITS, NO_MTM_LIMITS } from './mtm/saveMtmLimits';
 import { readQtyCode } from './quantityCode';
 import type { RuleKind } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
@@ -31,11 +38,13 @@ import {
   storedCalendarRules,
   storedChurningRules,
   storedMtmMultiplierRules,
+  storedMtmSlTarget,
   storedMultilegRules,
   storedPairRules,
   storedRatioRules,
   storedRollingRules,
   storedRuleDescriptions,
+  storedRulesMode,
   storedStraddleRules,
   storedStrangleRules,
   storedTimeBasedEntryRules,
@@ -99,13 +108,32 @@ export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   addEventListener('pagehide', () => removeQueryData(true), { once: true });
 };
 
-/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
-export const clearRulesOfTradingMode = (cache: QueryClient): void => {
-  clearPrimaryAccountRules(cache);
+/** What no change of the primary account ends. */
+const removeOtherLevels = (cache: QueryClient): void => {
   removeAtmLevels(cache);
   writeAutoDeltaRule(cache, null);
   cache.setQueryData(spotWiseSlTargetKey, { data: [] });
   removeLocalStorageData(storedSpotWiseSlTarget);
+};
+
+/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
+export const clearRulesOfTradingMode = (cache: QueryClient): void => {
+  clearPrimaryAccountRules(cache);
+  removeOtherLevels(cache);
+  removeLocalStorageData(storedRulesMode);
+};
+
+/** For a page that begins: another copy may have switched the account since the rules were stored here. */
+export const endRulesOfOtherMode = (cache: QueryClient, settings: UserSettings): void => {
+  const mode = setting(settings, 'isPaperMode') ? 'paper' : 'live';
+  const former = getStoredValue(storedRulesMode);
+  setLocalStorageData(storedRulesMode, mode);
+  if (!former || former === mode) return;
+  removeQueryData(true);
+  removeOtherLevels(cache);
+  for (const kind of MTM_LIMITS) removeLocalStorageData(storedMtmSlTarget(kind));
+  const notice = `The account has been switched to ${mode} trading elsewhere. The stop losses, targets and rules that were set here for ${former} trading have ended`;
+  tellAfterReload(notice, { variant: 'warning', persist: true });
 };
 
 /**

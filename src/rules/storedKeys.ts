@@ -44,3 +44,6 @@ export const storedCalendarRules = plainEntry<CalendarRule[]>('calendarRules');
 export const storedRatioRules = plainEntry<RatioRule[]>('ratioRules');
 export const storedAutoDeltaRule = plainEntry<AutoDeltaRule>('autoDeltaRules');
 export const storedRuleDescriptions = plainEntry<RuleDescription[]>('rulesDescriptions');
+
+/** How the page trades that has stored the rules. */
+export const storedRulesMode = plainEntry<'paper' | 'live'>('rulesMode');

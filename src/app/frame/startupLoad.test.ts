@@ -11,8 +11,10 @@ import {
   storedAccessToken,
   xtsMarketSessionKey,
 } from '../../model';
-import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
 import { userDataKey, userSettingsKey } from '../../model/user/keys';
+import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
+import { storedMtmSlTarget } from '../../rules';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
 import { seedSettings } from '../seedSettings';
 import { accountsToLogIn, loadAccount } from './startupLoad';
@@ -64,6 +66,23 @@ it('keeps the accounts as they are when no broker opens a session', async () => 
   const cache = new QueryClient();
   expect(await loadAccount(cache)).toBe('restored');
   expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
+});
+
+it('does not let what was set on paper act on live positions when another copy has switched the account', async () => {
+  await signIn(1);
+  await upsertUserSettings({ isPaperMode: 1 });
+  await loadAccount(new QueryClient());
+  setLocalStorageData(storedMtmSlTarget('SL'), '{"value":"-500"}');
+  writeSlTarget(new QueryClient(), 'sl', 42, { value: '150', trailing: false, isManual: true, qty: null });
+  const isSet = () => [
+    getStoredValue(storedMtmSlTarget('SL')) !== null,
+    readSlTarget(new QueryClient(), 'sl', 42)?.value === '150',
+  ];
+  await loadAccount(new QueryClient());
+  expect(isSet()).toEqual([true, true]);
+  await upsertUserSettings({ isPaperMode: 0 });
+  await loadAccount(new QueryClient());
+  expect(isSet()).toEqual([false, false]);
 });
 
 it('leaves the accounts of a user without any to the screens', async () => {

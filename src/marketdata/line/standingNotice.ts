@@ -1,4 +1,5 @@
 import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
+import { useSyncExternalStore } from 'react';
 
 /** Many lines may end at once, and each change of the notice goes into the notification log. */
 const REDRAW_MS = 250;
@@ -40,7 +41,17 @@ const draw = (): void => {
   shown = { key, text };
 };
 
+const listeners = new Set<() => void>();
+const listen = (listener: () => void) => {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+};
+
+/** What the notice says, for a message that covers it; empty while all is well. */
+export const useStandingNotice = (): string => useSyncExternalStore(listen, () => textOf([...told.values()]));
+
 const drawSoon = (): void => {
+  for (const listener of listeners) listener();
   if (shown && told.size > 0) planned ??= setTimeout(draw, REDRAW_MS);
   else draw();
 };

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
+import { isRefusal } from '../../gateway';
 import { type BrokerAccount, chunkArray, MAX_CHUNK_SIZE } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -12,7 +13,7 @@ import { useTickRoutine } from '../ticks';
 import { sentInstruments, useInstrumentTokenStoreContext } from '../tokenStore';
 import { forgetUnsent } from '../unsentQuotes';
 import { connectByMainProcess, connectByPage, type XtsFeedListener } from './connections';
-import { isRefusal, missingMarketKeys, useLoginAgain, useXtsAuth } from './session';
+import { missingMarketKeys, useLoginAgain, useXtsAuth } from './session';
 import { useSubscribeInstrumentMultiple } from './subscriptions';
 
 const RESUBSCRIBE_DELAY = 500;

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
-import { catchErrors } from '../../gateway';
+import { isRefusal } from '../../gateway';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -42,7 +42,7 @@ export const useXtsAuth = () => {
         setCustomStrikePriceMapper((strikes) => strikesOf(strikes, heldInstruments(cache)));
       }),
     enabled: isXtsMarketAccount(primaryBroker),
-    // Without a session there are no prices, and no stop loss acts.
+    // Without a session there are no prices, and no stop loss acts. Refused keys will not be accepted later.
     retry: (_count, failure) => !isRefusal(failure),
     retryDelay: LOGIN_AGAIN_MS,
     staleTime: SESSION_FRESH_FOR,
@@ -56,12 +56,6 @@ export const useXtsAuth = () => {
 export const useLoginAgain = (): (() => Promise<void>) => {
   const cache = useQueryClient();
   return useCallback(() => cache.refetchQueries({ queryKey: xtsMarketLoginKey, exact: true }), [cache]);
-};
-
-/** Keys that the server does not accept will not be accepted later. */
-export const isRefusal = (failure: unknown): boolean => {
-  const { statusCode = 0 } = catchErrors(failure);
-  return statusCode >= 400 && statusCode < 500;
 };
 
 /** The options of other accounts stay wanted, whatever contract is shown. */

@@ -1,7 +1,7 @@
+import { isRefusal } from '../../gateway';
 import { pause } from '../../model';
 import type { XtsInstrumentRef } from '../records';
 import { subscribeAtXts, type XtsMarketAccess } from './marketApi';
-import { isRefusal } from './session';
 
 const RESEND_MS = 2000;
 

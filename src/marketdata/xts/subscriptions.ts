@@ -1,6 +1,6 @@
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useRef } from 'react';
-import { catchErrors } from '../../gateway';
+import { catchErrors, isRefusal } from '../../gateway';
 import { chunkArray, MAX_CHUNK_SIZE } from '../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { subscribeContractsMutationKey, subscribeMutationKey, xtsMarketLoginKey } from '../keys';
@@ -8,7 +8,7 @@ import type { InstrumentId, InstrumentToSubscribe, XtsInstrumentRef, XtsSubscrip
 import { useInstrumentTokenStoreContext } from '../tokenStore';
 import { mergeRefs, refOfSymbol, refsOfSelected } from './instrumentRefs';
 import { useSubscribedInstrumentQuotes } from './quotes';
-import { isRefusal, useXtsAuth, useXtsMarketAccess } from './session';
+import { useXtsAuth, useXtsMarketAccess } from './session';
 import { subscribeWhileWanted } from './subscribeWhileWanted';
 
 /** Whether the token is that of the present market session, and the page still has a use for one. */

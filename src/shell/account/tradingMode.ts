@@ -20,8 +20,8 @@ const noteSwitch = (isPaper: boolean): void => {
 
 /** Takes the mode over from the settings with which the page begins. */
 export const beginInMode = (settings: UserSettings | null | undefined): void => {
-  isOnPaper = settings ? isOn(settings.isPaperMode) : undefined;
-  if (settings) noteSwitch(isOn(settings.isPaperMode));
+  isOnPaper = isOn(settings?.isPaperMode);
+  noteSwitch(isOnPaper);
 };
 
 /** The settings as they hold in this page. */

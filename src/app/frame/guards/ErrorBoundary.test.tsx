@@ -2,8 +2,9 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { onRenewal } from '../../../marketdata/page';
+import { createStandingNotice, onRenewal } from '../../../marketdata/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -44,13 +45,17 @@ const fail = (error: unknown, message = '') =>
   );
 
 it('covers the page after an uncaught error, and logs it with its user', () => {
-  open();
+  open(<SnackbarProvider>Page</SnackbarProvider>);
   const error = Object.assign(new Error('no quote'), { status: 502 });
   fail(error);
   expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
   expect(screen.getByText('Page')).toBeTruthy();
   expect(screen.getByRole('alertdialog').textContent).toContain('stop losses, limits and rules go on');
   expect(logError).toHaveBeenCalledExactlyOnceWith('502 User a@b.in Encountered no quote', error);
+
+  // The notice itself lies beneath.
+  act(() => createStandingNotice().show('no prices, stop losses cannot act', 'ZA1234'));
+  expect(screen.getByRole('alertdialog').textContent).toContain('ZA1234: no prices');
 });
 
 it('reloads a page that cannot be drawn, three times in five minutes, and then says that no stop loss acts', () => {

@@ -2,7 +2,7 @@ import Button from '@mui/material/Button';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { Component, type ReactNode } from 'react';
 import { maskSecrets } from '../../../gateway';
-import { renewLines } from '../../../marketdata/page';
+import { renewLines, useStandingNotice } from '../../../marketdata/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 import { FullPageMessage } from './FullPageMessage';
@@ -24,11 +24,15 @@ const offlineScreen = (
   </FullPageMessage>
 );
 
-const errorScreen = (
+const ERROR_TEXT =
+  'We encountered an error. Please try refreshing the page. Until then stop losses, limits and rules go on beneath this message. A refresh ends price rules and timed exits, and cuts off exits that are under way.';
+
+/** It covers the notices, too, and may stand for long. */
+const ErrorScreen = () => (
   <FullPageMessage
     mark="⚠️"
     title="Oops! Something went wrong."
-    text="We encountered an error. Please try refreshing the page. Until then stop losses, limits and rules go on beneath this message. A refresh ends price rules and timed exits, and cuts off exits that are under way."
+    text={`${ERROR_TEXT}\n${useStandingNotice()}`}
   >
     {refreshButton}
   </FullPageMessage>
@@ -116,7 +120,7 @@ class Guard extends Component<GuardProps, GuardState> {
     return (
       <>
         {this.props.children}
-        {isOffline ? offlineScreen : hasSeenError && errorScreen}
+        {isOffline ? offlineScreen : hasSeenError && <ErrorScreen />}
       </>
     );
   }

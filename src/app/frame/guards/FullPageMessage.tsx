@@ -59,7 +59,12 @@ export const FullPageMessage = ({ mark, title, text, children }: FullPageMessage
         <Typography component="h1" variant="h5">
           {title}
         </Typography>
-        <Typography sx={{ maxWidth: 480, textAlign: 'center', textWrap: 'balance', color: 'text.secondary' }}>
+        <Typography
+          sx={{
+            ...{ maxWidth: 480, textAlign: 'center', textWrap: 'balance', whiteSpace: 'pre-line' },
+            color: 'text.secondary',
+          }}
+        >
           {text}
         </Typography>
         <Stack direction="row" sx={{ gap: 1, mt: 1 }}>
