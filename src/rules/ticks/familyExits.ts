@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, shiftedSymbol } from '../../execution';
 import { exitMultiplePositions, isStopped, sideOrdersOf } from '../../execution/page';
-import { createStandingNotice } from '../../marketdata/page';
+import { createStandingNotice, isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -17,7 +17,6 @@ import {
 import { storyOf } from '../engines/heldPositions';
 import { legOfSymbol } from '../engines/orderLegs';
 import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/family';
-import { isMarketOpen } from './useSilenceWatch';
 
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 16_000;
@@ -57,6 +56,7 @@ const surplusOf = ({ cache, accountId, ofPrimary, held = 0 }: Follower): number 
     instrument,
     expiry,
   );
+  if (!lot) return undefined;
   const shareOf = (units: number) =>
     Math.ceil(Number(((units * multiplierOf(account, instrument)) / lot).toFixed(6))) * lot;
   // Of a part it has to follow no more than its own share: what it held beyond that is its own.

@@ -1,10 +1,9 @@
 import { quoteKey } from '../../marketdata';
-import { priceMoves } from '../../marketdata/page';
+import { isMarketOpen, priceMoves } from '../../marketdata/page';
 import { now } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { followPosition, type TickPage } from './followPositions';
 import { followSafely } from './followPrices';
-import { isMarketOpen } from './useSilenceWatch';
 
 /** For longer than that the last prices need not be those of the market. */
 const FRESH_MS = 15_000;

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { outcomeOfExit, quantityOnItsWay, quantityResting, sideOrdersOf } from '../../execution/page';
-import { createStandingNotice } from '../../marketdata/page';
+import { createStandingNotice, isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -12,7 +12,6 @@ import {
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { watchFamily } from './familyExits';
-import { isMarketOpen } from './useSilenceWatch';
 
 /** A broker that refuses everything must not be flooded. */
 const FIRST_PAUSE_MS = 2000;
@@ -126,7 +125,8 @@ const keepNotice = async (tried: TriedLevel, failure: Failure): Promise<void> =>
 };
 
 const troubles = {
-  refused: 'its exit has failed. It is tried again. Check the order book, or press (Ctrl + R)',
+  refused:
+    'its exit has failed. It is tried again while the level stands. Check the order book, or press (Ctrl + R)',
   rests: 'its exit waits at the broker for its price. Change it in the order book',
 };
 

@@ -2,7 +2,13 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { readAccountBooks } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
-import { createStandingNotice, priceMoves, registerCatchUp, renewLines } from '../../marketdata/page';
+import {
+  createStandingNotice,
+  isMarketOpen,
+  priceMoves,
+  registerCatchUp,
+  renewLines,
+} from '../../marketdata/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -30,14 +36,6 @@ const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
 const CANNOT_ACT = 'stop losses cannot act. Press (Ctrl + R)';
-const OPENS = 9 * 60 + 15;
-const CLOSES = 15 * 60 + 30;
-
-export const isMarketOpen = (): boolean => {
-  const time = new Date(now());
-  const minute = time.getHours() * 60 + time.getMinutes();
-  return time.getDay() % 6 !== 0 && minute >= OPENS && minute < CLOSES;
-};
 
 const isAnythingHeld = (cache: QueryClient): boolean =>
   mtmAccounts(cache.getQueryData(primaryBrokerKey), cache.getQueryData(brokerAccountsKey)?.data).some(

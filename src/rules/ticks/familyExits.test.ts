@@ -1,0 +1,63 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { exitMultiplePositions, sideOrdersOf } from '../../execution/page';
+import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
+import { held, openManagedBook } from '../testing/managedBook';
+import { watchFamily } from './familyExits';
+
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
+vi.mock('../../execution/page', async (original) => ({
+  ...(await original<object>()),
+  exitMultiplePositions: vi.fn(),
+}));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T10:00:00') });
+  vi.mocked(exitMultiplePositions).mockReset();
+});
+afterEach(() => vi.useRealTimers());
+
+const CALL = 'CE 24000';
+
+it.each([
+  { what: 'its exit has failed', primary: [130, 0], family: [130, 130], ordered: [130, 130, 130] },
+  { what: 'it has followed', primary: [130, 0], family: [130, 0], ordered: [] },
+  {
+    what: 'it is half the size',
+    primary: [260, 130],
+    family: [130, 130],
+    multiplier: 0.5,
+    ordered: [65, 65, 65],
+  },
+  { what: 'half a lot is its share', primary: [130, 65], family: [65, 65], multiplier: 0.5, ordered: [] },
+  { what: 'it holds more of its own', primary: [260, 130], family: [390, 260], ordered: [] },
+  { what: 'it copies nothing', primary: [130, 0], family: [130, 130], multiplier: 0, ordered: [] },
+  { what: 'the primary opens anew', primary: [130, 0], family: [130, 130], reopens: true, ordered: [130] },
+])('after an exit of the primary a family account closes $ordered: $what', async (turn) => {
+  const { primary, family, multiplier = 1, reopens, ordered } = turn;
+  const { cache, page, hold } = openManagedBook();
+  const account = { id: 2, copyTradeStatus: 1, multiplier } as BrokerAccount;
+  cache.setQueryData(primaryBrokerKey, page.primary);
+  cache.setQueryData(brokerAccountsKey, { data: [page.primary, account] });
+  const holdAt = (turn: 0 | 1) => {
+    cache.setQueryData(positionsStoryKey(2), { data: [held(CALL, family[turn]!)] });
+    return hold(held(CALL, primary[turn]!));
+  };
+  const followFamily = watchFamily(cache, holdAt(0));
+  holdAt(1);
+  followFamily();
+  // After 2, 4 and 8 s.
+  await vi.advanceTimersByTimeAsync(3000);
+  if (reopens) sideOrdersOf(cache, 1, `NIFTY 29DEC2026 ${CALL}`, 'BUY').add({ quantity: 65 });
+  await vi.advanceTimersByTimeAsync(6000);
+  const legs = vi.mocked(exitMultiplePositions).mock.calls.flatMap(([exit]) => exit.legs);
+  expect(legs.map(({ netQuantity }) => netQuantity)).toEqual(ordered);
+  for (const leg of legs)
+    expect(leg).toMatchObject({ action: 'SELL', isExit: true, positionBroker: account });
+  cache.clear();
+  await vi.advanceTimersByTimeAsync(20_000);
+});
