@@ -83,6 +83,8 @@ export interface OrderExecutor {
   drop: () => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
+  /** Meant to close or reduce a position. */
+  isExit?: boolean;
   /** The account in notices. */
   label: string;
   /** The option that the account trades. */

@@ -52,6 +52,23 @@ it.each([
   );
 });
 
+it('lets an exit wait a second for an answer that stays away, and a sale until its hedge stands', async () => {
+  vi.useFakeTimers();
+  const { events, executor } = recorder();
+  const silent = (name: string) => ({ ...executor(name), execute: () => new Promise<never>(() => {}) });
+  void runExecutors({
+    buys: ['1b1', '1b2'].map(silent),
+    sells: [{ ...executor('1s1'), isExit: true }, executor('1s2')],
+    cache: new QueryClient(),
+    setTimestamp: vi.fn(),
+  });
+  await vi.advanceTimersByTimeAsync(999);
+  expect(events).toEqual([]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(events).toEqual(['1s1 starts', '1s1 ends']);
+});
+
 // "!" fails, "?!" may have been taken all the same.
 it.each([
   ['successful', [['1b', '2b'], ['1s']]],

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { getOrderId } from '../../gateway';
-import { BrokersAlias, setting, userSettingsKey } from '../../model';
+import { BrokersAlias, setting, userSettingsKey, within } from '../../model';
 import { verifyOrder } from '../orderBook';
 import type { FlowResult, OrderExecutor } from '../records';
 
@@ -58,6 +58,9 @@ export class OrderRun {
   }
 }
 
+/** An exit waits no longer for the order before it, whose answer may stay away until the connection is given up. */
+const EXIT_PATIENCE_MS = 1000;
+
 interface Run<Orders> extends FlowPage {
   buys?: Orders[];
   sells?: Orders[];
@@ -78,8 +81,11 @@ export const runLegs = async ({
 }: Run<OrderExecutor[]>): Promise<FlowResult> => {
   const run = new OrderRun(page);
   const sides = (sellFirst ? [sells, buys] : [buys, sells]).map((legs) => run.expectOrders(legs));
-  const runPair = async (pair: (OrderExecutor | undefined)[]) => {
-    for (const executor of pair) if (executor) await run.one(executor);
+  const runPair = async ([first, second]: (OrderExecutor | undefined)[]) => {
+    const answer = first && run.one(first);
+    if (second?.isExit && answer) await within(EXIT_PATIENCE_MS, answer).catch(() => {});
+    else await answer;
+    await Promise.all([answer, second && run.one(second)]);
   };
   const runAccount = async (id: number) => {
     const [first = [], second = []] = sides.map((side) => side.filter(({ brokerId }) => brokerId === id));

@@ -166,6 +166,7 @@ const executorOf = (
     label: orderLabel(account),
     tradingSymbol,
     quantity,
+    isExit: ticket.isExit || ticket.isExitSecondary,
     execute: () => onPaper ?? (after ? carryOutLater(order, after) : carryOut(order)),
     drop: () => counted?.drop(),
   };

@@ -10,6 +10,7 @@ import {
   removeRule,
 } from '../engines/price/priceRecords';
 import { isBeingClosed } from '../engines/ruleOrders';
+import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
 import type { PriceActionRule, PriceCheckRule } from '../records';
@@ -19,7 +20,8 @@ import { reentryStrike } from './priceCheckStrike';
 
 /**
  * Price check and price action take two steps. The exit carries the new strike in its tag, and each account's order
- * stream sells that when the exit fills. On paper there is no stream, so it is sold here.
+ * stream sells that when the exit fills. On paper there is no stream, so it is sold here. Where the trader's strike limit
+ * rules out the new strike, the position stays as well.
  */
 
 const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: BrokersAlias): boolean =>
@@ -67,6 +69,12 @@ export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void =
   }
 };
 
+const checkOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price check of ${tradingSymbol}`;
+const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action of ${tradingSymbol}`;
+
+/** Where no strike was found, the exit goes out alone. */
+const saleAt = (row: PositionsStoryRow, strike: number) => (strike ? [openingLeg(row, strike)] : []);
+
 const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, page: TickPage) => {
   const { cache, primary } = page;
   const key = priceCheckRuleKey(before.instrumentId);
@@ -80,7 +88,8 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   if (cache.getQueryData(key) !== applied) return;
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
-  if (isBeingClosed(page, row)) {
+  const sale = saleAt(row, targetStrike);
+  if (isBeingClosed(page, row) || isOverStrikeLimit(cache, checkOf(row), String(armed.target), sale)) {
     cache.setQueryData(key, armed);
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
   }
@@ -97,9 +106,12 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
 };
 
 const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
-  const rule = priceChecks.read(page.cache, row.instrumentId);
-  if (!rule || rule.isApplied || !isPriceChecked(rule, price, page.primary.brokerName)) return;
-  if (!isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
+  const { cache, primary } = page;
+  const rule = priceChecks.read(cache, row.instrumentId);
+  if (!rule || rule.isApplied) return;
+  const isReached = isPriceChecked(rule, price, primary.brokerName);
+  const isRefused = isRefusedAt(cache, checkOf(row), isReached ? String(rule.target) : undefined);
+  if (isReached && !isRefused && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
 };
 
 const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
@@ -107,7 +119,9 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const rule = priceActions.read(cache, row.instrumentId);
   if (!rule || rule.isApplied || row.netQuantity > 0) return;
   const targetStrike = priceActionStrike(rule, row, price);
-  if (targetStrike === undefined || isBeingClosed(page, row)) return;
+  const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
+  if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
+  if (isOverStrikeLimit(cache, actionOf(row), String(targetStrike), saleAt(row, targetStrike))) return;
 
   const key = priceActionRuleKey(row.instrumentId);
   const netQuantity = rule.netQuantity || row.netQuantity;

@@ -268,6 +268,33 @@ it('neither a range check nor a difference closes a leg whose new strike is rule
   ]);
 });
 
+it.each([
+  ['price check', check, 151, 149],
+  ['price action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }, 121, 100],
+])(
+  'a %s does not exit where its new strike is ruled out, until its level is reached anew',
+  async (...rule) => {
+    const [, values, reached, left] = rule;
+    book.quote({ 'CE 24050': 120 });
+    book.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_000 } });
+    book.cache.setQueryData(userSettingsKey, { max_strike: 30 });
+    submit(values);
+    const reach = async () => {
+      book.tick(CALL, reached);
+      await settle();
+    };
+    await reach();
+    await reach();
+    expect([book.sent, book.lines().length, notices().length]).toEqual([[], 1, 1]);
+    book.cache.setQueryData(userSettingsKey, {});
+    await reach();
+    expect(book.sent).toEqual([]);
+    book.tick(CALL, left);
+    await reach();
+    expect(book.sent).toHaveLength(1);
+  },
+);
+
 it.each<[Partial<PriceRuleRow>, string | undefined]>([
   [{ ...range, to: 'OTM+1' }, 'From and To strike cannot be the same'],
   [{ ...difference, peStrike: '' }, 'Please select a PE strike'],
