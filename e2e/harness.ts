@@ -14,8 +14,8 @@ import { pause } from '../src/model';
 import type { PageName } from '../src/shell/platform';
 import { startPageServer } from '../src/shell/platform/main';
 
-// A test of the real program does much at once.
-vi.setConfig({ testTimeout: 600_000 });
+// A test of the real program does much at once. A measurement runs without the test runner.
+if (process.env.VITEST) vi.setConfig({ testTimeout: 600_000 });
 
 const programFolder = join(import.meta.dirname, '..');
 /** Milliseconds that anything may take on a busy machine. */
