@@ -1,4 +1,4 @@
-import type { DataTag, QueryClient } from '@tanstack/react-query';
+import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import type { BrokerAccount } from '../../model';
@@ -72,6 +72,19 @@ export class CachedBooks {
 
   get trades(): BrokerRow[] {
     return this.format.tradeBook.rowsOf(this.#body('tradeBook')) ?? [];
+  }
+
+  /** Hears of every answer with one of these books, also of a refusal, until the returned function is called. */
+  onAnswer(hear: (book: DayBook) => void): () => void {
+    const dayBooks: DayBook[] = ['orderBook', 'tradeBook'];
+    const books = new Map(dayBooks.map((book) => [hashKey(this.#keys[book]), book]));
+    return this.cache.getQueryCache().subscribe((event) => {
+      const book = event.type === 'updated' && books.get(event.query.queryHash);
+      if (!book) return;
+      const { action } = event;
+      const isAnswer = action.type === 'success' ? !action.manual : action.type === 'failed';
+      if (isAnswer || action.type === 'error') hear(book);
+    });
   }
 
   /** Whether the broker has been asked for the book in vain: a refusal is no answer. */

@@ -95,6 +95,15 @@ const rows: Record<Kind, BrokerRow> = {
   Kambala: { norenordno: '7', tsym: 'CALL', trantype: 'B', prd: 'M', qty: '150', remarks: 'PV' },
 };
 
+/** Lets a stream that has just begun read the books as they are. */
+const readDay = async (stream: OrderStream) => {
+  stream.awaitDay();
+  for (const queryKey of [orderBookKey(1), tradeBookKey(1)]) {
+    const book = cache.getQueryData(queryKey) ?? { data: { data: [] } };
+    await cache.fetchQuery<object>({ queryKey, queryFn: () => book });
+  }
+};
+
 let cache: QueryClient;
 let page: StreamPage;
 
@@ -254,10 +263,10 @@ describe('an outside order of the primary that is filled in parts', () => {
       data: { data: [{ ...rows.Greek, userTag: '', order_status: 'Traded' }] },
     });
 
-  it('is not copied at Greek when it was filled before the page began', () => {
+  it('is not copied at Greek when it was filled before the page began', async () => {
     listAsTraded();
     const { stream, trade } = streamOf('Greek', { family: 1 });
-    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
+    await readDay(stream);
     halves.forEach(trade);
     vi.advanceTimersByTime(60_000);
     expect([placed(), notices()]).toEqual([[], []]);
@@ -266,14 +275,17 @@ describe('an outside order of the primary that is filled in parts', () => {
   it.each([
     ['still open', { order_status: 'Pending', pending_qty: 75 }, [75]],
     ['cancelled', { order_status: 'Cancelled', pending_qty: 0 }, []],
-  ])('has at Greek no second follow-up for the half of an order that was %s at a reload', (_, row, sold) => {
-    cache.setQueryData(tradeBookKey(1), { data: { data: [{ ...rows.Greek, ...row }] } });
-    const { stream, trade } = streamOf('Greek');
-    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
-    trade({ ...halves[0], userTag: 'PV PC 24400', pending_qty: 75 });
-    if (row.pending_qty) trade({ ...halves[1], userTag: 'PV PC 24400', pending_qty: 0 });
-    expect(vi.mocked(page.sell).mock.calls.map(([order]) => order.orderQuantity)).toEqual(sold);
-  });
+  ])(
+    'has at Greek no second follow-up for the half of an order that was %s at a reload',
+    async (_, row, sold) => {
+      cache.setQueryData(tradeBookKey(1), { data: { data: [{ ...rows.Greek, ...row }] } });
+      const { stream, trade } = streamOf('Greek');
+      await readDay(stream);
+      trade({ ...halves[0], userTag: 'PV PC 24400', pending_qty: 75 });
+      if (row.pending_qty) trade({ ...halves[1], userTag: 'PV PC 24400', pending_qty: 0 });
+      expect(vi.mocked(page.sell).mock.calls.map(([order]) => order.orderQuantity)).toEqual(sold);
+    },
+  );
 
   it('is named at Greek as far as it was not heard, and not copied by a replay', () => {
     const { trade } = streamOf('Greek', { family: 1 });

@@ -1,7 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ModifyOrderRequest } from '../../gateway';
 import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
+import { loadedInstruments } from '../../model/page';
 import { logError } from '../../shell/logging/page';
+import type { BrokerRow } from '../brokerRows';
 import { cancelOrder, modifyOrder } from '../orderChanges';
 import type { ReportedOrder, StreamFormat } from './format';
 
@@ -43,5 +45,17 @@ export const changeOrder = (
 export const withdrawOrder = ({ account }: OrderDesk, order: ReportedOrder): Promise<void> =>
   send(account, cancelOrder(account, order.changeId));
 
-export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] =>
-  (format.orderBook.rowsOf(orderBook) ?? []).map(format.readOrder);
+/** What each row was read as, with which instrument lists. */
+const knownOrders = new WeakMap<BrokerRow, { order: ReportedOrder; instruments: unknown }>();
+
+/** A message changes one row of hundreds, and only that one is read again. */
+export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] => {
+  const instruments = loadedInstruments();
+  return (format.orderBook.rowsOf(orderBook) ?? []).map((row) => {
+    const known = knownOrders.get(row);
+    if (known && known.instruments === instruments) return known.order;
+    const order = format.readOrder(row);
+    knownOrders.set(row, { order, instruments });
+    return order;
+  });
+};

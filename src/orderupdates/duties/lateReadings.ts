@@ -51,6 +51,17 @@ export class LateReadings {
     this.#last.ask();
   }
 
+  /** The units that have been traded on an order's side of its option and that the positions do not show yet. */
+  lackingBy(order: ReportedOrder): number {
+    const positions = this.cache.getQueryData(positionsKey(this.account.id));
+    if (!positions) return 0;
+    const isBeside = ({ id, side, tradingSymbol }: ReportedOrder) =>
+      id !== order.id && side === order.side && tradingSymbol === order.tradingSymbol;
+    const key = `${order.side} ${order.tradingSymbol}`;
+    const beyond = this.#filledBeyond(positions.data, [...this.ordersNow().filter(isBeside), order]);
+    return Math.max(0, (beyond.get(key) ?? 0) - (this.#beyond?.get(key) ?? 0));
+  }
+
   end(): void {
     this.#stopListening();
     this.#soon.cancel();
@@ -68,16 +79,6 @@ export class LateReadings {
     // What an earlier page has traded may be lacking as well.
     this.#beyond ??= new Map([...beyond].filter(([, units]) => units < 0));
     return [...beyond].some(([key, units]) => units > (this.#beyond?.get(key) ?? 0));
-  }
-
-  /** The units that have been traded on an order's side of its option and that the positions do not show yet. */
-  lackingBy(order: ReportedOrder): number {
-    const positions = this.cache.getQueryData(positionsKey(this.account.id));
-    if (!positions) return 0;
-    const key = `${order.side} ${order.tradingSymbol}`;
-    const others = this.ordersNow().filter(({ id }) => id !== order.id);
-    const beyond = this.#filledBeyond(positions.data, [...others, order]).get(key) ?? 0;
-    return Math.max(0, beyond - (this.#beyond?.get(key) ?? 0));
   }
 
   #look(): void {

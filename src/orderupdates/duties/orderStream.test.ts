@@ -257,8 +257,8 @@ it.each(['in time', 'late'])(
     const position = { tradingSymbol: CALL, netQuantity: -130 } as PositionsStoryRow;
     cache.setQueryData(positionsStoryKey(PRIMARY), { data: [position] });
     const stream = streamOf(PRIMARY);
+    stream.awaitDay();
     await (when === 'late' ? readOrders(() => Promise.reject(new Error('down'))) : page.refetch.orderBook());
-    for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
     void stream.joined();
     await vi.advanceTimersByTimeAsync(1000);
     stream.updatedOrder({ ...left, OrderStatus: 'Rejected' });
@@ -291,8 +291,8 @@ it('reads the books after a reconnect until they have come, and names then what 
   cache.setQueryData(brokerAccountsKey, {
     data: [PRIMARY, FAMILY].map((id) => ({ id, copyTradeStatus: 1 }) as BrokerAccount),
   });
-  cache.setQueryData(book, { data: { result: [] } });
-  for (const book of ['orderBook', 'tradeBook'] as const) stream.rememberDay(book);
+  stream.awaitDay();
+  await read(book, { data: { result: [] } });
   let failures = 2;
   const answer = (queryKey: readonly unknown[], body: object) => () =>
     cache

@@ -20,6 +20,7 @@ import {
   userSettingsKey,
   within,
 } from '../../model';
+import { logError } from '../../shell/logging/page';
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
@@ -60,9 +61,10 @@ export interface StreamPage {
 }
 
 const STOP_ORDER_PAUSE_MS = 1000;
+const BOOKS_PATIENCE_MS = 2000;
 const READ_AGAIN_MS = 2000;
 /** How long a reconcile waits for the books, and then for the event of a fill that they show. */
-const BOOKS_PATIENCE_MS = 5000;
+const RECONCILE_PATIENCE_MS = 5000;
 const EVENT_PATIENCE_MS = 2000;
 const EVENT_LOOK_MS = 50;
 
@@ -92,6 +94,10 @@ export class OrderStream {
   });
   /** The trade book's rows of the orders that had filled in part when the stream began. */
   #partlyFilled: BrokerRow[] = [];
+  /** The messages that wait for the day's books; absent once they do not. */
+  #waiting: (() => void)[] | undefined;
+  #patience: ReturnType<typeof setTimeout> | undefined;
+  #stopAwaiting = () => {};
   /** Counts the connections that began or ended: each of them calls off the readings that an earlier one repeats. */
   #line = 0;
 
@@ -112,20 +118,33 @@ export class OrderStream {
   }
 
   updatedOrder(message: unknown): void {
+    this.#take(message, (row) => this.#takeOrder(row));
+  }
+
+  updatedTrade(message: unknown): void {
+    this.#take(message, (row) => {
+      const fill = this.format.fills?.read?.(row);
+      if (fill) this.#takeFill(fill);
+    });
+  }
+
+  /** What comes before the day's books may repeat what an earlier page has answered: it waits for them a while. */
+  #take(message: unknown, answer: (row: BrokerRow) => void): void {
     const row = this.#receive(message);
     if (!row) return;
+    if (this.#waiting) {
+      this.#books.expectTrade();
+      this.#waiting.push(() => answer(row));
+    } else answer(row);
+  }
+
+  #takeOrder(row: BrokerRow): void {
     this.#log('updatedOrder', row);
     const order = this.format.readOrder(row);
     if (!order.isCarried) return;
     if (order.isDoubtful) this.#hearDoubtful(order);
     else this.#answer(order);
     this.#books.hearOrder(order);
-  }
-
-  updatedTrade(message: unknown): void {
-    const row = this.#receive(message);
-    const fill = row && this.format.fills?.read?.(row);
-    if (fill) this.#takeFill(fill);
   }
 
   updatedPosition(message: unknown): void {
@@ -144,21 +163,41 @@ export class OrderStream {
     void this.#chase.pass();
   }
 
-  /** Until these books have been asked for, the stream keeps the books, and names what is not copied or placed. */
+  /**
+   * For a stream that begins before the day's books have been read. Where they take their time, the positions follow the
+   * messages without them, and what is not copied or placed is named.
+   */
   awaitDay(): void {
     for (const book of this.#dayBooks) this.#books.unread.add(book);
+    this.#waiting = [];
+    this.#patience = setTimeout(() => this.#workOff(), BOOKS_PATIENCE_MS);
+    this.#stopAwaiting = this.#books.onAnswer((book) => this.#rememberDay(book));
   }
 
   /**
    * Takes the day's orders or trades for dealt with, as their book has them: an earlier page has answered them, and a
    * broker may tell of all of them once more.
    */
-  rememberDay(book: DayBook): void {
-    if (!this.#dayBooks.includes(book)) return;
-    if (this.#books.isMissing(book)) this.#books.unread.add(book);
-    else this.#books.unread.delete(book);
+  #rememberDay(book: DayBook): void {
+    if (!this.#books.unread.has(book) || this.#books.isMissing(book)) return;
+    this.#books.unread.delete(book);
     if (book === 'tradeBook') this.#rememberTrades();
     else this.#rememberOrders();
+    if (this.#books.unread.size > 0) return;
+    this.#stopAwaiting();
+    this.#workOff();
+  }
+
+  #workOff(): void {
+    const waiting = this.#waiting ?? [];
+    this.#waiting = undefined;
+    for (const answer of waiting) {
+      try {
+        answer();
+      } catch (failure) {
+        logError('An order event could not be handled', { failure: String(failure) });
+      }
+    }
   }
 
   /** Reads all books again. Answers whether the orders and the positions are the broker's own now. */
@@ -177,7 +216,6 @@ export class OrderStream {
         await pause(READ_AGAIN_MS);
         if (line !== this.#line) return;
       }
-      if (book !== 'positions' && this.#books.unread.has(book)) this.rememberDay(book);
       if (book === this.#copiedBook) this.#copies.reportMissed();
     };
     await Promise.all([...this.#dayBooks, 'positions' as const].map(catchUpWith));
@@ -188,7 +226,7 @@ export class OrderStream {
     if (!this.format.duties.copies || this.#isDayUnread || !isPrimary(this.#desk)) return;
     const readings = this.#books.readAll();
     const books = Promise.all([readings.orderBook, readings[this.#copiedBook]]);
-    const [hasOrders, hasCopied] = await within(BOOKS_PATIENCE_MS, books).catch(() => []);
+    const [hasOrders, hasCopied] = await within(RECONCILE_PATIENCE_MS, books).catch(() => []);
     for (let waited = 0; this.#copies.hasUnheard && waited < EVENT_PATIENCE_MS; waited += EVENT_LOOK_MS)
       await pause(EVENT_LOOK_MS);
     if (hasCopied) this.#copies.reportMissed();
@@ -198,6 +236,8 @@ export class OrderStream {
   /** Orders that are due in a moment still go out. */
   end(): void {
     this.#line += 1;
+    clearTimeout(this.#patience);
+    this.#stopAwaiting();
     this.#stopOrders.cancel();
     this.#takeBackOrders();
     for (const duty of [this.#books, this.#copies, this.#chase, this.#priceRules, this.#latency]) duty.end();

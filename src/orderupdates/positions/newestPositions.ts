@@ -11,33 +11,38 @@ import { positionsFormats } from './table';
 /** For so long after a trade a broker may answer with positions that lack it. */
 export const LATE_MS = 10_000;
 
+interface OptionRows {
+  rows: BrokerRow[];
+  /** All that has been bought and sold, in units. */
+  traded: number;
+}
+
 /** By option; a row that is none of the program's stands for itself. */
-const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, BrokerRow[]> => {
+const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, OptionRows> => {
   const { rowsOf, withRows } = positionsFormats[broker];
-  const byOption = new Map<unknown, BrokerRow[]>();
+  const byOption = new Map<unknown, OptionRows>();
   for (const row of rowsOf(body) ?? []) {
     const [held] = heldOptions(broker, withRows(undefined, [row]));
     const option = held?.tradingSymbol ?? row;
-    byOption.set(option, [...(byOption.get(option) ?? []), row]);
+    const { rows, traded } = byOption.get(option) ?? { rows: [], traded: 0 };
+    const units = held ? held.closedBuyQuantity + held.closedSellQuantity : 0;
+    byOption.set(option, { rows: [...rows, row], traded: traded + units });
   }
   return byOption;
 };
-
-const unitsTraded = (broker: BrokersAlias, rows: BrokerRow[] = []): number =>
-  heldOptions(broker, positionsFormats[broker].withRows(undefined, rows)).reduce(
-    (sum, { closedBuyQuantity, closedSellQuantity }) => sum + closedBuyQuantity + closedSellQuantity,
-    0,
-  );
 
 /** The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. */
 export const withNewerRows = (broker: BrokersAlias, known: unknown, answer: unknown): unknown => {
   const answered = rowsByOption(broker, answer);
   const newer = [...rowsByOption(broker, known)].filter(
-    ([option, rows]) => unitsTraded(broker, rows) > unitsTraded(broker, answered.get(option)),
+    ([option, { traded }]) => traded > (answered.get(option)?.traded ?? 0),
   );
   if (newer.length === 0) return answer;
-  const rows = [...new Map([...answered, ...newer]).values()].flat();
-  return positionsFormats[broker].withRows(answer, rows);
+  const options = [...new Map([...answered, ...newer]).values()];
+  return positionsFormats[broker].withRows(
+    answer,
+    options.flatMap(({ rows }) => rows),
+  );
 };
 
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */

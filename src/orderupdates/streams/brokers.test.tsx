@@ -2,7 +2,7 @@
 import { inspect } from 'node:util';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Contract, type Fault, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { feedIndexIds, quoteKey } from '../../marketdata';
 import { renewLines } from '../../marketdata/page';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
@@ -211,14 +211,33 @@ test.each(['xts', 'Greek', 'Kambala'] as const)(
     expect(count()).toEqual([4 + followUps, 1]);
 
     answerAgain();
-    // The events’ own readings are over by now. The next one is the stream’s, which lets it place again.
-    const reading: Fault = { kind: 'late', on: DAY_BOOK, delay: 0, times: 1 };
-    sandbox.faults.set(serviceOf(primary), reading);
-    await vi.waitUntil(() => reading.times === 0);
+    // The stream asks every two seconds, others may ask beside it.
+    await pause(3000);
     await allAreLive(sandbox, clients, page);
     place(primary, 'BUY', 1, CALL, { tag: '' });
     await vi.waitFor(() => expect(family.orders.at(-1)?.quantity).toBe(65));
     expect(count()).toEqual([5 + followUps, 2]);
+  },
+);
+
+test.each(['xts', 'Greek', 'Kambala'] as const)(
+  'what %s tells of the day before its books have come is no news',
+  async (kind) => {
+    clients = [sandbox.exchange.open(kind), sandbox.exchange.open('Upstox')];
+    const [primary, family] = clients as [TradingAccount, TradingAccount];
+    const accounts = await open();
+    place(primary, 'BUY', 3, CALL, { tag: '' });
+    await vi.waitFor(() => expect(family.orders).toHaveLength(1));
+
+    page.close();
+    await vi.waitUntil(() => !sandbox.orderStreams.isHeard(primary));
+    sandbox.faults.set(serviceOf(primary), { kind: 'late', on: DAY_BOOK, delay: 500 });
+    page = openStreamPage(sandbox, { accounts });
+    await vi.waitUntil(() => sandbox.orderStreams.isHeard(primary));
+    sandbox.orderStreams.replay(primary);
+    await allAreLive(sandbox, clients, page);
+    await pause(500);
+    expect([page.notices(), family.orders.length]).toEqual(['', 1]);
   },
 );
 

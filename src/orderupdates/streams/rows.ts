@@ -35,8 +35,15 @@ const stateOf = (word: string): OrderState => {
 
 /** Where a broker has several words for it, an end that one of them tells counts, else the first. */
 export const stateIn = (...statuses: unknown[]): OrderState | undefined => {
-  const told = statuses.flatMap((status) => textIn(status).trim().toLowerCase() || []).map(stateOf);
-  return told.find((state) => state === 'filled' || isTakenBack(state)) ?? told[0];
+  let first: OrderState | undefined;
+  for (const status of statuses) {
+    const word = textIn(status).trim().toLowerCase();
+    if (word === '') continue;
+    const state = stateOf(word);
+    if (state === 'filled' || isTakenBack(state)) return state;
+    first ??= state;
+  }
+  return first;
 };
 
 const isTakenBack = (state?: OrderState): boolean => state === 'cancelled' || state === 'rejected';

@@ -1,4 +1,4 @@
-import { QueryObserver, type UseQueryResult, useQueryClient } from '@tanstack/react-query';
+import { QueryObserver, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { orderBookKey } from '../../execution';
 import {
@@ -18,10 +18,6 @@ import { positionsKey } from '../keys';
 import { usePositionsStory, useXtsPositions } from '../positions/hooks';
 import { reportPrimaryFills } from '../primaryFills';
 import { registerCatchUp } from '../uncopiedFills';
-
-/** The cache may still hold what the book was before the account was last switched off. */
-const isAsked = ({ isFetchedAfterMount, failureCount, isEnabled }: UseQueryResult): boolean =>
-  isFetchedAfterMount || failureCount > 0 || !isEnabled;
 
 /** Keeps the books of one account in the cache and gives what answers its events. */
 export const useOrderStream = (account: BrokerAccount, format: StreamFormat): OrderStream => {
@@ -62,10 +58,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
-  const areOrdersAsked = isAsked(orderBook);
   useEffect(() => {
-    if (!areOrdersAsked) return;
-    stream.rememberDay('orderBook');
     // Most brokers' messages are written into the book one by one: too many to be drawn again for each.
     const chase = debounce(() => stream.chaseMarketLimitOrders(), 0);
     const stopWatching = new QueryObserver(cache, {
@@ -78,10 +71,6 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
       stopWatching();
       chase.cancel();
     };
-  }, [cache, account.id, stream, areOrdersAsked]);
-  const areTradesAsked = isAsked(tradeBook);
-  useEffect(() => {
-    if (areTradesAsked) stream.rememberDay('tradeBook');
-  }, [stream, areTradesAsked]);
+  }, [cache, account.id, stream]);
   return stream;
 };
