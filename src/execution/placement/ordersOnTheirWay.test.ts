@@ -47,6 +47,8 @@ it('counts no exit that the order book lists as cancelled, but one that it lacks
   exits.addWorking({ id: 'cancelled', quantity: 650, unfilled: 650 });
   exits.addWorking({ id: 'missing', quantity: 65, unfilled: 65 });
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
+  exits.takeOff({ id: 'missing', quantity: 65, unfilled: 65, state: 'cancelled' });
+  expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(0);
 });
 
 it('gives up a broker who never answers, so that no exit waits for him', async () => {

@@ -254,18 +254,22 @@ export const quantityResting = (
 ): number => {
   const exits = knownSide(cache, accountId, tradingSymbol, side);
   if (!exits || exits.working() === 0) return 0;
-  takeOffCancelled(exits, orderBookOf(cache, accountId));
+  takeOffCancelled(cache, accountId, exits);
   return exits.working();
 };
 
 /** Nobody may have told of their end while the account's line was lost. An order that is not listed may still be open. */
-const takeOffCancelled = (exits: SideOrders, book?: OrderBook): void => {
-  const open = new Set(book?.open().map(({ id }) => id));
-  const stops = exits.workingStops.ids;
-  for (const id of exits.workingIds) {
-    const unfilled = book?.unfilledOf(id) ?? 0;
-    // A stop order is not open before its price has been passed.
-    if (unfilled > 0 && !open.has(id) && !stops.includes(id)) exits.takeOffWorking(id, unfilled);
+const takeOffCancelled = (cache: QueryClient, accountId: number, exits: SideOrders): void => {
+  const notIn = (open: readonly ListedOrder[]) => (id: string) => !open.some((order) => order.id === id);
+  // A stop order is not open before its price has been passed.
+  const isStop = (id: string) => exits.workingStops.ids.includes(id);
+  const ended = exits.workingIds.filter(notIn(openOrdersOf(cache, accountId))).filter((id) => !isStop(id));
+  const book = orderBookOf(cache, accountId);
+  if (!book || ended.length === 0) return;
+  // The list that several share may be older than the order.
+  for (const id of ended.filter(notIn(book.open()))) {
+    const unfilled = book.unfilledOf(id);
+    if (unfilled) exits.takeOffWorking(id, unfilled);
   }
 };
 
