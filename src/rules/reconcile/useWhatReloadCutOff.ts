@@ -5,16 +5,19 @@ import { accountLabel } from '../../model';
 import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
 import { isAnythingOpen } from '../armed/countArmed';
 import { isPriceRuleLine, readDescriptions } from '../descriptions';
+import { type CutOffFollower, followersLeft, followOn } from '../ticks/familyExits';
 import { accountsOf, tellAbout } from './family';
 import type { ExitWishes } from './safeExit';
 import { useSafeExit, wishesOfSafeExits } from './useSafeExit';
 
-/** It outlives a reload of the window, and not the window. */
+/** They outlive a reload of the window, and not the window. */
 const ENTRY = 'safeExitsCutOff';
+const FOLLOWERS = 'familyExitsCutOff';
 
 /**
  * A reload ends the safe exits and drops the orders that have not left, and with it end the price rules. The next page
- * resumes none of them by itself: it keeps the accounts stopped until the user decides, and names the rest.
+ * resumes none of them by itself: it keeps the accounts stopped until the user decides, and names the rest. Only a level
+ * of the trader's goes on being tried until the family has followed it.
  */
 export const useWhatReloadCutOff = (): void => {
   const cache = useQueryClient();
@@ -32,9 +35,13 @@ export const useWhatReloadCutOff = (): void => {
       else if (wishes)
         tellAbout(account, 'error', `${accountLabel(account)} is the primary now: its exit has ended.`);
     }
+    const followers: CutOffFollower[] = JSON.parse(sessionStorage.getItem(FOLLOWERS) ?? '[]');
+    sessionStorage.removeItem(FOLLOWERS);
+    for (const follower of followers) void followOn(cache, follower);
   });
   const keep = useEffectEvent(() => {
     sessionStorage.setItem(ENTRY, JSON.stringify(wishesOfSafeExits(cache)));
+    sessionStorage.setItem(FOLLOWERS, JSON.stringify(followersLeft(cache)));
     const exits = accountsOf(cache).flatMap((account) => {
       const orders = exitsUnderWay(cache, account);
       return orders.length > 0 ? `${accountLabel(account)}: ${orders.join(', ')}` : [];

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { exitMultiplePositions, sideOrdersOf } from '../../execution/page';
+import { exitMultiplePositions, registerBookReader, sideOrdersOf } from '../../execution/page';
 import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
 import { held, openManagedBook } from '../testing/managedBook';
-import { watchFamily } from './familyExits';
+import { followersLeft, followOn, watchFamily } from './familyExits';
 
 vi.mock('notistack', async (original) => ({
   ...(await original<object>()),
@@ -49,7 +49,7 @@ it.each([
   };
   const followFamily = watchFamily(cache, holdAt(0));
   holdAt(1);
-  followFamily();
+  followFamily(true);
   // After 2, 4 and 8 s.
   await vi.advanceTimersByTimeAsync(3000);
   if (reopens) sideOrdersOf(cache, 1, `NIFTY 29DEC2026 ${CALL}`, 'BUY').add({ quantity: 65 });
@@ -59,5 +59,35 @@ it.each([
   for (const leg of legs)
     expect(leg).toMatchObject({ action: 'SELL', isExit: true, positionBroker: account });
   cache.clear();
+  await vi.advanceTimersByTimeAsync(20_000);
+});
+
+it('the next page goes on where a reload has cut an exit off, once it knows what the account holds', async () => {
+  const account = { id: 2, copyTradeStatus: 1, multiplier: 1 } as BrokerAccount;
+  const open = () => {
+    const { cache, page, hold } = openManagedBook();
+    cache.setQueryData(primaryBrokerKey, page.primary);
+    cache.setQueryData(brokerAccountsKey, { data: [page.primary, account] });
+    cache.setQueryData(positionsStoryKey(2), { data: [held(CALL, 130)] });
+    return { cache, hold };
+  };
+  const last = open();
+  const refused = watchFamily(last.cache, last.hold(held(CALL, 130)));
+  watchFamily(last.cache, last.hold(held(CALL, 130)));
+  refused(false);
+  const [cutOff, ...others] = JSON.parse(JSON.stringify(followersLeft(last.cache)));
+  expect(others).toEqual([]);
+
+  const next = open();
+  next.hold(held(CALL, 0));
+  let isRead = false;
+  registerBookReader(next.cache, 2, async () => isRead);
+  void followOn(next.cache, cutOff);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(exitMultiplePositions).not.toHaveBeenCalled();
+  isRead = true;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(exitMultiplePositions).toHaveBeenCalledOnce();
+  for (const { cache } of [last, next]) cache.clear();
   await vi.advanceTimersByTimeAsync(20_000);
 });

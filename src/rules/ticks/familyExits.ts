@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, shiftedSymbol } from '../../execution';
-import { exitMultiplePositions, isStopped, sideOrdersOf } from '../../execution/page';
+import { exitMultiplePositions, isStopped, readAccountBooks, sideOrdersOf } from '../../execution/page';
 import { createStandingNotice, isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
@@ -32,6 +32,15 @@ interface Follower {
   since: number;
   held: number | undefined;
 }
+
+const pages = new WeakMap<QueryClient, Set<Follower>>();
+
+/** All whose primary is closing, or who have not followed it yet. */
+const followersOn = (cache: QueryClient): Set<Follower> => {
+  const followers = pages.get(cache) ?? new Set<Follower>();
+  pages.set(cache, followers);
+  return followers;
+};
 
 /** What an account holds on the side that the exit closes; nothing while its positions are not known. */
 const heldOn = (cache: QueryClient, accountId: number, tradingSymbol: string, isSold: boolean) => {
@@ -93,8 +102,9 @@ const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, unit
   });
 };
 
-const follow = async (follower: Follower): Promise<void> => {
+const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<void> => {
   const { cache, accountId, ofPrimary } = follower;
+  let areBooksKnown = !isCutOff;
   const notice = createStandingNotice();
   let wait = FIRST_PAUSE_MS;
   // Copies come with the fills of the primary.
@@ -106,6 +116,12 @@ const follow = async (follower: Follower): Promise<void> => {
     // A safe exit asks the trader by itself.
     const isFollowing = account && multiplierOf(account, ofPrimary.instrument) > 0;
     if (!isFollowing || isStopped(cache, accountId) || hasPrimaryReopened(follower)) break;
+    // What the last page has sent must show first.
+    areBooksKnown ||= await readAccountBooks(cache, accountId);
+    if (!areBooksKnown) {
+      await pause(FIRST_PAUSE_MS);
+      continue;
+    }
     const surplus = surplusOf(follower);
     if (surplus === 0) break;
     if (surplus === undefined || isClosing(follower, account) || !isMarketOpen()) {
@@ -122,13 +138,17 @@ const follow = async (follower: Follower): Promise<void> => {
     wait = Math.min(LONGEST_PAUSE_MS, 2 * wait);
   }
   notice.takeDown();
+  followersOn(cache).delete(follower);
 };
 
 /**
- * To be called before an exit of the primary's positions. The answer is for afterwards: a family account whose own exit
- * has failed is tried until it holds its share of what the primary keeps.
+ * To be called before an exit of the primary's positions. The answer is for afterwards: where it has closed them, a family
+ * account whose own exit has failed is tried until it holds its share of what the primary keeps.
  */
-export const watchFamily = (cache: QueryClient, positions: readonly PositionsStoryRow[]): (() => void) => {
+export const watchFamily = (
+  cache: QueryClient,
+  positions: readonly PositionsStoryRow[],
+): ((hasClosed: boolean) => void) => {
   if (isTradingOnPaper(cache)) return () => {};
   const since = performance.now();
   const followers = familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).flatMap((account) =>
@@ -138,7 +158,25 @@ export const watchFamily = (cache: QueryClient, positions: readonly PositionsSto
       return { cache, accountId: account.id, ofPrimary, since, held };
     }),
   );
-  return () => {
-    for (const follower of followers) if (follower.held !== 0) void follow(follower);
+  const following = followers.filter(({ held }) => held !== 0);
+  for (const follower of following) followersOn(cache).add(follower);
+  return (hasClosed) => {
+    for (const follower of following) {
+      if (hasClosed) void follow(follower);
+      else followersOn(cache).delete(follower);
+    }
   };
+};
+
+/** What the next page needs to go on with a follower. */
+export type CutOffFollower = Pick<Follower, 'accountId' | 'ofPrimary' | 'held'>;
+
+export const followersLeft = (cache: QueryClient): CutOffFollower[] =>
+  [...followersOn(cache)].map(({ accountId, ofPrimary, held }) => ({ accountId, ofPrimary, held }));
+
+/** Goes on where a reload has cut the last page off. */
+export const followOn = (cache: QueryClient, cutOff: CutOffFollower): Promise<void> => {
+  const follower = { ...cutOff, cache, since: performance.now() };
+  followersOn(cache).add(follower);
+  return follow(follower, { isCutOff: true });
 };

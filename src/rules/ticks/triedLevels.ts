@@ -165,11 +165,11 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const result = await exit.catch(() => 'refused');
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   const outcome = isFamilyOnly ? outcomeByAnswer(result) : await awaitOutcome(tried, before, since);
+  followFamily(outcome === 'closed');
   if (outcome === 'closed') {
     last?.notice.takeDown();
     failuresOf(cache).delete(level);
     tried.forget?.();
-    followFamily();
     return true;
   }
   if (last) last.isTriedNow = false;
