@@ -20,7 +20,9 @@ export const useMissingLists = (lists: InstrumentData | undefined, primary: Brok
   useEffect(() => notice.takeDown, [notice]);
   useEffect(() => {
     if (!lists) return;
-    const family = cache.getQueryData(brokerAccountsKey)?.data.filter(takesPart) ?? [];
+    // The family trades no paper.
+    const copying = primary.isPaperTrade ? undefined : cache.getQueryData(brokerAccountsKey)?.data;
+    const family = copying?.filter(takesPart) ?? [];
     const accounts = [primary, ...family.filter(({ role }) => role !== 'primary')];
     const lacking = accounts.filter(({ brokerName }) => instrumentsOf(lists, brokerName).rows.length === 0);
     if (lacking.length === 0) notice.takeDown();

@@ -54,8 +54,8 @@ const ONE_TIME_CODE = /(create-(?:angle-one|nirmal-bang)\/[^/\s]+\/)[^/?\s]+/g;
 
 const maskText = (text: string): string => {
   if (!MAY_HOLD_SECRET.test(text)) return text;
-  if (text.startsWith('jData=')) return `jData=${maskText(text.slice('jData='.length))}`;
-  return maskJson(text) ?? maskParts(text);
+  const [, form = '', content = ''] = /^(jData=)?(.*)$/s.exec(text)!;
+  return form + (maskJson(content) ?? maskParts(content));
 };
 
 const maskParts = (text: string): string =>

@@ -45,15 +45,15 @@ const watchSession = (account: BrokerAccount): (() => void) => {
     if (refusals === 0) notice.takeDown();
     // A single one may mean that too much was asked in that second.
     if (refusals > 1) notice.show(ENDED, streamAccountLabel(account));
-    lookIn(refusals > 0 ? LOOK_SOON_MS : LOOK_EVERY_MS);
+    lookIn(refusals === 1 ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
   const lookIn = (milliseconds: number) => {
     clearTimeout(timer);
     timer = setTimeout(look, milliseconds);
   };
-  // A broker that ends a session ends its lines, too.
+  // A broker that ends a session ends its lines, too, and refuses each that is opened after that.
   const stopListening = onLostLine((accountId) => {
-    if (accountId === account.id && !isLooking) lookIn(0);
+    if (accountId === account.id && !isLooking && refusals === 0) lookIn(0);
   });
   lookIn(LOOK_SOON_MS);
   return () => {
