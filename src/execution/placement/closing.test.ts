@@ -1,5 +1,5 @@
 import { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../model';
 import { accountOf, CALL, ticketOf } from '../testing/market';
@@ -21,6 +21,7 @@ let cache: QueryClient;
 beforeEach(() => {
   vi.useFakeTimers();
   vi.mocked(enqueueSnackbar).mockClear();
+  vi.mocked(closeSnackbar).mockClear();
   read.mockClear();
   cache = new QueryClient();
   registerBookReader(cache, account.id, read);
@@ -109,6 +110,32 @@ it('names a position that the story has lacked until the end, where its entry wa
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+});
+
+it('says nothing of a closed position where the broker is a while behind with his books', async () => {
+  show(130, 0);
+  order(130, true);
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  show(130, 130);
+  const upToDateAt = performance.now() + 7000;
+  registerBookReader(cache, account.id, read, () => performance.now() < upToDateAt);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([]);
+});
+
+it('takes back that a position may be open once the books can be read again, and show it closed', async () => {
+  show(130, 0);
+  order(130, true);
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  show(130, 130);
+  registerBookReader(cache, account.id, async () => false);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([told().length, vi.mocked(closeSnackbar).mock.calls.length]).toEqual([1, 0]);
+  registerBookReader(cache, account.id, read);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(closeSnackbar).toHaveBeenCalledOnce();
 });
 
 /** A sale of 130 that the page's order book has open. */

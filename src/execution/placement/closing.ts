@@ -3,7 +3,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
-import { awaitStory, nameHeldBack, withdrawResting } from './occasions';
+import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 import {
   allSidesOf,
   type ListedOrder,
@@ -21,6 +21,8 @@ import { openingSide } from './ticket';
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
+/** For so long after a trade a broker's positions may lack it. */
+const LATE_BOOKS_PATIENCE_MS = 12_000;
 const LOOK_AGAIN_MS = 500;
 /** A reading asks the broker for his whole order book. */
 const READ_AGAIN_MS = 5000;
@@ -147,7 +149,7 @@ const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): P
  * Where no book could be read, exits count as resting that the broker may never have had, or has ended unheard. They
  * would hold others back.
  */
-const forgetEnded = async ({ cache, accountId }: Option, exits: SideOrders): Promise<void> => {
+const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: SideOrders): Promise<void> => {
   const book = orderBookOf(cache, accountId);
   const isListed = ({ id }: ListedOrder) => exits.workingIds.includes(id);
   if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.nameWorking())) return;
@@ -156,7 +158,7 @@ const forgetEnded = async ({ cache, accountId }: Option, exits: SideOrders): Pro
   const isKnown = (id: string) => id === '' || book.unfilledOf(id) !== undefined;
   const ended =
     open && exits.workingIds.filter((id) => isKnown(id) && !open.some((order) => order.id === id));
-  if (!ended?.length || !(await readPositionsAnew(cache, accountId))) return;
+  if (!ended?.length || !(await readPositionsAnew(cache, accountId, tradingSymbol))) return;
   exits.endWorking(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };
 
@@ -167,8 +169,8 @@ const isNeedless = (option: Option, exits: SideOrders): boolean => {
 };
 
 const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
-  const { cache, accountId, tradingSymbol } = option;
-  if (isNeedless(option, exits) && !(await withdrawResting(cache, accountId, exits)))
+  const { cache, tradingSymbol } = option;
+  if (isNeedless(option, exits) && !(await withdrawResting(cache, { account, tradingSymbol }, exits)))
     nameHeldBack({ account, tradingSymbol });
 };
 
@@ -185,7 +187,7 @@ const followResting = async (
   exits: SideOrders,
   closing: Closing,
 ): Promise<void> => {
-  const { cache, accountId } = option;
+  const { cache, accountId, tradingSymbol } = option;
   let readAt = performance.now();
   while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
     if (performance.now() - readAt > READ_AGAIN_MS) {
@@ -193,7 +195,7 @@ const followResting = async (
       readAt = performance.now();
     }
     if (isNeedless(option, exits)) {
-      const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId));
+      const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId, tradingSymbol));
       const isRead = await reading.catch(() => false);
       if (isRead && isNeedless(option, exits)) return withdrawNeedless(option, account, exits);
     }
@@ -208,8 +210,10 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
   // A shared reading may be that by which a fill has been counted twice.
   const read = outcome === 'turned' ? readPositionsAnew : readAccountBooks;
-  const reading = within(BOOKS_PATIENCE_MS, read(option.cache, account.id));
-  if (!(await reading.catch(() => false))) return outcome ?? 'open';
+  const isRead = await insist(LATE_BOOKS_PATIENCE_MS, () =>
+    read(option.cache, account.id, option.tradingSymbol),
+  );
+  if (!isRead) return outcomeOf(option, exits, watch) ?? 'open';
   await withdrawNeedless(option, account, exits);
   return outcomeOf(option, exits, watch);
 };
@@ -224,15 +228,25 @@ const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Out
   return key;
 };
 
-/** What is still open has no stop loss any more: the notice stays until it is closed. */
+/**
+ * What is still open has no stop loss any more: the notice stays until it is closed. Where the books could not be read they
+ * are asked until they tell.
+ */
 const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: Closing): Promise<void> => {
   if (closing.told) closeSnackbar(closing.told);
   const key = nameOutcome(account, option.tradingSymbol, 'open');
   closing.told = key;
-  const held = netOf(option);
-  do await pause(LOOK_AGAIN_MS);
-  while (closing.told === key && held > 0 && netOf(option) >= held);
-  if (held > 0) closeSnackbar(key);
+  const { cache, accountId, tradingSymbol } = option;
+  let held = netOf(option);
+  const isClosed = async () =>
+    held > 0
+      ? netOf(option) < held
+      : (await readAccountBooks(cache, accountId, tradingSymbol)) && netOf(option) <= 0;
+  do {
+    held = Math.max(held, netOf(option));
+    await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
+  } while (closing.told === key && !(await isClosed()));
+  closeSnackbar(key);
 };
 
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */

@@ -85,11 +85,11 @@ const placeLater = async (
     await awaitEntry(entries, entriesDue(waited));
     await settleMistaken(cache, part, orderSide);
   } else if (after === 'exits')
-    isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, account.id));
+    isKnown = (await awaitExits(exits)) || (await readPositionsAtLast(cache, part));
   else if (after === 'story') {
     await awaitStory(cache, account.id);
     nameIfApart(ticket, part, waited.since);
-  } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, account.id, exits);
+  } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, part, exits);
   if (!isKnown) {
     counted?.drop();
     nameHeldBack(part);
@@ -196,15 +196,15 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const { queryClient: cache } = ticket;
   const { account, tradingSymbol } = part;
   const begunAt = performance.now();
-  if (!(await readAccountBooks(cache, account.id))) {
-    void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
-    return false;
-  }
+  const isKnown = await readAccountBooks(cache, account.id, tradingSymbol);
   // A position that has been ordered meanwhile is not this exit's.
   if (quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0) return false;
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
-  if (!row?.netQuantity) return !row;
+  if (!row?.netQuantity) {
+    if (!isKnown) void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
+    return isKnown && !row;
+  }
   nameIfApart(ticket, part, begunAt);
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');

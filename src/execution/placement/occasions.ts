@@ -34,7 +34,7 @@ export const awaitStory = async (cache: QueryClient, accountId: number): Promise
 };
 
 /** Asks again and again until it is so, or for a while. */
-const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
+export const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
   const end = performance.now() + patience;
   for (let rest = patience; rest > 0; rest = end - performance.now()) {
     if (await within(rest, ask()).catch(() => false)) return true;
@@ -43,9 +43,13 @@ const insist = async (patience: number, ask: () => Promise<boolean>): Promise<bo
   return false;
 };
 
-/** Reads the positions until the broker answers, or for a while. */
-export const readPositionsAtLast = (cache: QueryClient, accountId: number): Promise<boolean> =>
-  insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, accountId));
+type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
+
+/** Reads the positions until the broker answers with all that was traded of the option, or for a while. */
+export const readPositionsAtLast = (
+  cache: QueryClient,
+  { account, tradingSymbol }: Option,
+): Promise<boolean> => insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, account.id, tradingSymbol));
 
 /** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
 export const awaitEntry = async (entries: SideOrders, until: number): Promise<void> => {
@@ -70,7 +74,7 @@ export const settleMistaken = async (
   if (!book || mistakenIn(book.open()) <= 0) return;
   const settle = async () => {
     const open = await book.readOpen();
-    if (open && (await readPositionsAnew(cache, account.id))) exits.disown(mistakenIn(open));
+    if (open && (await readPositionsAnew(cache, account.id, tradingSymbol))) exits.disown(mistakenIn(open));
   };
   await within(STORY_PATIENCE_MS, settle()).catch(() => {});
 };
@@ -101,7 +105,7 @@ export const awaitOpenEntry = async (
     if (performance.now() >= until) return false;
     await pause(LOOK_AGAIN_MS);
   }
-  return readPositionsAnew(cache, part.account.id);
+  return readPositionsAnew(cache, part.account.id, part.tradingSymbol);
 };
 
 export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
@@ -111,10 +115,7 @@ export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
 };
 
 /** Nobody knows what has become of the exits before it, and both together could turn the account round. */
-export const nameHeldBack = ({
-  account,
-  tradingSymbol,
-}: Pick<OrderSlice, 'account' | 'tradingSymbol'>): void => {
+export const nameHeldBack = ({ account, tradingSymbol }: Option): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : an earlier exit of ${tradingSymbol} may still be open, so no other was sent. Please check the order book.`;
   notifyThrottled(notice, `exit ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
@@ -129,29 +130,25 @@ const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
     return open !== undefined && !open.some(({ id }) => ids.includes(id));
   });
 
-const withdraw = async (cache: QueryClient, accountId: number, exits: SideOrders): Promise<boolean> => {
-  const book = orderBookOf(cache, accountId);
+const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
+  const book = orderBookOf(cache, option.account.id);
   if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameWorking()))) return false;
   const ids = exits.workingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     await Promise.all(ids.map((id) => book.withdraw(id)));
     // They may have filled in part, or after all.
-    if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, accountId))) return false;
+    if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, option))) return false;
   }
   exits.endWorking(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
   return true;
 };
 
 /** Answers whether the broker has confirmed that none of the exits that rested is open any more. */
-export const withdrawResting = (
-  cache: QueryClient,
-  accountId: number,
-  exits: SideOrders,
-): Promise<boolean> => {
+export const withdrawResting = (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
   const withdrawal =
     withdrawals.get(exits) ??
-    withdraw(cache, accountId, exits)
+    withdraw(cache, option, exits)
       .catch(() => false)
       .finally(() => withdrawals.delete(exits));
   withdrawals.set(exits, withdrawal);

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../model';
-import { CALL } from '../testing/market';
+import { accountOf, CALL } from '../testing/market';
 import { withdrawResting } from './occasions';
 import {
   quantityResting,
@@ -12,6 +12,8 @@ import {
 } from './ordersOnTheirWay';
 
 afterEach(() => vi.useRealTimers());
+
+const resting = { account: accountOf(1), tradingSymbol: CALL };
 
 it('judges no exit by positions that were asked for before the open orders', async () => {
   vi.useFakeTimers();
@@ -65,7 +67,36 @@ it('gives up a broker who never answers, so that no exit waits for him', async (
   });
   const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
   exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
-  const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, 1, exits)]);
+  const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, resting, exits)]);
   await vi.advanceTimersByTimeAsync(11_000);
   expect(await answers).toEqual([false, false]);
 });
+
+it.each([
+  [CALL, 3000],
+  ['another option', 0],
+])(
+  'after a withdrawal an exit waits until the positions show the trades of its own option: %s',
+  async (late, wait) => {
+    vi.useFakeTimers();
+    const cache = new QueryClient();
+    const begunAt = performance.now();
+    const lacks = (option: string) => option === late && performance.now() < begunAt + 3000;
+    registerBookReader(cache, 1, async () => true, lacks);
+    registerOrderBook(cache, 1, {
+      open: () => [],
+      waiting: () => [],
+      readOpen: async () => [],
+      unfilledOf: () => 65,
+      withdraw: async () => {},
+    });
+    const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+    exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+    const answer = withdrawResting(cache, resting, exits).then((isOver) => [
+      isOver,
+      performance.now() - begunAt,
+    ]);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await answer).toEqual([true, wait]);
+  },
+);

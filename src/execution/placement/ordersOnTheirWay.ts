@@ -19,6 +19,9 @@ export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 /** Reads an account's books and builds its story from them; answers whether that has worked. */
 type BookReader = () => Promise<boolean>;
 
+/** Whether the story is known to lack a trade of an option, because the broker is behind with the positions. */
+type Lacks = (tradingSymbol: TradingSymbol) => boolean;
+
 export interface ListedOrder extends OpenOrder {
   tradingSymbol: TradingSymbol;
   side: Side;
@@ -44,6 +47,7 @@ interface AccountOrders {
   /** By the option that the account trades. */
   sides: Record<Side, Map<string, SideOrders>>;
   reader?: BookReader;
+  lacks?: Lacks;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
@@ -115,7 +119,7 @@ export const sideOrdersOf = (
       const rows = cache.getQueryData(key)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
-    read: () => (both ?? orders.readBoth()).arePositionsRead,
+    read: async () => (await (both ?? orders.readBoth()).arePositionsRead) && !orders.lacks?.(tradingSymbol),
     readOpenOrders: async () => {
       both = orders.readBoth();
       const open = await both.openOrders;
@@ -134,10 +138,11 @@ export const registerBookReader = (
   cache: QueryClient,
   accountId: number,
   reader: BookReader,
+  lacks?: Lacks,
 ): (() => void) => {
   const orders = ordersOf(cache, accountId);
   const read = () => within(READING_PATIENCE_MS, reader()).catch(() => false);
-  orders.reader = read;
+  Object.assign(orders, { reader: read, lacks });
   return () => {
     if (orders.reader === read) orders.reader = undefined;
   };
@@ -165,13 +170,29 @@ export const openOrdersOf = (cache: QueryClient, accountId: number): ListedOrder
 export const readOpenOrders = (cache: QueryClient, accountId: number): Promise<ListedOrder[] | undefined> =>
   ordersOf(cache, accountId).readBoth().openOrders;
 
-/** Answers whether the account's story is that of a new reading now. */
-export const readAccountBooks = (cache: QueryClient, accountId: number): Promise<boolean> =>
-  ordersOf(cache, accountId).readPositions();
+/**
+ * Answers whether the account's story is that of a new reading now and, where an option is named, has all that was traded
+ * of it.
+ */
+export const readAccountBooks = async (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol?: TradingSymbol,
+): Promise<boolean> => {
+  const orders = ordersOf(cache, accountId);
+  return (await orders.readPositions()) && !(tradingSymbol && orders.lacks?.(tradingSymbol));
+};
 
 /** The same, by a reading that begins now. */
-export const readPositionsAnew = async (cache: QueryClient, accountId: number): Promise<boolean> =>
-  ordersOf(cache, accountId).reader?.() ?? false;
+export const readPositionsAnew = async (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol?: TradingSymbol,
+): Promise<boolean> => {
+  const orders = ordersOf(cache, accountId);
+  const isRead = (await orders.reader?.()) ?? false;
+  return isRead && !(tradingSymbol && orders.lacks?.(tradingSymbol));
+};
 
 /** Has the exits that an earlier page has left at the broker count, so that no other leaves beside them. */
 export const takeOverOrders = (

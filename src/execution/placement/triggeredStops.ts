@@ -21,7 +21,7 @@ interface Option {
 const followed = new WeakSet<SideOrders>();
 
 /** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
-const follow = async ({ cache, accountId }: Option, stops: SideOrders): Promise<void> => {
+const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOrders): Promise<void> => {
   let before: string[] = [];
   while (stops.workingStops.ids.length > 0) {
     await pause(LOOK_AGAIN_MS);
@@ -35,7 +35,7 @@ const follow = async ({ cache, accountId }: Option, stops: SideOrders): Promise<
     before = gone;
     const open = isDue && (await book.readOpen());
     // In this order: what fills between the two readings is in the positions.
-    if (!open || !(await readPositionsAnew(cache, accountId))) continue;
+    if (!open || !(await readPositionsAnew(cache, accountId, tradingSymbol))) continue;
     stops.endWorking(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
 };

@@ -1,7 +1,7 @@
 import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerAccount } from '../../model';
+import type { BrokerAccount, TradingSymbol } from '../../model';
 import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
@@ -101,12 +101,17 @@ export class CachedBooks {
     }
   }
 
-  /** Answers whether the broker's own answer has come, and is not known to be older than the order book. */
+  /** Answers whether the broker's own answer has come. */
   async read(book: ListedBook): Promise<boolean> {
     const isFresh = await readAfresh(this.cache, this.#keys[book], this.refetch[book]);
-    if (book === 'positions') return isFresh && !this.#late.areLacking();
+    if (book === 'positions') return isFresh;
     const isEmpty = isNoData(this.cache.getQueryState(this.#keys[book])?.fetchFailureReason);
     return isEmpty || (isFresh && !this.isMissing(book));
+  }
+
+  /** Whether the positions are known to be older than a trade of the option. */
+  lacks(tradingSymbol: TradingSymbol): boolean {
+    return this.#late.areLacking(tradingSymbol);
   }
 
   readAll(): Record<ListedBook, Promise<boolean>> {

@@ -1,7 +1,7 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerAccount } from '../../model';
+import type { BrokerAccount, TradingSymbol } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { positionsKey } from '../keys';
 import { heldOptions } from '../positions/heldOptions';
@@ -68,8 +68,11 @@ export class LateReadings {
     this.#last.cancel();
   }
 
-  /** Whether the day's orders have filled more than the positions show: then these are older than the order book. */
-  areLacking(): boolean {
+  /**
+   * Whether the day's orders, of one option or of any, have filled more than the positions show: then these are older than
+   * the order book.
+   */
+  areLacking(tradingSymbol?: TradingSymbol): boolean {
     const positions = this.cache.getQueryData(positionsKey(this.account.id));
     // Both are read with the instrument lists.
     if (!positions || !this.cache.getQueryData(orderBookKey(this.account.id)) || !loadedInstruments())
@@ -78,7 +81,8 @@ export class LateReadings {
     if (performance.now() >= this.#memory.tradedAt + LATE_MS) this.#beyond = beyond;
     // What an earlier page has traded may be lacking as well.
     this.#beyond ??= new Map([...beyond].filter(([, units]) => units < 0));
-    return [...beyond].some(([key, units]) => units > (this.#beyond?.get(key) ?? 0));
+    const isMeant = (key: string) => !tradingSymbol || key.endsWith(` ${tradingSymbol}`);
+    return [...beyond].some(([key, units]) => isMeant(key) && units > (this.#beyond?.get(key) ?? 0));
   }
 
   #look(): void {

@@ -17,6 +17,7 @@ import {
   pause,
   primaryBrokerKey,
   readOrderTag,
+  type TradingSymbol,
   userSettingsKey,
   within,
 } from '../../model';
@@ -204,6 +205,10 @@ export class OrderStream {
   async refresh(): Promise<boolean> {
     const { orderBook, positions } = this.#books.readAll();
     return (await Promise.all([orderBook, positions])).every(Boolean);
+  }
+
+  lacks(tradingSymbol: TradingSymbol): boolean {
+    return this.#books.lacks(tradingSymbol);
   }
 
   /** For each new connection: what happened without one was never reported. */

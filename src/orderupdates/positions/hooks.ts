@@ -17,6 +17,7 @@ import {
   PAPER_ACCOUNT_ID,
   positionsStoryKey,
   setting,
+  type TradingSymbol,
   takesPart,
   userSettingsKey,
   within,
@@ -67,20 +68,32 @@ const ORDERS_PATIENCE_MS = 1000;
 /** These name neighbouring strikes by the ids of the primary's feed, the others by their own. */
 const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
 
+/** What the placement core asks when it wants to know what has become of its orders. */
+interface StoryBooks {
+  /** Reads the entry anew from which the story is built. */
+  refresh(): Promise<boolean>;
+  /** Whether that is known to be older than a trade of the option. */
+  lacks?(tradingSymbol: TradingSymbol): boolean;
+  /**
+   * The first story waits a while for this: whoever sees a position may close it, and an exit of an earlier page may still
+   * be open.
+   */
+  ordersKnown?: Promise<void>;
+}
+
 /**
  * Keeps an account's story in step with the entry that it is built from: the positions or, on paper, the orders. An
  * account without that entry has no story, for it may hold anything. The mounting component is not drawn again.
- * `readSource` reads that entry anew, when the placement core asks what has become of its orders. The first story waits
- * a while for `ordersKnown`: whoever sees a position may close it, and an exit of an earlier page may still be open.
  */
 export const usePositionsStory = (
   account: BrokerAccount,
   source: DataTag<readonly unknown[], unknown>,
-  readSource: () => Promise<boolean>,
-  ordersKnown?: Promise<void>,
+  books: StoryBooks,
 ): void => {
   const cache = useQueryClient();
-  const read = useEffectEvent(readSource);
+  const refresh = useEffectEvent(() => books.refresh());
+  const lacks = useEffectEvent((tradingSymbol: TradingSymbol) => books.lacks?.(tradingSymbol) === true);
+  const { ordersKnown } = books;
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const build = useEffectEvent(() => {
     const lookupBroker = feedNamed.includes(account.brokerName) ? thirdPartyBroker : account.brokerName;
@@ -107,7 +120,8 @@ export const usePositionsStory = (
       }
     };
     const rebuild = debounce(writeStory, 0);
-    const stopReading = registerBookReader(cache, account.id, async () => (await read()) && writeStory());
+    const read = async () => (await refresh()) && writeStory();
+    const stopReading = registerBookReader(cache, account.id, read, lacks);
     const observer = new QueryObserver(cache, { queryKey: source, enabled: false });
     const stopWatching = observer.subscribe(() => rebuild.ask());
     const stopListening = onNewInstruments(rebuild.ask);

@@ -8,5 +8,5 @@ import { usePositionsStory } from '../positions/hooks';
 export const usePaperTradeInteractive = (account: BrokerAccount): void => {
   const cache = useQueryClient();
   useXtsOrderBook(account);
-  usePositionsStory(account, orderBookKey(account.id), () => verifyOrder(cache));
+  usePositionsStory(account, orderBookKey(account.id), { refresh: () => verifyOrder(cache) });
 };

@@ -54,7 +54,7 @@ export const useOrderStream = (account: BrokerAccount, format: StreamFormat): Or
     begun.awaitDay();
     return begun;
   });
-  usePositionsStory(account, positionsKey(account.id), () => stream.refresh(), stream.ordersKnown);
+  usePositionsStory(account, positionsKey(account.id), stream);
   useEffect(() => () => stream.end(), [stream]);
   useEffect(() => registerCatchUp(cache, () => stream.catchUp()), [cache, stream]);
 
