@@ -1,12 +1,21 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { followClock } from '../model';
 import { isMarketOpen, notePriceMove } from './isMarketOpen';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => {
+// The page's clock never goes back.
+beforeAll(() => void vi.useFakeTimers());
+afterAll(() => {
   vi.useRealTimers();
   followClock();
 });
+
+const setClock = (time: string) => followClock({ time: new Date(time).getTime(), at: 0, rate: 0 });
+const move = (seconds: number) => {
+  for (let second = 0; second < seconds; second++) {
+    vi.advanceTimersByTime(1000);
+    notePriceMove();
+  }
+};
 
 /** 8 August 2026 is a Saturday. */
 test.each([
@@ -15,14 +24,20 @@ test.each([
   ['2026-08-10T15:30:00', false, true],
   ['2026-08-08T10:00:00', false, true],
 ])('at %s the market is open: %s, and while its prices move: %s', (time, isOpen, isOpenWhileMoving) => {
-  followClock({ time: new Date(time).getTime(), at: 0, rate: 0 });
+  setClock(time);
   vi.advanceTimersByTime(60_000);
   // What a new line sends at once is no market.
   for (let burst = 0; burst < 50; burst++) notePriceMove();
   expect(isMarketOpen()).toBe(isOpen);
-  for (let second = 0; second < 21; second++) {
-    vi.advanceTimersByTime(1000);
-    notePriceMove();
-  }
+  move(21);
   expect(isMarketOpen()).toBe(isOpenWhileMoving);
+});
+
+test('prices that go on after the close keep no market open', () => {
+  setClock('2026-08-10T15:29:30');
+  move(30);
+  setClock('2026-08-10T15:30:00');
+  expect(isMarketOpen()).toBe(false);
+  move(60);
+  expect(isMarketOpen()).toBe(false);
 });

@@ -10,7 +10,9 @@ let movedAt = Number.NEGATIVE_INFINITY;
 
 export const notePriceMove = (): void => {
   const present = performance.now();
-  if (present - movedAt > GAP_MS) movingSince = present;
+  // What goes on after the close has begun before it, and is no session of its own.
+  if (tradingHours() === 'within') movingSince = Number.POSITIVE_INFINITY;
+  else if (present - movedAt > GAP_MS) movingSince = present;
   movedAt = present;
 };
 

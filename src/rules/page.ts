@@ -1,5 +1,5 @@
 export { type ArmedKind, nameArmed } from './armed/countArmed';
-export { endingText, useEndingQuestion } from './armed/useEndingQuestion';
+export { endingText, leftOpenText, useEndingQuestion } from './armed/useEndingQuestion';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';
 export { IepTicker, SpotPriceTicker, SyntheticFutureTicker } from './display/headerTickers';

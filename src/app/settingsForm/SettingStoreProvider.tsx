@@ -2,6 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useMemo, useState } from 'react';
 import { mtmKey } from '../../execution';
 import { primaryBrokerKey } from '../../model';
+import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
 import { type SettingStore, SettingStoreContext } from '../settingStore';
 import { validateSettingsForm } from './validateSettingsForm';
@@ -12,9 +13,24 @@ const currentMtm = (cache: QueryClient): number => {
   return Number(primary && cache.getQueryData(mtmKey(primary.id))?.data) || 0;
 };
 
+/** A limit that is left as it was saved keeps nothing else from being saved: the MTM may have passed it since. */
+const withoutSavedLimits = (cache: QueryClient, formData: UserSettings): UserSettings => {
+  const saved = cache.getQueryData(userSettingsKey);
+  const isAsSaved = (key: keyof UserSettings) => {
+    const level = Number(formData[key]);
+    // The service's 0 may stand for none.
+    return level !== 0 && level === Number(saved?.[key]);
+  };
+  return {
+    ...formData,
+    ...(isAsSaved('predefined_mtm_sl') && { predefined_mtm_sl: null }),
+    ...(isAsSaved('predefined_mtm_target') && { predefined_mtm_target: null }),
+  };
+};
+
 const checked = (cache: QueryClient, formData: UserSettings) => ({
   formData,
-  errors: validateSettingsForm(formData, currentMtm(cache)),
+  errors: validateSettingsForm(withoutSavedLimits(cache, formData), currentMtm(cache)),
 });
 
 /** Holds the settings that are being edited. Every change of them is checked at once. */

@@ -216,6 +216,14 @@ describe('a save', () => {
     screen.getByText('Market Protection % should be lesser or equal to 50.');
   });
 
+  it('is not refused for a limit that the MTM has passed since it was saved', async () => {
+    open({ predefined_mtm_sl: 1000 });
+    await save();
+    await press('RMS', 'tab');
+    await type('MTM Stoploss', '1100');
+    screen.getByText('Value must be lesser than 0.00.');
+  });
+
   it('takes along what was typed before another control changed the settings', async () => {
     open({ lot_multiplier: 4, hedge_interval: 5 });
     await type('Lot Multiplier', '6');

@@ -7,9 +7,10 @@ import IconButton from '@mui/material/IconButton';
 import Stack from '@mui/material/Stack';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
+import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { type BrokerAccount, takesPart } from '../../model';
-import { useEndingQuestion, useSafeExit } from '../../rules/page';
+import { leftOpenText, useEndingQuestion, useSafeExit } from '../../rules/page';
 import { NoDataFound } from '../../ui/page';
 import { useFailureWatch } from '../form/useFailureWatch';
 import { BulkMultiplierModal } from '../multipliers/BulkMultiplierModal';
@@ -18,7 +19,7 @@ import { accountFields, type FieldAction } from './accountFields';
 import { BrokerFieldDialog } from './BrokerFieldDialog';
 import { BrokerTable } from './BrokerTable';
 import { Confirmation, type Question } from './Confirmation';
-import { type AccountChanges, useAccountChanges } from './useAccountChanges';
+import { type AccountChanges, familyIn, useAccountChanges } from './useAccountChanges';
 import { useAccountList } from './useAccountList';
 import { useCredentials } from './useCredentials';
 import { useFunds } from './useFunds';
@@ -38,10 +39,11 @@ interface ToolbarProps {
 const Toolbar = ({ accounts, changes, onCreate }: ToolbarProps) => {
   const [isCalculating, setCalculating] = useState(false);
   const [isBulkOpen, setBulkOpen] = useState(false);
+  const cache = useQueryClient();
   const { mayEnd, question } = useEndingQuestion();
   const disableFamily = async () => {
-    const title = 'Disable all family accounts?';
-    if (await mayEnd({ title, confirmLabel: 'Disable', ends: ['accountLimits'] }))
+    const text = leftOpenText(cache, familyIn(accounts));
+    if (await mayEnd({ title: 'Disable all family accounts?', confirmLabel: 'Disable', text }))
       await changes.disableFamily(accounts);
   };
   const { primaryTotal, indexContractExpirations } = useFunds();

@@ -4,9 +4,10 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import Switch from '@mui/material/Switch';
 import TextField from '@mui/material/TextField';
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useId, useRef, useState } from 'react';
 import { accountLabel, type BrokerAccount } from '../../model';
-import { useMtmData } from '../../rules/page';
+import { lockProfit, useMtmData } from '../../rules/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
 import { CommonDialog, InfoLabel, selectMenuProps, useBusy } from '../../ui/page';
@@ -139,6 +140,7 @@ interface BrokerFieldDialogProps {
 /** One setting of one account. */
 export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }: BrokerFieldDialogProps) => {
   const [values, setValues] = useState(() => prefill(account, action));
+  const cache = useQueryClient();
   const [isBusy, run] = useBusy();
   const mtm = useMtmData(account.id).data?.data ?? 0;
 
@@ -148,6 +150,8 @@ export const BrokerFieldDialog = ({ account, accounts, action, onSave, onClose }
     void run(async () => {
       const isSaved = await onSave(change);
       if (isSaved) logChange(account, change);
+      // It was below the MTM when it was typed, which may have fallen since.
+      if (isSaved && Number(change.sl) > 0) lockProfit(cache, account);
       onClose();
       // Sessions and lines are opened with these two.
       if (isSaved && (action === 'Client Code' || action === 'Binary V4')) location.reload();

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import type { ComponentProps } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
-import { endingText } from '../../rules/page';
+import { endingText, leftOpenText } from '../../rules/page';
 import { CommonDialog, useBusy } from '../../ui/page';
 import type { AccountChanges } from './useAccountChanges';
 import { notifyOperationFailed } from './useAccountList';
@@ -68,6 +68,8 @@ export const Confirmation = ({
       : question === 'delete' && changes.isTradedOn(account);
   // The limits of the MTM, of the ATM straddle and of the family's accounts stay.
   const ending = isAnotherPrimary ? endingText(cache, ['stopLosses', 'targets', 'rules']) : '';
+  const leaves = question === 'delete' || (question === 'toggle' && takesPart(account));
+  const warning = ending || (leaves ? leftOpenText(cache, [account]) : '');
 
   const toggleFamilyAccountStatus = async () => {
     const copyTradeStatus = takesPart(account) ? 0 : 1;
@@ -88,7 +90,7 @@ export const Confirmation = ({
       open
       maxWidth="xs"
       {...wording}
-      content={`${content} ${ending}`.trim()}
+      content={`${content} ${warning}`.trim()}
       subject={accountLabel(account)}
       isPending={isBusy || (isLoggingIn && (question === 'generate' || question === 'toggle'))}
       onConfirm={() => void run(confirm)}

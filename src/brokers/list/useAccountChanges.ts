@@ -19,6 +19,12 @@ import type { Watched } from '../form/useFailureWatch';
 import { listIn, reasonOf, savedAccountsIn } from '../replies';
 import { notifyOperationFailed } from './useAccountList';
 
+/** Those that are switched on and copy the primary. */
+export const familyIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] => {
+  const primary = primaryOf(accounts);
+  return accounts.filter((account) => account !== primary && takesPart(account));
+};
+
 /** What the list changes at the account service, and what the page does with each answer. */
 export const useAccountChanges = (watched: Watched) => {
   const cache = useQueryClient();
@@ -54,10 +60,7 @@ export const useAccountChanges = (watched: Watched) => {
 
   /** One after the other: each answer lists all accounts. The primary stays on, or none of its exits would leave. */
   const disableFamily = async (accounts: readonly BrokerAccount[]): Promise<void> => {
-    const primary = primaryOf(accounts);
-    for (const account of accounts) {
-      if (account !== primary && takesPart(account)) await change({ id: account.id, copyTradeStatus: 0 });
-    }
+    for (const { id } of familyIn(accounts)) await change({ id, copyTradeStatus: 0 });
   };
 
   const confirmMakePrimaryBroker = async (account: BrokerAccount): Promise<void> => {

@@ -19,7 +19,7 @@ import { rollingRulesKey, ruleDescriptionsKey } from '../keys';
 import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
 import { timeBasedEntryRules } from '../ruleLists';
-import { isAnythingOpen, nameArmed } from './countArmed';
+import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 
 const HEAD = { id: 1, role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
@@ -73,4 +73,5 @@ it('counts a position of the family as open', () => {
   expect(isAnythingOpen(cache)).toBe(false);
   hold(2, 65);
   expect(isAnythingOpen(cache)).toBe(true);
+  expect(holdersAmong(cache, [HEAD, COPY])).toEqual([COPY]);
 });

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
 import {
+  type BrokerAccount,
   brokerAccountsKey,
   isValidValue,
   positionsStoryKey,
@@ -111,11 +112,15 @@ export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_
   return new Intl.ListFormat('en-GB').format(parts);
 };
 
+/** Those of the accounts that hold a position. */
+export const holdersAmong = (cache: QueryClient, accounts: readonly BrokerAccount[]): BrokerAccount[] =>
+  accounts.filter(({ id }) =>
+    cache.getQueryData(positionsStoryKey(id))?.data.some(({ netQuantity }) => netQuantity !== 0),
+  );
+
 /** Whether any account holds a position that would be left to itself. */
 export const isAnythingOpen = (cache: QueryClient): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const accounts = [...(cache.getQueryData(brokerAccountsKey)?.data ?? []), ...(primary ? [primary] : [])];
-  return accounts.some(({ id }) =>
-    cache.getQueryData(positionsStoryKey(id))?.data.some(({ netQuantity }) => netQuantity !== 0),
-  );
+  return holdersAmong(cache, accounts).length > 0;
 };

@@ -1,7 +1,8 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ComponentProps, useState } from 'react';
+import { accountLabel, type BrokerAccount } from '../../model';
 import { CommonDialog } from '../../ui/page';
-import { type ArmedKind, isAnythingOpen, nameArmed } from './countArmed';
+import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 
 /** What a trader has to know before something ends that watches his positions; empty when nothing does. */
 export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): string => {
@@ -9,9 +10,19 @@ export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): st
   return armed ? `Positions are open, and this ends ${armed}.` : '';
 };
 
+/** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */
+export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccount[]): string => {
+  const holders = new Intl.ListFormat('en-GB').format(holdersAmong(cache, accounts).map(accountLabel));
+  return holders
+    ? `Positions are open at ${holders}, and no stop loss, limit or exit will close them any more.`
+    : '';
+};
+
 interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
   /** What it ends; all of them when absent. */
   ends?: readonly ArmedKind[];
+  /** What he has to know, where that is more than what ends. Nothing is asked where it is empty. */
+  text?: string;
 }
 
 /**
@@ -26,7 +37,7 @@ export const useEndingQuestion = () => {
 
   /** Answers at once where nothing would end. */
   const mayEnd = async (deed: Deed): Promise<boolean> => {
-    const text = endingText(cache, deed.ends);
+    const text = deed.text ?? endingText(cache, deed.ends);
     if (!text) return true;
     const isMeant = await new Promise<boolean>((answer) => setAsked({ ...deed, text, answer }));
     setAsked(null);

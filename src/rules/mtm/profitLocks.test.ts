@@ -72,12 +72,15 @@ test.each([
   setClock('2026-08-10T15:29:59');
   expect(look(4900)).toBe(1);
 
+  // A page that has been left open still shows yesterday's MTM at the opening.
   setClock('2026-08-11T09:15:00');
+  expect(look(5100)).toBe(1);
   await startPage();
   expect(look(-100)).toBe(1);
+  setClock('2026-08-11T09:16:00');
   expect(look(4000)).toBe(1);
   const notices = () =>
-    vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('earlier'));
+    vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('lies above'));
   expect(notices()).toHaveLength(1);
   look(5001);
   expect(closeSnackbar).toHaveBeenCalledWith('notice');

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
-import { accountLabel, type BrokerAccount, utcDay } from '../../model';
+import { isMarketOpen } from '../../marketdata/page';
+import { accountLabel, type BrokerAccount, now, timeToday, utcDay } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { storedProfitLocks } from '../storedKeys';
@@ -55,15 +56,18 @@ const tell = (locks: ProfitLocks, account: BrokerAccount, level: number): void =
   if (locks.told.get(account.id)?.level === level) return;
   takeBack(locks, account.id);
   const brokerId = accountLabel(account);
-  const text = `${brokerId}: the MTM SL of ${level} is of an earlier day. It acts once today's MTM has been above it.`;
+  const text = `${brokerId}: the MTM SL of ${level} lies above today's MTM. It acts once the MTM has been above it.`;
   const notice = enqueueSnackbar(text, { variant: 'warning', brokerId, persist: true });
   locks.told.set(account.id, { level, notice });
 };
 
+/** At the opening the page begins the day anew, at the latest. Until then its MTM may be that of the day before. */
+const hasDayBegun = (): boolean => now() >= timeToday('09:16:00 AM');
+
 /** Notes that the account's stop loss lies below its MTM today. */
 export const lockProfit = (cache: QueryClient, { id }: Pick<BrokerAccount, 'id'>): void => {
   const locks = locksOf(cache);
-  if (locks.days[id] === utcDay()) return;
+  if (locks.days[id] === utcDay() || !isMarketOpen()) return;
   locks.days = { ...locks.days, [id]: utcDay() };
   keep(id, locks);
 };
@@ -76,7 +80,7 @@ export const actsToday = (
   mtm: number,
 ): boolean => {
   const locks = locksOf(cache);
-  if (level > 0 && mtm > level) lockProfit(cache, account);
+  if (level > 0 && mtm > level && hasDayBegun()) lockProfit(cache, account);
   const acts = !(level > 0) || locks.days[account.id] === utcDay();
   if (acts) takeBack(locks, account.id);
   else if (locks.isLoaded && mtm !== 0) tell(locks, account, level);

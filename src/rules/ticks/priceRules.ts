@@ -94,7 +94,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
   }
   cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
-  tellTraded('Price check', [closingLeg(row)]);
+  tellTraded('Price check', [closingLeg(row), ...sale]);
   await placeAlone(page, closingLeg(row), {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
@@ -121,14 +121,15 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const targetStrike = priceActionStrike(rule, row, price);
   const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
   if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
-  if (isOverStrikeLimit(cache, actionOf(row), String(targetStrike), saleAt(row, targetStrike))) return;
+  const sale = saleAt(row, targetStrike);
+  if (isOverStrikeLimit(cache, actionOf(row), String(targetStrike), sale)) return;
 
   const key = priceActionRuleKey(row.instrumentId);
   const netQuantity = rule.netQuantity || row.netQuantity;
   cache.setQueryData(key, { ...rule, isApplied: true, netQuantity, targetStrike });
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
-  tellTraded('Price action', [closingLeg(row)]);
+  tellTraded('Price action', [closingLeg(row), ...sale]);
   void placeAlone(page, closingLeg(row), {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',

@@ -220,10 +220,10 @@ test('a refused exit leaves every stop loss, and the exits by hand', async () =>
 
 test('a profit that was locked on an earlier day acts once it is reached anew', async () => {
   act(() => changeMtmRecord(page.cache, 'SL', { value: '4000', isManual: true }));
-  await vi.waitFor(() => expect(page.text()).toContain('the MTM SL of 4000 is of an earlier day'));
+  await vi.waitFor(() => expect(page.text()).toContain('the MTM SL of 4000 lies above'));
   expect(ordered()).toEqual([]);
   await moveTo(24_200);
-  await vi.waitFor(() => expect(page.text()).not.toContain('earlier day'));
+  await vi.waitFor(() => expect(page.text()).not.toContain('lies above'));
   await moveTo(24_480);
   await vi.waitFor(() => expect(ordered()).toEqual(['BUY 130']));
 });

@@ -133,7 +133,8 @@ it('names the accounts whose copy of a cancelled or changed order still waits', 
   const account = (id: number) => ({ id, tag: `T${id}`, brokerName: 'xts', copyTradeStatus: 1 });
   cache.setQueryData(brokerAccountsKey, { data: [1, 2, 3, 4, 5].map(account) } as never);
   const copy = { ...xtsRow, OrderUniqueIdentifier: 'PV' };
-  const books = [copy, copy, { ...copy, OrderStatus: 'Filled' }, { ...copy, OrderSide: 'BUY' }, copy];
+  const untagged = { ...xtsRow, OrderUniqueIdentifier: '' };
+  const books = [copy, copy, { ...copy, OrderStatus: 'Filled' }, { ...copy, OrderSide: 'BUY' }, untagged];
   for (const [place, row] of books.entries())
     cache.setQueryData(orderBookKey(place + 1), { data: { result: [row] } });
   open(copy);

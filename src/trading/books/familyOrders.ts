@@ -10,14 +10,18 @@ import {
 } from '../../model';
 import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
+/** Not every broker sends the tag back. */
+const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsWith(ORDER_TAG);
+
 /** The family accounts at which a copy of the primary's order still waits, and may fill. */
 export const accountsWithCopy = (
   cache: QueryClient,
   primary: BrokerAccount,
-  { tag, side, tradingSymbol }: ReportedOrder,
+  placed: ReportedOrder,
 ): string[] => {
+  const { side, tradingSymbol } = placed;
   // What was placed outside the program is copied only once it has filled.
-  if (!tag.startsWith(ORDER_TAG) || !tradingSymbol) return [];
+  if (!mayBeOurs(placed) || !tradingSymbol) return [];
   const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
     (account) => takesPart(account) && account.id !== primary.id,
   );
@@ -26,7 +30,7 @@ export const accountsWithCopy = (
     const orders = ordersIn(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
     const symbol = shiftedSymbol(account, tradingSymbol);
     const isCopy = (order: ReportedOrder) =>
-      order.tradingSymbol === symbol && order.side === side && order.tag.startsWith(ORDER_TAG);
+      order.tradingSymbol === symbol && order.side === side && mayBeOurs(order);
     return orders.some((order) => isOpen(order) && isCopy(order));
   };
   return family.filter(hasCopy).map(accountLabel);
