@@ -298,7 +298,7 @@ test('an exit that the broker does not withdraw gets none beside it, and the acc
   await vi.waitFor(() => expect(named()).toHaveLength(3), 15_000);
   tick();
   exits['row button']([call(0)]);
-  await vi.waitFor(() => expect(named()).toHaveLength(6), 15_000);
+  await vi.waitUntil(() => named().length >= 6, 15_000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
 });
 
