@@ -37,6 +37,7 @@ export {
   removeLocalStorageData,
   removeLocalStorageKeysContaining,
   setLocalStorageData,
+  storedEntries,
 } from './storage/storage';
 export { appendListEntry, changeListEntry, readList } from './storage/storedLists';
 export { type ChurningRuleRow, initialPriceRule, initialRule } from './stores/blankRules';

@@ -81,7 +81,6 @@ export {
   clearPrimaryAccountRules,
   clearRulesOfTradingMode,
   deleteAllRules,
-  endRulesOfOtherMode,
 } from './resetRules';
 export {
   useAtmRules,
@@ -103,6 +102,7 @@ export {
   useTimeRule,
 } from './ruleEntries';
 export { atmEntryRules, multilegRules, pairRules, timeBasedEntryRules } from './ruleLists';
+export { beginWithRulesOfMode } from './rulesOfMode';
 export { hasStopLosses } from './stopOrders/hasStopLosses';
 export { useStopOrderRelease, useSyncBrokerSlOrders } from './stopOrders/stopOrderHooks';
 export { forEachIndex, payoffLegs } from './ticks/satelliteWindows';

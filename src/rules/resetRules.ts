@@ -6,19 +6,12 @@ import {
   positionsStoryKey,
   primaryBrokerKey,
   type StoredKey,
-  setting,
 } from '../model';
-import {
-  getStoredValue,
-  removeLocalStorageData,
-  removeLocalStorageKeysContaining,
-  setLocalStorageData,
-} from '../model/page';
+import { removeLocalStorageData, removeLocalStorageKeysContaining } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
 import type { UserSettings } from '../model/user/records';
 import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../orderupdates';
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
-import { tellAfterReload } from '../ui/page';
 import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
 import {
@@ -35,6 +28,8 @@ import type { RuleKind } from './records';
 import { cancelStopOrdersOf } from './stopOrders/openStopOrders';
 import {
   storedAtmEntryRules,
+  storedAtmSlTarget,
+  storedAutoDeltaRule,
   storedCalendarRules,
   storedChurningRules,
   storedMtmMultiplierRules,
@@ -108,32 +103,26 @@ export const clearPrimaryAccountRules = (cache: QueryClient): void => {
   addEventListener('pagehide', () => removeQueryData(true), { once: true });
 };
 
-/** What no change of the primary account ends. */
-const removeOtherLevels = (cache: QueryClient): void => {
+/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
+export const clearRulesOfTradingMode = (cache: QueryClient): void => {
+  clearPrimaryAccountRules(cache);
   removeAtmLevels(cache);
   writeAutoDeltaRule(cache, null);
   cache.setQueryData(spotWiseSlTargetKey, { data: [] });
   removeLocalStorageData(storedSpotWiseSlTarget);
-};
-
-/** Between paper and live trading: what was tried on paper must not close or enlarge the live positions. */
-export const clearRulesOfTradingMode = (cache: QueryClient): void => {
-  clearPrimaryAccountRules(cache);
-  removeOtherLevels(cache);
+  // The next page begins in the mode that the trader has chosen here.
   removeLocalStorageData(storedRulesMode);
 };
 
-/** For a page that begins: another copy may have switched the account since the rules were stored here. */
-export const endRulesOfOtherMode = (cache: QueryClient, settings: UserSettings): void => {
-  const mode = setting(settings, 'isPaperMode') ? 'paper' : 'live';
-  const former = getStoredValue(storedRulesMode);
-  setLocalStorageData(storedRulesMode, mode);
-  if (!former || former === mode) return;
+/** All that is stored of levels and rules. */
+export const removeStoredRules = (): void => {
   removeQueryData(true);
-  removeOtherLevels(cache);
-  for (const kind of MTM_LIMITS) removeLocalStorageData(storedMtmSlTarget(kind));
-  const notice = `The account has been switched to ${mode} trading elsewhere. The stop losses, targets and rules that were set here for ${former} trading have ended`;
-  tellAfterReload(notice, { variant: 'warning', persist: true });
+  for (const kind of MTM_LIMITS) {
+    removeLocalStorageData(storedMtmSlTarget(kind));
+    removeLocalStorageData(storedAtmSlTarget(kind));
+  }
+  removeLocalStorageData(storedAutoDeltaRule);
+  removeLocalStorageData(storedSpotWiseSlTarget);
 };
 
 /**

@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { encipheredEntry, plainEntry } from '../model/storage/storedKey';
+import { encipheredEntry, plainEntry, type StoredKey } from '../model/storage/storedKey';
 import type {
   AtmEntryRule,
   AtmSlTargetRecord,
@@ -45,5 +45,10 @@ export const storedRatioRules = plainEntry<RatioRule[]>('ratioRules');
 export const storedAutoDeltaRule = plainEntry<AutoDeltaRule>('autoDeltaRules');
 export const storedRuleDescriptions = plainEntry<RuleDescription[]>('rulesDescriptions');
 
+export type TradingMode = 'paper' | 'live';
+
 /** How the page trades that has stored the rules. */
-export const storedRulesMode = plainEntry<'paper' | 'live'>('rulesMode');
+export const storedRulesMode = plainEntry<TradingMode>('rulesMode');
+/** What waits until the account trades so again. */
+export const storedRulesAside = (mode: TradingMode) =>
+  encipheredEntry<[StoredKey<unknown>, unknown][]>(`rulesAside_${mode}`);

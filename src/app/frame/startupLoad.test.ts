@@ -11,10 +11,10 @@ import {
   storedAccessToken,
   xtsMarketSessionKey,
 } from '../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import { userDataKey, userSettingsKey } from '../../model/user/keys';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
-import { storedMtmSlTarget } from '../../rules';
+import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
 import { seedSettings } from '../seedSettings';
 import { accountsToLogIn, loadAccount } from './startupLoad';
@@ -68,21 +68,23 @@ it('keeps the accounts as they are when no broker opens a session', async () => 
   expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(10);
 });
 
-it('does not let what was set on paper act on live positions when another copy has switched the account', async () => {
+it('lets stop losses act only as they were meant, on paper or live, when another copy has switched the account', async () => {
   await signIn(1);
-  await upsertUserSettings({ isPaperMode: 1 });
-  await loadAccount(new QueryClient());
-  setLocalStorageData(storedMtmSlTarget('SL'), '{"value":"-500"}');
-  writeSlTarget(new QueryClient(), 'sl', 42, { value: '150', trailing: false, isManual: true, qty: null });
-  const isSet = () => [
-    getStoredValue(storedMtmSlTarget('SL')) !== null,
-    readSlTarget(new QueryClient(), 'sl', 42)?.value === '150',
-  ];
-  await loadAccount(new QueryClient());
-  expect(isSet()).toEqual([true, true]);
-  await upsertUserSettings({ isPaperMode: 0 });
-  await loadAccount(new QueryClient());
-  expect(isSet()).toEqual([false, false]);
+  const level = (value: string) => ({ value, trailing: false, isManual: true, qty: null });
+  const begin = async (isPaperMode: number) => {
+    await upsertUserSettings({ isPaperMode });
+    await loadAccount(new QueryClient());
+    return [readSlTarget(new QueryClient(), 'sl', 42)?.value, storedMtmRecord('SL')?.value];
+  };
+  await begin(0);
+  writeSlTarget(new QueryClient(), 'sl', 42, level('150'));
+  expect(await begin(1)).toEqual([undefined, undefined]);
+  writeSlTarget(new QueryClient(), 'sl', 42, level('90'));
+  changeMtmRecord(new QueryClient(), 'SL', { value: '-500' });
+  sessionStorage.clear();
+  expect(await begin(1)).toEqual(['90', '-500']);
+  expect(Object.values(sessionStorage).join()).toContain('Live positions are not watched');
+  expect(await begin(0)).toEqual(['150', undefined]);
 });
 
 it('leaves the accounts of a user without any to the screens', async () => {

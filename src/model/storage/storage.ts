@@ -2,7 +2,7 @@ import type { DataTag } from '@tanstack/react-query';
 import { deployment } from '../deployment';
 import { storedAccessToken, storedBrokerColumns, storedBrokerSummary, storedEmail } from '../storedKeys';
 import { SecureStorage } from './secureStorage';
-import { encipheredEntry, type StoredKey } from './storedKey';
+import { encipheredEntry, plainEntry, type StoredKey } from './storedKey';
 
 /** What tells this browser from another one. The version numbers stay out: an update must not lose the store. */
 const browserFingerprint = (): string =>
@@ -66,6 +66,15 @@ export const getUserData = (): { access_token: string } => ({
 });
 
 export const getStoredEmail = (): string => getLocalStorageData(storedEmail) ?? '';
+
+/** All that both stores hold. */
+export const storedEntries = (): [entry: StoredKey<unknown>, value: unknown][] =>
+  [...secureStorage().keys().map(encipheredEntry), ...Object.keys(localStorage).map(plainEntry)].flatMap(
+    (entry) => {
+      const value = getStoredValue(entry);
+      return value === null ? [] : [[entry, value]];
+    },
+  );
 
 /** Deletes the entries of both stores whose name contains the text. */
 export const removeLocalStorageKeysContaining = (text: string): void => {

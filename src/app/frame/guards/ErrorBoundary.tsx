@@ -32,7 +32,7 @@ const ErrorScreen = () => (
   <FullPageMessage
     mark="⚠️"
     title="Oops! Something went wrong."
-    text={`${ERROR_TEXT}\n${useStandingNotice()}`}
+    text={`${ERROR_TEXT}\n\n${useStandingNotice()}`.trim()}
   >
     {refreshButton}
   </FullPageMessage>
