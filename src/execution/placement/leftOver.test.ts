@@ -11,13 +11,14 @@ vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }
 const account = accountOf(1);
 let cache: QueryClient;
 let book: ListedOrder[];
+let answer: ListedOrder[] | undefined;
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.mocked(enqueueSnackbar).mockClear();
   cache = new QueryClient();
   const waiting = () => book;
-  const lent = { open: () => [], waiting, readOpen: async () => [], unfilledOf: () => 65 };
+  const lent = { open: () => [], waiting, readOpen: async () => answer, unfilledOf: () => 65 };
   registerOrderBook(cache, account.id, { ...lent, withdraw: async () => {} });
 });
 afterEach(() => vi.useRealTimers());
@@ -34,14 +35,16 @@ const order = (id: string, terms: Partial<ListedOrder> = {}): ListedOrder => ({
 
 it.each([
   { what: 'an order of his own', left: order('1') },
+  { what: 'an order, and the broker does not answer', left: order('1'), isSilent: true },
   { what: 'a stop order of his own', left: order('1', { isStop: true }) },
   { what: 'one of the program that the broker keeps', left: order('1', { isOwn: true }) },
   { what: 'one of the program that is taken back', left: order('1', { isOwn: true }), endsAfter: 5000 },
   { what: 'the exit whose fill is told late', left: order('1'), endsAfter: 1000 },
   { what: 'an order that would have opened more', left: order('1', { side: 'SELL' }), isNone: true },
   { what: 'an order, but the position is opened anew', left: order('1'), reopens: true },
-])('after a position has closed: $what', async ({ left, endsAfter, isNone, reopens }) => {
+])('after a position has closed: $what', async ({ left, endsAfter, isNone, reopens, isSilent }) => {
   book = [left];
+  answer = isSilent ? undefined : [];
   hold(-65);
   hold(0);
   book.push(order('2'));

@@ -29,7 +29,9 @@ const nameLeftOver = async (
   const name = async (after: number, isMeant: (order: ListedOrder) => boolean) => {
     await pause(after);
     const left = () => waiting().filter((order) => known.includes(order.id) && isMeant(order));
-    if (left().length === 0 || !(await orderBookOf(cache, account.id)?.readOpen())) return;
+    if (left().length === 0) return;
+    // If the broker does not answer, the page's own list counts.
+    await orderBookOf(cache, account.id)?.readOpen();
     const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
     const isFlat = !story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity;
     const list = left().map(({ unfilled }) => `${side} ${unfilled} ${tradingSymbol}`);

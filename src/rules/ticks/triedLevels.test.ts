@@ -102,6 +102,15 @@ it('names an exit that waits at the broker, and repeats it only once it is over'
   expect(sell).toHaveBeenCalledTimes(2);
 });
 
+it('goes on trying where the broker has not let go of his stop order yet', async () => {
+  const id = openWith('1 E');
+  const order = { id: '9', quantity: 130, unfilled: 130, isStop: true };
+  sideOrdersOf(book.cache, 1, SYMBOL, 'SELL').addWorking(order);
+  book.answer.mockResolvedValue('refused');
+  await goOn(8, id);
+  expect(book.sent).toHaveLength(3);
+});
+
 it('a page that is loaded anew finds the level, until its exit has closed the position', async () => {
   const id = openWith('1 E');
   const stored = () => getStoredValue(storedSlTarget('sl', Number(id)))?.data.value;

@@ -89,7 +89,9 @@ type Outcome = 'closed' | 'rests' | 'refused';
 const claimOf = ({ cache, primary }: TriedLevel, { tradingSymbol, netQuantity }: PositionsStoryRow) => {
   const side = netQuantity < 0 ? 'BUY' : 'SELL';
   const leaving = quantityOnItsWay(cache, primary.id, tradingSymbol, side);
-  const resting = quantityResting(cache, primary.id, tradingSymbol, side);
+  // A stop order gives way to an exit, and the broker may only have been slow to let go of it.
+  const stops = sideOrdersOf(cache, primary.id, tradingSymbol, side).workingStops.units;
+  const resting = quantityResting(cache, primary.id, tradingSymbol, side) - stops;
   if (leaving + resting < Math.abs(netQuantity)) return 'none';
   return leaving > 0 ? 'leaving' : 'resting';
 };
