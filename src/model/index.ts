@@ -57,7 +57,6 @@ export {
   formatAngleOneSymbol,
   formatDate,
   formatExpiryDate,
-  formatKotakToXts,
   formatTradingSymbol,
   getExpiryFilterKey,
   isoToXtsTradingSymbolData,

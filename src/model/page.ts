@@ -22,7 +22,7 @@ export { useInstruments } from './instruments/followInstruments';
 export { getInstrumentData, loadedInstruments } from './instruments/instrumentFiles';
 export { getExchangeId, instrumentsOf } from './instruments/instrumentLookups';
 export { onNewInstruments } from './instruments/instrumentNews';
-export { type FileKeeper, keepFilesWith } from './instruments/keptFiles';
+export { keepFilesWith } from './instruments/keptFiles';
 export {
   type ExpiryFilters,
   isLegacyExpiryFilterKey,

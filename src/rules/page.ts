@@ -1,4 +1,3 @@
-export { type ArmedKind, nameArmed } from './armed/countArmed';
 export { endingText, leftOpenText, useEndingQuestion } from './armed/useEndingQuestion';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';

@@ -16,9 +16,6 @@ import {
   mtmSlTargetKey,
   multilegRulesKey,
   pairRulesKey,
-  priceActionRuleKey,
-  priceCheckRuleKey,
-  priceDiffRulesKey,
   ratioRulesKey,
   rollingRulesKey,
   ruleDescriptionsKey,
@@ -72,13 +69,6 @@ export const useAutoDelta = () => useCacheEntry(autoDeltaRuleKey, () => getStore
 
 export const useMtmMultiplierRule = () =>
   useCacheEntry(mtmMultiplierRulesKey, () => getStoredValue(storedMtmMultiplierRules) ?? []);
-
-/** Price rules live as long as the page. */
-export const usePriceCheckRule = (instrumentId: InstrumentId) =>
-  useCacheEntry(priceCheckRuleKey(instrumentId));
-
-export const usePriceActionRule = (instrumentId: InstrumentId) =>
-  useCacheEntry(priceActionRuleKey(instrumentId));
 
 /** Stop loss or target of one position. */
 export const useSLTargetPositionData = (kind: SlTargetKind, instrumentId: InstrumentId) =>
@@ -138,8 +128,6 @@ export const useAllRollingRules = (indexIds: readonly InstrumentId[] = Object.va
 
 export const useRollingRule = (indexId: InstrumentId) =>
   useCacheEntry(rollingRulesKey(indexId), () => storedListOr(storedRollingRules(indexId), null));
-
-export const usePriceDiffRules = () => useCacheEntry(priceDiffRulesKey);
 
 export const useIsUpdateRolling = () => useCacheEntry(isUpdatedRollingKey);
 

@@ -57,9 +57,6 @@ export const setQueryLocalStorageData = <Value>(
   value: Value | null | undefined,
 ): void => setLocalStorageData(mirrorOf(key), value);
 
-export const removeQueryLocalStorageData = (key: readonly unknown[]): void =>
-  removeLocalStorageData(encipheredEntry(key.join('_')));
-
 /** The signed-in user's token of the account service; empty when nobody is signed in. */
 export const getUserData = (): { access_token: string } => ({
   access_token: getLocalStorageData(storedAccessToken) ?? '',

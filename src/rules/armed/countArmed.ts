@@ -101,7 +101,7 @@ const names: Record<ArmedKind, [one: string, several: string]> = {
   rules: ['rule', 'rules'],
 };
 
-export const ALL_ARMED = Object.keys(counts) as ArmedKind[];
+const ALL_ARMED = Object.keys(counts) as ArmedKind[];
 
 /** What is armed of these kinds: "2 stop losses, 1 MTM limit and 3 rules"; empty when nothing is. */
 export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_ARMED): string => {
