@@ -116,6 +116,18 @@ describe('live orders', () => {
     expect([sent(), notices()]).toEqual([['1:1755'], []]);
   });
 
+  it('an order that has waited in its lane is priced by the market as it is then', async () => {
+    const cache = cacheWith([primaryAccount({ rate_limit: 1 })], {
+      open_order_type: 'Market Protection',
+      limit_price: 10,
+    });
+    const placed = place(cache, { orderQuantity: 1755 + 65 });
+    await vi.waitUntil(() => sent().length === 1);
+    cache.setQueryData(quoteKey(CALL_ID), 200);
+    await placed;
+    expect(invoke.mock.calls.map(([, { reqPayload }]) => reqPayload.limitPrice)).toEqual([110, 220]);
+  });
+
   it('an exit that has waited for its entry tells that the broker may have taken it', async () => {
     const cache = cacheWith([primaryAccount()]);
     cache.setQueryData(positionsStoryKey(1), { data: [] });

@@ -377,7 +377,8 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
   return { slices, toWatch, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
-const requestOf = (
+/** What an order starts from, priced by this moment. */
+export const requestOf = (
   ticket: OrderTicket,
   market: OrderSnapshot,
 ): Pick<OrderDecision, 'request' | 'contractQuote'> => {

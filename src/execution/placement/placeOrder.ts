@@ -7,7 +7,7 @@ import { refreshOrderBook, verifyPaperBook } from '../orderBook';
 import type { OrderResult, OrderTicket } from '../records';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { countOrder } from './countOrders';
-import { type OrderDecision, type OrderSlice, orderLabel } from './decideOrders';
+import { type OrderDecision, type OrderSlice, orderLabel, requestOf } from './decideOrders';
 import { type Occasion, stillToClose } from './exitPlan';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
@@ -68,6 +68,7 @@ const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): bo
 
 /** Sooner than that nothing can have changed. */
 const WAITED_MS = 50;
+const hasWaited = ({ decidedAt }: Order): boolean => performance.now() - decidedAt > WAITED_MS;
 
 /** What an order is sent for that has waited in its lane. An exit is cut once more. */
 const presentQuantity = (order: Order): number => {
@@ -94,10 +95,9 @@ const presentQuantity = (order: Order): number => {
 
 /** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
 const leave = async (order: Order, request: OrderRequest, ...to: Addressee): Promise<OrderResult> => {
-  const { counted, isCalledOff, decidedAt } = order;
+  const { counted, isCalledOff } = order;
   if (isCalledOff?.()) throw CALLED_OFF;
-  const hasWaited = performance.now() - decidedAt > WAITED_MS;
-  const sent = hasWaited ? { ...request, orderQuantity: presentQuantity(order) } : request;
+  const sent = hasWaited(order) ? { ...request, orderQuantity: presentQuantity(order) } : request;
   counted?.leaves();
   const outcome = await sendOrder(sent, ...to);
   const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
@@ -110,8 +110,12 @@ const placeOrder = async (order: Order): Promise<OrderResult> => {
   const { account } = slice;
   const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
   const listOf = await loadLists();
-  const { request, logContext } = buildRequest(ticket, decision, slice, brokerName, market, listOf);
-  const send = () => leave(order, request, account, brokerName, logContext);
+  const send = async () => {
+    // The market may have left the price behind at which it was decided: there it would only rest.
+    const priced = hasWaited(order) ? requestOf(ticket, market) : decision;
+    const { request, logContext } = buildRequest(ticket, priced, slice, brokerName, market, listOf);
+    return leave(order, request, account, brokerName, logContext);
+  };
   const rate = Number(account.rate_limit);
   return rate ? orderQueueManager.getQueue(account.id, rate).add(send) : send();
 };
