@@ -208,12 +208,14 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
   const outcome = outcomeOf(option, exits, watch);
   if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
+  const { cache, accountId, tradingSymbol } = option;
   // A shared reading may be that by which a fill has been counted twice.
-  const read = outcome === 'turned' ? readPositionsAnew : readAccountBooks;
-  const isRead = await insist(LATE_BOOKS_PATIENCE_MS, () =>
-    read(option.cache, account.id, option.tradingSymbol),
-  );
-  if (!isRead) return outcomeOf(option, exits, watch) ?? 'open';
+  const readAnew = () => within(BOOKS_PATIENCE_MS, readPositionsAnew(cache, accountId, tradingSymbol));
+  const isRead =
+    outcome === 'turned'
+      ? await readAnew().catch(() => false)
+      : await insist(LATE_BOOKS_PATIENCE_MS, () => readAccountBooks(cache, accountId, tradingSymbol));
+  if (!isRead) return outcome ?? 'open';
   await withdrawNeedless(option, account, exits);
   return outcomeOf(option, exits, watch);
 };

@@ -35,7 +35,8 @@ export class LateReadings {
     readAgain: () => void,
   ) {
     this.#memory = memoryOf(cache, account.id);
-    this.#soon = debounce(readAgain, READ_AGAIN_MS);
+    // While other answers keep coming, too.
+    this.#soon = debounce(readAgain, READ_AGAIN_MS, { every: READ_AGAIN_MS, run: readAgain });
     this.#last = debounce(readAgain, LATE_MS);
     const books = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
     this.#stopListening = cache.getQueryCache().subscribe((event) => {
