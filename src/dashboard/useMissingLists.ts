@@ -24,7 +24,7 @@ export const useMissingLists = (lists: InstrumentData | undefined, primary: Brok
     const copying = primary.isPaperTrade ? undefined : cache.getQueryData(brokerAccountsKey)?.data;
     const family = copying?.filter(takesPart) ?? [];
     const accounts = [primary, ...family.filter(({ role }) => role !== 'primary')];
-    const lacking = accounts.filter(({ brokerName }) => instrumentsOf(lists, brokerName).rows.length === 0);
+    const lacking = accounts.filter(({ brokerName }) => instrumentsOf(lists, brokerName).isEmpty);
     if (lacking.length === 0) notice.takeDown();
     else notice.show(MISSING, lacking.map(accountLabel).join(', '));
   }, [cache, lists, primary, notice]);

@@ -123,6 +123,8 @@ export interface KambalaInstrument extends GreekInstrument {
 export interface InstrumentList<Instrument> {
   /** In the order of the file. */
   readonly rows: readonly Instrument[];
+  /** Known at once: `rows` may have to be indexed first. */
+  readonly isEmpty: boolean;
   /** The first row of that symbol. */
   bySymbol(symbol: TradingSymbol): Instrument | undefined;
   /** The first row with that id; a number and its text are the same id. */

@@ -23,7 +23,10 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', async (address: string, options: RequestInit) => {
     requests(address, options);
     const name = address.split('/').at(-1) as string;
-    return new Response(files[name] ?? '[]', { status: files[name] === '' ? 404 : 200, statusText: 'Gone' });
+    return new Response(files[name] ?? '[{}]', {
+      status: files[name] === '' ? 404 : 200,
+      statusText: 'Gone',
+    });
   });
   vi.resetModules();
   const { applyDeploymentSettings } = await import('../deployment');
@@ -56,7 +59,6 @@ it('loads the nine files once for all callers and tells how far it is', async ()
 
   expect(data.indexContractExpirations).toEqual(contracts);
   expect(data.greekInstruments.byId(2)).toEqual(option(2));
-  expect(data.weeklyInstruments.rows).toEqual([]);
 
   await instruments.getInstrumentData((percentage) => later.push(percentage));
   expect(later).toEqual([100]);
@@ -71,6 +73,7 @@ it.each([
   ['truncated', JSON.stringify([option(1), option(2)]).slice(0, -20)],
   ['no JSON', '<html>Sign in</html>'],
   ['no list', '{"error":"busy"}'],
+  ['empty', '[]'],
 ])(
   'goes without a file that is %s, keeps the other brokers’ lists whole, and asks again',
   async (_, content) => {
@@ -127,7 +130,7 @@ describe('the last good files', () => {
     vi.stubGlobal('fetch', silent);
     const late = instruments.loadInstrumentFiles();
     for (const name of ['index_contract_expirations', 'weekly_instruments', 'multi_trade_response_data'])
-      kept.set(`https://files.test/lists/${name}.json`, new Blob(['[]']));
+      kept.set(`https://files.test/lists/${name}.json`, new Blob(['[{}]']));
     await vi.advanceTimersByTimeAsync(20_000);
     expect((await late).greekInstruments.rows).toHaveLength(2);
     expect(String(vi.mocked(console.error).mock.lastCall?.[1])).toContain('It did not come within 20 s');

@@ -44,7 +44,12 @@ const listFile = <Instrument extends object>(
   partOf: (list: InstrumentList<Instrument>) => Part,
 ): SourceFile => ({
   name,
-  read: async (file) => partOf(await readList(file, format)),
+  read: async (file) => {
+    const list = await readList(file, format);
+    // It would take the place of the last good one.
+    if (list.isEmpty) throw new Error('The list is empty');
+    return partOf(list);
+  },
   without: () => partOf(new IndexedInstruments(format)),
 });
 

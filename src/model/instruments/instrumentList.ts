@@ -191,6 +191,10 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     else this.#byContract.set(contract, [row]);
   }
 
+  get isEmpty(): boolean {
+    return this.#rows.length === 0 && this.#waitingParts.every((part) => part.length === 0);
+  }
+
   get rows(): readonly Instrument[] {
     this.#indexAll();
     return this.#rows;
