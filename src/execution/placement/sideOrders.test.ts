@@ -171,6 +171,19 @@ it('follows an order that rests when it is made larger or smaller', () => {
   expect(orders.working()).toBe(65);
 });
 
+it.each([
+  { what: 'was made smaller first', quantity: 65 },
+  { what: 'has filled in part, which the story does not show yet', quantity: 130 },
+])('counts an exit once that waited for another to be withdrawn, which $what', ({ quantity }) => {
+  orders.addWorking({ id: '1', quantity: 130, unfilled: 130, isStop: true });
+  const exit = orders.add({ quantity: 65, isExit: true, isWaiting: true });
+  orders.takeOff({ id: '1', quantity, unfilled: 65, state: 'cancelled' });
+  orders.endWorking([{ id: '1', unfilled: 65 }]);
+  expect(orders.inFlight()).toBe(65);
+  exit.drop();
+  expect(orders.inFlight()).toBe(0);
+});
+
 it('has no more exits waiting than are left once an outside order has filled beside them', () => {
   orders.add({ quantity: 130, isExit: true, isWaiting: true });
   shown = 325;

@@ -6,6 +6,7 @@ import {
   type OrderReport,
   type OrderTerms,
   openUnits,
+  resizeOrder,
   type TrackedOrder,
 } from './trackedOrder';
 import { WorkingExits } from './workingExits';
@@ -204,7 +205,7 @@ export class SideOrders {
   takeOff(report: OrderReport): void {
     const order = this.#reported(report);
     if (order?.endedAt && !order.isExit) this.#leftOpen.units -= report.unfilled;
-    if (order && this.#working.has(order)) this.#working.takeOff(order, report.unfilled);
+    if (order && this.#working.has(order)) this.#working.takeOff(order, report.unfilled, report.quantity);
     else if (order) this.#reduce(order, Math.min(order.open, report.unfilled));
     this.settle();
   }
@@ -215,12 +216,8 @@ export class SideOrders {
    */
   addWorking({ id, quantity, unfilled, isStop }: OpenOrder): void {
     const known = this.#working.find(id);
-    if (known) {
-      known.open = Math.max(0, known.open + quantity - known.quantity);
-      known.quantity = quantity;
-      return;
-    }
-    if (this.#flying.some((order) => order.id === id)) return;
+    if (known) resizeOrder(known, quantity);
+    if (known || this.#flying.some((order) => order.id === id)) return;
     if (this.inFlight() === 0) this.#beginFlight();
     const now = performance.now();
     const terms = { id, quantity, isStop, isExit: true };
@@ -478,8 +475,9 @@ export class SideOrders {
     const moment = performance.now() - END_AFTER;
     let left = units;
     for (const order of this.day.newestFirst) {
-      const { endedAt = 0, open, id } = order;
-      if (left === 0 || open === 0 || endedAt < moment || except.includes(order)) continue;
+      const { endedAt, open, id } = order;
+      if (left === 0 || open === 0 || endedAt === undefined || endedAt < moment) continue;
+      if (except.includes(order)) continue;
       if (this.#working.has(order)) continue;
       order.open = Math.min(open, left);
       Object.assign(order, { endedAt: undefined, isQueued: false });

@@ -58,3 +58,9 @@ export const fillOrder = (order: TrackedOrder, units: number): void => {
   order.open -= units;
   order.filled = (order.filled ?? 0) + units;
 };
+
+/** It has been changed at the broker. */
+export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
+  order.open = Math.max(0, order.open + quantity - order.quantity);
+  order.quantity = quantity;
+};

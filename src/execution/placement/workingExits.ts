@@ -1,4 +1,4 @@
-import { fillOrder, type OpenOrder, openUnits, type TrackedOrder } from './trackedOrder';
+import { fillOrder, type OpenOrder, openUnits, resizeOrder, type TrackedOrder } from './trackedOrder';
 
 /** The exits that work at the broker: they wait there for their price, and close what they may still fill. */
 export class WorkingExits {
@@ -70,9 +70,10 @@ export class WorkingExits {
   }
 
   /** Where less is left of it than the broker says, fills of the others have been taken for its own. */
-  takeOff(ended: TrackedOrder, unfilled: number): void {
+  takeOff(ended: TrackedOrder, unfilled: number, quantity = ended.quantity): void {
     if (ended.isOver) return;
     ended.isOver = true;
+    resizeOrder(ended, quantity);
     let left = unfilled;
     for (const order of [ended, ...this.#orders.filter((other) => other !== ended)]) {
       const units = Math.min(order.open, left);
