@@ -27,9 +27,13 @@ const step = (edit: TimeEdit, by: number): TimeEdit => {
 
 const typeDigit = (edit: TimeEdit, digit: string): TimeEdit => {
   const { section } = edit;
-  const largest = section === 0 ? 12 : 59;
+  // Who types 14 means 2 in the afternoon.
+  const largest = section === 0 ? 19 : 59;
   const both = Number(`${edit.digit}${digit}`);
-  if (both <= largest) return { time: withSection(edit, both), section: section + 1 };
+  if (both <= largest) {
+    const value = section === 0 && both > 12 ? both - 12 : both;
+    return { time: withSection(edit, value), section: section + 1 };
+  }
   const time = section === 0 && digit === '0' ? edit.time : withSection(edit, digit);
   return Number(digit) * 10 > largest ? { time, section: section + 1 } : { time, section, digit };
 };
