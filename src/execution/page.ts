@@ -76,6 +76,7 @@ export {
   settleOrders,
   sideOrdersOf,
   takeOverOrders,
+  type UnshownTrade,
 } from './placement/ordersOnTheirWay';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';
 export { isStopPassed } from './placement/ticket';

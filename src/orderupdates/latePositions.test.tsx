@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
+import { quantityOnItsWay } from '../execution/page';
 import { pause } from '../model';
 import { accountsOf, allAreLive, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
 import { openStreamPage } from './testing/streamPage';
@@ -54,5 +55,28 @@ test('a position stays as its fills have made it, whatever older positions its b
       expect(shown().filter(isTold)).toEqual(truth.filter(isTold));
     await vi.waitFor(() => expect(shown()).toEqual(truth), 5000);
   }
+  page.close();
+}, 60_000);
+
+test('an exit that has filled just before a reload counts until the broker’s positions show it', async () => {
+  const clients = LIVE_KINDS.map((kind) => sandbox.exchange.open(kind));
+  const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
+  for (const client of clients) {
+    client.carry(contract, -130, 90);
+    delayPositions(client);
+  }
+  const options = { accounts: accountsOf(sandbox, clients) };
+  const earlier = openStreamPage(sandbox, options);
+  await allAreLive(sandbox, clients, earlier);
+  earlier.close();
+  const exit = { contract, side: 'BUY', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: 'PV' } as const;
+  for (const client of clients) client.place(exit);
+  const page = openStreamPage(sandbox, options);
+  await allAreLive(sandbox, clients, page);
+  const left = clients.map(({ broker }, place) => {
+    const held = page.holdings(place + 1)[contract.symbol] ?? 0;
+    return [broker, held + quantityOnItsWay(page.cache, place + 1, contract.symbol, 'BUY')];
+  });
+  expect(left).toEqual(clients.map(({ broker }) => [broker, -65]));
   page.close();
 }, 60_000);

@@ -29,6 +29,11 @@ export interface ListedOrder extends OpenOrder {
   isOwn?: boolean;
 }
 
+/** What has been traded on one side of an option and the story does not show yet, in units. */
+export interface UnshownTrade extends Pick<ListedOrder, 'tradingSymbol' | 'side'> {
+  unshown: number;
+}
+
 /** An account's orders at its broker. A stop order counts as open only once it has been triggered. */
 export interface OrderBook {
   /** Those that may still fill, by a new reading; nothing when the broker does not answer. */
@@ -51,6 +56,8 @@ interface AccountOrders {
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
+  /** What that page has traded last. The first story may be older. */
+  tradesLeft?: () => readonly UnshownTrade[];
   openOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readBoth: () => BothBooks;
@@ -194,13 +201,17 @@ export const readPositionsAnew = async (
   return isRead && !(tradingSymbol && orders.lacks?.(tradingSymbol));
 };
 
-/** Has the exits that an earlier page has left at the broker count, so that no other leaves beside them. */
+/**
+ * Has the exits count that an earlier page has left at the broker, and those that have filled but are not shown yet, so
+ * that no other leaves beside them.
+ */
 export const takeOverOrders = (
   cache: QueryClient,
   accountId: number,
   ordersLeft: () => readonly ListedOrder[],
+  tradesLeft?: () => readonly UnshownTrade[],
 ): void => {
-  ordersOf(cache, accountId).ordersLeft = ordersLeft;
+  Object.assign(ordersOf(cache, accountId), { ordersLeft, tradesLeft });
   if (cache.getQueryData(positionsStoryKey(accountId))) countExitsLeft(cache, accountId);
 };
 
@@ -214,7 +225,8 @@ const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     // After an account has been switched off and on, some of them are this page's own.
     if (row?.netQuantity && closingSide(row) === side && !exits.day.hasPlaced(id)) exits.addWorking(order);
   }
-  orders.ordersLeft = undefined;
+  for (const trade of orders.tradesLeft?.() ?? []) countOutsideTrade(cache, accountId, trade);
+  Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
 };
 
 /** Tells the account's orders that its story is a new one. */
@@ -224,14 +236,12 @@ export const settleOrders = (cache: QueryClient, accountId: number): void => {
 };
 
 /**
- * Somebody else has traded on an account: until its story shows that, it is on its way as well. `unshown` is all that the
- * story lacks on that side, in units.
+ * Somebody else has traded on an account, or an earlier page: until its story shows that, it is on its way as well.
  */
 export const countOutsideTrade = (
   cache: QueryClient,
   accountId: number,
-  { tradingSymbol, side }: Pick<ListedOrder, 'tradingSymbol' | 'side'>,
-  unshown: number,
+  { tradingSymbol, side, unshown }: UnshownTrade,
 ): void => {
   if (unshown <= 0) return;
   const book = orderBookOf(cache, accountId);

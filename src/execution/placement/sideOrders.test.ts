@@ -53,7 +53,7 @@ it('counts a trade of somebody else’s as well until the story shows it, and be
   orders.add({ quantity: 65, isExit: true }).answered('1');
   expect(orders.inFlight()).toBe(390);
   // All of both has filled: nothing that is not counted already.
-  orders.addOutside(390, () => 0);
+  orders.addOutside(390, (id) => (id === '1' ? 0 : undefined));
   expect(orders.inFlight()).toBe(390);
   shown = 585;
   expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);

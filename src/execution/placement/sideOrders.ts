@@ -190,7 +190,8 @@ export class SideOrders {
    */
   addOutside(unshown: number, unfilledOf: (id: string) => number | undefined): void {
     const inFlight = this.inFlight();
-    const openOf = ({ id, open }: TrackedOrder) => Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
+    const openOf = ({ id, open, isOutside }: TrackedOrder) =>
+      isOutside ? 0 : Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
     const known = [...this.#flying, ...this.#working.orders];
     const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
     const units = unshown + stillOpen - inFlight - this.working();

@@ -1,5 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isStopPassed, type ListedOrder, registerOrderBook, takeOverOrders } from '../../execution/page';
+import {
+  isStopPassed,
+  type ListedOrder,
+  registerOrderBook,
+  takeOverOrders,
+  type UnshownTrade,
+} from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';
@@ -33,7 +39,18 @@ const asListed = ({ stopPrice, tag, ...order }: SidedOrder): ListedOrder => {
   };
 };
 
-/** Tells the placement core of the program's orders that an earlier page has left at the broker. */
+/** What the program's own orders have traded today, by option and side, as far as the positions lack it. */
+const unshownTrades = (books: CachedBooks): UnshownTrade[] => {
+  const own = sidedOrders(books).filter(({ tag }) => readOrderTag(tag).isOwn);
+  const sides = new Map(own.map((order) => [`${order.side} ${order.tradingSymbol}`, order]));
+  return [...sides.values()].map((order) => ({
+    tradingSymbol: order.tradingSymbol,
+    side: order.side,
+    unshown: books.lackingBy(order),
+  }));
+};
+
+/** Tells the placement core of the program's orders that an earlier page has left at the broker, or has filled there. */
 export const handOverOrders = async ({ cache, account }: OrderDesk, books: CachedBooks): Promise<void> => {
   await getInstrumentData();
   // With this setting only an order that the trader has priced himself is limited, and that one is meant to wait.
@@ -43,7 +60,8 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
     !order.stopPrice &&
     (areLimitsOwn || !order.limitPrice) &&
     mayFill(cache, order);
-  takeOverOrders(cache, account.id, () => sidedOrders(books).filter(isLeft).map(asListed));
+  const ordersLeft = () => sidedOrders(books).filter(isLeft).map(asListed);
+  takeOverOrders(cache, account.id, ordersLeft, () => unshownTrades(books));
 };
 
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */

@@ -319,8 +319,10 @@ export class OrderStream {
     // No trade is to follow where the end of an order stands for its fills.
     if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
     const { tradingSymbol, side } = order;
-    if (filled > 0 && side && isOutsideTrade(desk, order))
-      countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side }, this.#books.lackingBy(order));
+    if (filled > 0 && side && isOutsideTrade(desk, order)) {
+      const unshown = this.#books.lackingBy(order);
+      countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side, unshown });
+    }
     // Its trade is to follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
   }
