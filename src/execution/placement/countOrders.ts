@@ -39,7 +39,7 @@ const foreseeSale = (
   return callOff;
 };
 
-/** A stop order may wait all day. It counts once the broker has it, if its price has been passed by then. */
+/** A stop order may wait all day. It counts once the broker has it and its price has been passed. */
 const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice): CountedOrder => {
   const { queryClient: cache, orderSide: side, limitPrice: stopPrice = 0, instrumentID } = ticket;
   const isPassed = () => isStopPassed({ side, stopPrice }, takeSnapshot(cache).quote(instrumentID));
@@ -48,8 +48,8 @@ const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: Or
   return {
     leaves: ignore,
     answered: (id) => {
-      if (id && (wasPassed || isPassed()))
-        countPlacedStop({ cache, accountId: account.id, tradingSymbol, side }, id, quantity);
+      const option = { cache, accountId: account.id, tradingSymbol, side };
+      if (id) countPlacedStop(option, { id, quantity, isPassed: () => wasPassed || isPassed() });
     },
     cutTo: ignore,
     drop: ignore,

@@ -136,6 +136,9 @@ const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): 
   const ids = exits.workingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
+    // One that the broker has taken just now is withdrawn as his book tells of it.
+    if (ids.some((id) => book.unfilledOf(id) === undefined))
+      await within(WITHDRAWAL_PATIENCE_MS, book.readOpen()).catch(() => {});
     await Promise.all(ids.map((id) => book.withdraw(id)));
     // They may have filled in part, or after all.
     if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, option))) return false;

@@ -49,16 +49,42 @@ const count = (option: Option, order: OpenOrder): void => {
   void follow(option, exits).finally(() => followed.delete(exits));
 };
 
+/** A stop order that the broker has taken. */
+interface PlacedStop {
+  id: string;
+  quantity: number;
+  /** By the last price. */
+  isPassed: () => boolean;
+}
+
+/** Those that the order book has not shown yet, and whose price was not passed when they were last looked at. */
+const unshownStops = new WeakMap<SideOrders, PlacedStop[]>();
+
+const countUnshown = (option: Option): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const book = orderBookOf(cache, accountId);
+  const unshown = (unshownStops.get(exits) ?? []).filter(({ id }) => book?.unfilledOf(id) === undefined);
+  const passed = unshown.filter(({ isPassed }) => isPassed());
+  unshownStops.set(
+    exits,
+    unshown.filter((stop) => !passed.includes(stop)),
+  );
+  for (const { id, quantity } of passed) count(option, { id, quantity, unfilled: quantity });
+};
+
 /** Counts an option's stop orders among the exits that rest, if the price has passed them. */
 export const countTriggeredStops = (option: Option): void => {
   const { cache, accountId, tradingSymbol, side } = option;
   for (const order of orderBookOf(cache, accountId)?.open() ?? [])
     if (order.isStop && order.tradingSymbol === tradingSymbol && order.side === side) count(option, order);
+  countUnshown(option);
 };
 
-/** The same for one that the broker has taken just now: the order book may not show it yet. */
-export const countPlacedStop = (option: Option, id: string, quantity: number): void => {
-  const isShown = orderBookOf(option.cache, option.accountId)?.unfilledOf(id) !== undefined;
-  if (isShown) countTriggeredStops(option);
-  else count(option, { id, quantity, unfilled: quantity });
+/** The same with one that the broker has taken just now: the order book may show it only later. */
+export const countPlacedStop = (option: Option, stop: PlacedStop): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  unshownStops.set(exits, [...(unshownStops.get(exits) ?? []), stop]);
+  countTriggeredStops(option);
 };

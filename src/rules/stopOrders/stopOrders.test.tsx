@@ -304,18 +304,33 @@ test.each([
   expect(client.holdings()).toEqual({});
 });
 
-test('nor beside one that was placed when its price had been passed, and that no order book shows yet', async () => {
+test.each([
+  ['when its price had been passed', -25, 24_400],
+  ['before its price was passed', 0, 24_500],
+])('nor beside one that was placed %s, and that no order book shows yet', async (_, lower, end) => {
   const stopLoss = await openPage(130);
   moveTo(24_500);
   sandbox.faults.set('xtsorders', { kind: 'late', delay: 1500 });
-  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss - 25, isManual: true, qty: '1 E' }));
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + lower, isManual: true, qty: '1 E' }));
   await sync();
   await vi.waitUntil(() => client.orders.length > 0);
   await answered();
-  sandbox.market.step({ NIFTY: 24_400 });
+  if (lower === 0) moveTo(24_700);
+  sandbox.market.step({ NIFTY: end });
   expect(client.holdings()).toEqual({});
   await placeLegs({ orders: [exitLeg(130)] });
   expect(client.holdings()).toEqual({});
+});
+
+test('an exit of a part leaves once the broker has withdrawn a stop order that no order book shows yet', async () => {
+  await openPage(130);
+  sandbox.faults.set('xtsorders', { kind: 'late', delay: 1500 });
+  await sync();
+  await vi.waitUntil(() => client.orders.length > 0);
+  await answered();
+  moveTo(24_700);
+  void placeLegs({ orders: [exitLeg(65)] });
+  await vi.waitFor(() => expect(client.holdings()).toEqual({ [OPTION]: -65 }), 3000);
 });
 
 test('a stop order that has closed all gets no successor while the positions do not show that yet', async () => {
