@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { quantityOnItsWay } from '../execution/page';
 import { pause } from '../model';
+import { readPositions } from './freshReading';
+import { positionsKey } from './keys';
 import { accountsOf, allAreLive, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
 import { openStreamPage } from './testing/streamPage';
 
@@ -80,3 +82,23 @@ test('an exit that has filled just before a reload counts until the broker’s p
   expect(left).toEqual(clients.map(({ broker }) => [broker, -65]));
   page.close();
 }, 60_000);
+
+test('a fill that the page has counted twice goes with the next answer', async () => {
+  const clients = [...LIVE_KINDS, ...LIVE_KINDS].map((kind) => sandbox.exchange.open(kind));
+  const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
+  const unitsOf = (place: number) => (place < LIVE_KINDS.length ? 65 : 130);
+  const order = { contract, side: 'BUY', limitPrice: 0, triggerPrice: 0, tag: '' } as const;
+  for (const [place, client] of clients.entries()) client.place({ ...order, quantity: unitsOf(place) });
+  const accounts = accountsOf(sandbox, clients);
+  const page = openStreamPage(sandbox, { accounts });
+  await allAreLive(sandbox, clients, page);
+
+  const held = LIVE_KINDS.map(async (kind, place) => {
+    const counted = page.cache.getQueryData(positionsKey(place + 1 + LIVE_KINDS.length));
+    page.cache.setQueryData(positionsKey(place + 1), counted);
+    const [row] = await readPositions(page.cache, accounts[place]!);
+    return [kind, row?.netQuantity];
+  });
+  expect(await Promise.all(held)).toEqual(LIVE_KINDS.map((kind) => [kind, 65]));
+  page.close();
+});

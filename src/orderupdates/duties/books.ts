@@ -58,7 +58,13 @@ export class CachedBooks {
     };
     this.#heard = new HeardPositions(cache, this.#keys, brokerName);
     const readPositions = () => void this.read('positions');
-    this.#late = new LateReadings(cache, account, () => this.orders, readPositions);
+    this.#late = new LateReadings(
+      cache,
+      account,
+      () => this.orders,
+      () => this.#heardOrders(),
+      readPositions,
+    );
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
       const meanwhile = book === 'positions' ? this.#positionsMeanwhile(delay) : undefined;
@@ -249,6 +255,16 @@ export class CachedBooks {
     }
     for (const other of early) if (other.side) sums[other.side].early += this.unheardOf(other);
     return sums;
+  }
+
+  /** The day's orders, each with all that the order book or the stream has told of its fills. */
+  #heardOrders(): ReportedOrder[] {
+    const orders = new Map(this.orders.map((order) => [order.id, order]));
+    for (const [id, { order, units }] of this.#filled) {
+      const { quantity, unfilled } = orders.get(id) ?? { quantity: 0, unfilled: 0 };
+      orders.set(id, { ...order, unfilled: order.quantity - Math.max(units, quantity - unfilled) });
+    }
+    return [...orders.values()];
   }
 
   #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {

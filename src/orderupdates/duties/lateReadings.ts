@@ -32,9 +32,13 @@ export class LateReadings {
     private readonly cache: QueryClient,
     private readonly account: Pick<BrokerAccount, 'id' | 'brokerName'>,
     private readonly ordersNow: () => ReportedOrder[],
+    /** With the fills that only the stream has told of. */
+    heardOrders: () => ReportedOrder[],
     readAgain: () => void,
   ) {
     this.#memory = memoryOf(cache, account.id);
+    this.#memory.lacksFill = (positions, option) =>
+      this.#isLacking(this.#filledBeyond(positions, heardOrders()), option);
     // While other answers keep coming, too.
     this.#soon = debounce(readAgain, READ_AGAIN_MS, { every: READ_AGAIN_MS, run: readAgain });
     this.#last = debounce(readAgain, LATE_MS);
@@ -82,6 +86,10 @@ export class LateReadings {
     if (performance.now() >= this.#memory.tradedAt + LATE_MS) this.#beyond = beyond;
     // What an earlier page has traded may be lacking as well.
     this.#beyond ??= new Map([...beyond].filter(([, units]) => units < 0));
+    return this.#isLacking(beyond, tradingSymbol);
+  }
+
+  #isLacking(beyond: Map<string, number>, tradingSymbol?: TradingSymbol): boolean {
     const isMeant = (key: string) => !tradingSymbol || key.endsWith(` ${tradingSymbol}`);
     return [...beyond].some(([key, units]) => isMeant(key) && units > (this.#beyond?.get(key) ?? 0));
   }

@@ -1,5 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { TradingSymbol } from '../../model';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
+
+/** Whether positions lack what orders are known to have filled of an option. */
+export type LacksFill = (positions: unknown, tradingSymbol: TradingSymbol) => boolean;
 
 /**
  * What an account's stream has dealt with. Brokers send events again, some of them the whole day's after a new
@@ -28,6 +32,8 @@ export interface StreamMemory {
   leftOfStops: Map<string, number>;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
+  /** By the orders that the stream knows. Without one, more can only come from a later answer. */
+  lacksFill: LacksFill;
 }
 
 const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
@@ -48,6 +54,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     settledOrders: new Set(),
     leftOfStops: new Map(),
     tradedAt: performance.now(),
+    lacksFill: () => true,
   };
   ofPage.set(accountId, memory);
   return memory;

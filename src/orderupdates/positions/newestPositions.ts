@@ -1,7 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, type BrokersAlias, setting, userSettingsKey } from '../../model';
+import {
+  type BrokerAccount,
+  type BrokersAlias,
+  setting,
+  type TradingSymbol,
+  userSettingsKey,
+} from '../../model';
 import type { BrokerRow } from '../brokerRows';
-import { memoryOf } from '../duties/memory';
+import { type LacksFill, memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import type { CachedPositions } from '../records';
 import { fetchBrokerPositions } from './fetchPositions';
@@ -31,11 +37,20 @@ const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, OptionR
   return byOption;
 };
 
-/** The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. */
-export const withNewerRows = (broker: BrokersAlias, known: unknown, answer: unknown): unknown => {
+/**
+ * The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. The page may
+ * have counted a fill too many, so the orders have to tell as well that the answer lacks one.
+ */
+export const withNewerRows = (
+  broker: BrokersAlias,
+  known: unknown,
+  answer: unknown,
+  lacksFill: LacksFill,
+): unknown => {
   const answered = rowsByOption(broker, answer);
   const newer = [...rowsByOption(broker, known)].filter(
-    ([option, { traded }]) => traded > (answered.get(option)?.traded ?? 0),
+    ([option, { traded }]) =>
+      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol),
   );
   if (newer.length === 0) return answer;
   const options = [...new Map([...answered, ...newer]).values()];
@@ -51,10 +66,11 @@ export const fetchNewestPositions = async (
   account: BrokerAccount,
 ): Promise<CachedPositions> => {
   const askedAt = performance.now();
+  const memory = memoryOf(cache, account.id);
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const { data: answer } = await fetchBrokerPositions(account, isNetWise);
-  if (askedAt >= memoryOf(cache, account.id).tradedAt + LATE_MS) return { data: answer };
+  if (askedAt >= memory.tradedAt + LATE_MS) return { data: answer };
   const known = cache.getQueryData(positionsKey(account.id))?.data;
-  const data = withNewerRows(account.brokerName, known, answer);
+  const data = withNewerRows(account.brokerName, known, answer, memory.lacksFill);
   return data === answer ? { data } : { data, isBehind: true };
 };

@@ -99,8 +99,8 @@ test.each(brokers)(
     trade(client, LONG, 'SELL', 1);
     trade(client, SHORT, 'SELL', 1);
     const newer = await read();
-    expect(netOf(withNewerRows(broker, newer, older))).toEqual(netOf(newer));
-    expect(withNewerRows(broker, older, newer)).toBe(newer);
+    expect(netOf(withNewerRows(broker, newer, older, () => true))).toEqual(netOf(newer));
+    expect(withNewerRows(broker, older, newer, () => true)).toBe(newer);
   },
 );
 

@@ -202,11 +202,12 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
   const orderCounts = () => family.map(({ client }) => client.orders.length);
   const before = orderCounts();
   await allIsQuiet();
+  const toldBefore = notices().length;
   await pass(false);
   expect(orderCounts()).toEqual(before);
-  expect(notices().slice(-family.length)).toEqual(
-    family.map(({ client }) => `All positions are reconciled for ${client.clientCode}.`),
-  );
+  // An exit of the stormy time may be named in between.
+  const inLine = family.map(({ client }) => `All positions are reconciled for ${client.clientCode}.`);
+  expect(notices().slice(toldBefore)).toEqual(expect.arrayContaining(inLine));
   expect(strays).toEqual([]);
 });
 
