@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { now, parseExpiryDate } from '../../model';
+import { tellUntilClosed } from '../../ui/page';
 import type { RuleList } from '../ruleLists';
 import { selectionOf } from './heldPositions';
 
@@ -25,10 +25,7 @@ export const hasExpired = ({ contract }: OfContract): boolean => {
 };
 
 export const tellExpired = (title: string, { contract }: OfContract): void =>
-  void enqueueSnackbar(`${title} has ended with its contract, ${contract}.`, {
-    variant: 'warning',
-    persist: true,
-  });
+  tellUntilClosed(`${title} has ended with its contract, ${contract}.`, 'warning');
 
 /** The rules that trade the selected contract. Those whose contract is over end, each named. */
 export const rulesInForce = <Rule extends OfContract>(

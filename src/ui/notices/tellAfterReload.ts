@@ -11,6 +11,17 @@ const notices = (): Notice[] => JSON.parse(sessionStorage.getItem(ENTRY) ?? '[]'
 export const tellAfterReload = (...notice: Notice): void =>
   sessionStorage.setItem(ENTRY, JSON.stringify([...notices(), notice]));
 
+const forget = (text: string): void =>
+  sessionStorage.setItem(ENTRY, JSON.stringify(notices().filter(([each]) => each !== text)));
+
+/** Stays until the trader closes it, also when the page reloads, as it does once the night has ended its sessions. */
+export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): void => {
+  const options = { variant, persist: true, preventDuplicate: true };
+  // Not as the page goes: the next one may have begun by then.
+  tellAfterReload(text, options);
+  enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
+};
+
 export const showNoticesOfLastPage = (): void => {
   for (const notice of notices()) enqueueSnackbar(...notice);
   sessionStorage.removeItem(ENTRY);

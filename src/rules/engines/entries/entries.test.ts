@@ -22,7 +22,7 @@ import type { EntryPage } from './entryPage';
 import { runMultilegPass } from './multilegEntry';
 import { deleteTimeEntryRule, dropAppliedTimeRules, runTimePass } from './timeEntry';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 /** An option's id is its strike, negative for a put. */
 vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]) * (symbol.includes(' CE ') ? 1 : -1),

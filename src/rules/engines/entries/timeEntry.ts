@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent } from 'react';
 import { now, timeToday } from '../../../model';
+import { tellUntilClosed } from '../../../ui/page';
 import type { TimeBasedEntryRule } from '../../records';
 import { useTimeRule } from '../../ruleEntries';
 import { timeBasedEntryRules } from '../../ruleLists';
@@ -24,10 +24,7 @@ const dueAt = ({ time }: Pick<TimeBasedEntryRule, 'time'>): number =>
 const isTooLate = (entry: Pick<TimeBasedEntryRule, 'time'>): boolean => now() > dueAt(entry) + PATIENCE_MS;
 
 const tellTooLate = (title: string): void =>
-  void enqueueSnackbar(`${title} was not made: more than two minutes have passed since.`, {
-    variant: 'error',
-    persist: true,
-  });
+  tellUntilClosed(`${title} was not made: more than two minutes have passed since.`, 'error');
 
 type Entry = Omit<TimeBasedEntryRule, 'id'>;
 
