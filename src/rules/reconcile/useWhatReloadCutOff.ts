@@ -26,7 +26,6 @@ export const useWhatReloadCutOff = (): void => {
   const areLoaded = Boolean(accounts?.data.length);
 
   const takeUp = useEffectEvent(() => {
-    showNoticesOfLastPage();
     const cutOff: Record<number, ExitWishes> = JSON.parse(sessionStorage.getItem(ENTRY) ?? '{}');
     sessionStorage.removeItem(ENTRY);
     for (const account of accountsOf(cache)) {
@@ -53,6 +52,8 @@ export const useWhatReloadCutOff = (): void => {
     const ended = `These rules have ended with the reload: ${rules.map(({ desc }) => desc).join('; ')}`;
     if (rules.length > 0) tellAfterReload(ended, { variant: 'warning', persist: true });
   });
+  // Who trades on paper may have no account.
+  useEffect(showNoticesOfLastPage, []);
   useEffect(() => {
     if (!areLoaded) return;
     takeUp();
