@@ -1,6 +1,9 @@
-import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
 import { useEffect } from 'react';
 import { useOutdatedMode } from '../../shell/account/page';
+
+/** The trader's own switch reloads the page within moments. */
+const TOLD_AFTER_MS = 3000;
 
 /** Tells, for as long as it is so, that the account trades in another mode than this page. Shows nothing itself. */
 export const ModeNotice = () => {
@@ -9,8 +12,14 @@ export const ModeNotice = () => {
     if (!mode) return;
     const other = mode === 'live' ? 'paper' : 'live';
     const text = `The account has been switched to ${other} trading. This page goes on trading ${mode}; reload it (Ctrl + R) to take that over`;
-    const notice = enqueueSnackbar(text, { variant: 'warning', persist: true });
-    return () => closeSnackbar(notice);
+    let notice: SnackbarKey | undefined;
+    const timer = setTimeout(() => {
+      notice = enqueueSnackbar(text, { variant: 'warning', persist: true });
+    }, TOLD_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      if (notice !== undefined) closeSnackbar(notice);
+    };
   }, [mode]);
   return null;
 };

@@ -17,7 +17,6 @@ const forget = (text: string): void =>
 /** Stays until the trader closes it, also when the page reloads, as it does once the night has ended its sessions. */
 export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): void => {
   const options = { variant, persist: true, preventDuplicate: true };
-  // Not as the page goes: the next one may have begun by then.
   tellAfterReload(text, options);
   enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
 };
