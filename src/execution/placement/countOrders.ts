@@ -69,10 +69,8 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const counted = orders.add({
-    ...{ quantity, isExit, exitId, isForeseen },
-    ...{ isRetry, isWaiting, isQueued, isResting },
-  });
+  const terms = { quantity, isExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
+  const counted = orders.add(terms);
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;

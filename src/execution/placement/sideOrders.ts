@@ -114,7 +114,7 @@ export class SideOrders {
   }
 
   add(terms: OrderTerms): CountedOrder {
-    const { quantity, isExit, isForeseen, isRetry, isQueued } = terms;
+    const { quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     const takeBackGoal = isExit ? this.goal.add(inFlight, quantity) : undefined;
@@ -124,7 +124,16 @@ export class SideOrders {
     const begunAt = isRetry ? (replaced?.begunAt ?? 0) : (recountedSince ?? foreseenAt ?? performance.now());
     // What takes the place of an order that has failed goes on with the same exit.
     const exitId = replaced?.exitId ?? terms.exitId;
-    const order: TrackedOrder = { ...terms, exitId, open: quantity, begunAt };
+    const order: TrackedOrder = {
+      quantity,
+      isExit,
+      exitId,
+      isWaiting,
+      isQueued,
+      isResting,
+      open: quantity,
+      begunAt,
+    };
     this.day.add(order);
     this.#flying.push(order);
     this.#ordered += quantity;

@@ -56,8 +56,9 @@ const hold = (net: number) => cache.setQueryData(positionsStoryKey(1), { data: [
 
 const tick = (price: number, id: InstrumentId = ID, brokerName: BrokersAlias = 'xts') => {
   cache.setQueryData(quoteKey(id), price);
-  const primary = { id: 1, brokerServer: '', brokerName, tag: 'My account' };
   const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const isPaperTrade = settings.isPaperMode === 1;
+  const primary = { id: 1, brokerServer: '', brokerName, isPaperTrade, tag: 'My account' };
   followPrices([{ ExchangeInstrumentID: id, LastTradedPrice: price }], {
     cache,
     settings,
@@ -149,6 +150,7 @@ test('a closed position loses its levels, one without a lot size keeps them', ()
 });
 
 test('paper limit orders fill once, at a price better than their limit', () => {
+  cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
   const order = { tradingSymbol: CALL, quantity: 65, id: '17' } as ReportedOrder;
   cache.setQueryData(limitOrderKey(7), { ...order, side: 'BUY', limitPrice: 100 });
   cache.setQueryData(limitOrderKey(8), { ...order, side: 'SELL', limitPrice: 100 });

@@ -41,7 +41,7 @@ export const followPrices = (ticks: readonly MarketTick[], page: TickPage): void
       hasPositionMoved = true;
     }
     if (spotIds.has(id)) spotTicks.push(tick);
-    handleLimitOrders(id, price, page);
+    if (primary.isPaperTrade) handleLimitOrders(id, price, page);
   }
 
   // After all stop losses of the moment: a roll gives way to them.
