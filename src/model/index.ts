@@ -15,6 +15,7 @@ export { shownAccount } from './accounts/shownAccount';
 export { takesPart } from './accounts/takesPart';
 export { cacheKey } from './cache/cacheKey';
 export { noop } from './cache/noop';
+export { perPage } from './cache/perPage';
 export { chunkArray, MAX_CHUNK_SIZE } from './chunkArray';
 export { followClock, now, utcDay } from './clock';
 export { applyDeploymentSettings, type DeploymentSettings, deployment } from './deployment';

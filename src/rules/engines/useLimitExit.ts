@@ -1,6 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
+import { perPage } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { generateId } from '../generateId';
 import { isPausing, isSpentBy } from '../ticks/triedLevels';
@@ -19,14 +20,8 @@ interface LimitExit {
   end: () => unknown;
 }
 
-const pages = new WeakMap<QueryClient, Set<string>>();
-
 /** The limits whose exit is under way. */
-const actingOn = (cache: QueryClient): Set<string> => {
-  const acting = pages.get(cache) ?? new Set<string>();
-  pages.set(cache, acting);
-  return acting;
-};
+const actingOn = perPage(() => new Set<string>());
 
 /** Whether a limit that is reached has to be left alone: its exit is under way, or rests after a failure. */
 export const isActing = (cache: QueryClient, level: string): boolean =>

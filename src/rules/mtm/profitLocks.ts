@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
 import { isMarketOpen } from '../../marketdata/page';
-import { accountLabel, type BrokerAccount, now, timeToday, utcDay } from '../../model';
+import { accountLabel, type BrokerAccount, now, perPage, timeToday, utcDay } from '../../model';
 import { getStoredValue, setLocalStorageData } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { storedProfitLocks } from '../storedKeys';
@@ -19,8 +19,6 @@ interface ProfitLocks {
   told: Map<number, { level: number; notice: SnackbarKey }>;
 }
 
-const pages = new WeakMap<QueryClient, ProfitLocks>();
-
 /** The main process keeps them for the desktop program, whose page storage ends with the run. */
 const load = async (locks: ProfitLocks): Promise<void> => {
   const bridge = ipcBridge();
@@ -37,14 +35,11 @@ const keep = (accountId: number, { days }: ProfitLocks): void => {
   else setLocalStorageData(storedProfitLocks, days);
 };
 
-const locksOf = (cache: QueryClient): ProfitLocks => {
-  const known = pages.get(cache);
-  if (known) return known;
+const locksOf = perPage(() => {
   const locks: ProfitLocks = { days: {}, isLoaded: false, told: new Map() };
-  pages.set(cache, locks);
   void load(locks);
   return locks;
-};
+});
 
 const takeBack = ({ told }: ProfitLocks, accountId: number): void => {
   const last = told.get(accountId);

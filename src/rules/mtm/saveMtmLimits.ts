@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { catchErrors } from '../../gateway';
-import { type UserSettings, userSettingsKey } from '../../model';
+import { perPage, type UserSettings, userSettingsKey } from '../../model';
 import { useUpsertSettings } from '../../shell/account/page';
 import type { LimitKind } from '../records';
 import { clearMtmLimit } from './mtmRecords';
@@ -16,16 +16,9 @@ interface LimitState {
   endings: Record<LimitKind, number>;
 }
 
-const states = new WeakMap<QueryClient, LimitState>();
-
-const mtmLimitState = (cache: QueryClient): LimitState => {
-  const state = states.get(cache) ?? {
-    lastSave: Promise.resolve(),
-    endings: { SL: 0, Target: 0 },
-  };
-  states.set(cache, state);
-  return state;
-};
+const mtmLimitState = perPage(
+  (): LimitState => ({ lastSave: Promise.resolve(), endings: { SL: 0, Target: 0 } }),
+);
 
 /** From now on no save of a level that was begun before brings one back. */
 export const noteEnding = (cache: QueryClient, kinds: readonly LimitKind[]): void => {

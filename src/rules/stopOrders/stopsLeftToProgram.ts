@@ -6,6 +6,7 @@ import {
   type InstrumentId,
   isValidValue,
   type PositionsStoryRow,
+  perPage,
 } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { isRefusedStopLoss, type ReportedOrder, rejectionText } from '../../orderupdates/page';
@@ -28,13 +29,7 @@ interface Stops {
   placed: Map<string, StopLoss>;
 }
 
-const pages = new WeakMap<QueryClient, Stops>();
-
-const stopsOf = (cache: QueryClient): Stops => {
-  const stops = pages.get(cache) ?? { levels: new Map(), placed: new Map() };
-  pages.set(cache, stops);
-  return stops;
-};
+const stopsOf = perPage((): Stops => ({ levels: new Map(), placed: new Map() }));
 
 const levelOf = ({ value, qty }: SlTargetRecord): string => `${Number(value)} ${qty ?? ''}`;
 

@@ -10,6 +10,7 @@ import {
   now,
   type PositionsStoryRow,
   pause,
+  perPage,
   primaryBrokerKey,
   setting,
   userSettingsKey,
@@ -22,6 +23,10 @@ const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 16_000;
 const LOOK_AGAIN_MS = 500;
 
+/** Between two tries of an exit, with the one before: a broker that refuses everything must not be flooded. */
+export const nextPause = (last?: number): number =>
+  last ? Math.min(LONGEST_PAUSE_MS, 2 * last) : FIRST_PAUSE_MS;
+
 /** A position of a family account whose primary has closed its own, or a part of it. Quantities are in units. */
 interface Follower {
   cache: QueryClient;
@@ -33,14 +38,8 @@ interface Follower {
   held: number | undefined;
 }
 
-const pages = new WeakMap<QueryClient, Set<Follower>>();
-
 /** All whose primary is closing, or who have not followed it yet. */
-const followersOn = (cache: QueryClient): Set<Follower> => {
-  const followers = pages.get(cache) ?? new Set<Follower>();
-  pages.set(cache, followers);
-  return followers;
-};
+const followersOn = perPage(() => new Set<Follower>());
 
 /** What an account holds on the side that the exit closes; nothing while its positions are not known. */
 const heldOn = (cache: QueryClient, accountId: number, tradingSymbol: string, isSold: boolean) => {
@@ -106,7 +105,7 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
   const { cache, accountId, ofPrimary } = follower;
   let areBooksKnown = !isCutOff;
   const notice = createStandingNotice();
-  let wait = FIRST_PAUSE_MS;
+  let wait = nextPause();
   // Copies come with the fills of the primary.
   await pause(wait + setting(cache.getQueryData(userSettingsKey), 'copyDelay'));
   for (;;) {
@@ -135,7 +134,7 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
     );
     await exitAgain(follower, account, surplus);
     await pause(wait);
-    wait = Math.min(LONGEST_PAUSE_MS, 2 * wait);
+    wait = nextPause(wait);
   }
   notice.takeDown();
   followersOn(cache).delete(follower);

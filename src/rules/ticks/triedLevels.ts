@@ -6,16 +6,14 @@ import {
   type BrokerAccount,
   type PositionsStoryRow,
   pause,
+  perPage,
   primaryBrokerKey,
   setting,
   userSettingsKey,
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
-import { watchFamily } from './familyExits';
+import { nextPause, watchFamily } from './familyExits';
 
-/** A broker that refuses everything must not be flooded. */
-const FIRST_PAUSE_MS = 2000;
-const LONGEST_PAUSE_MS = 16_000;
 const LOOK_AGAIN_MS = 500;
 /** A level that is still passed is tried by then; otherwise the price has come back. */
 const PASSED_MS = 5000;
@@ -50,13 +48,7 @@ interface Failure {
   rests(): boolean;
 }
 
-const pages = new WeakMap<QueryClient, Map<string, Failure>>();
-
-const failuresOf = (cache: QueryClient): Map<string, Failure> => {
-  const failures = pages.get(cache) ?? new Map<string, Failure>();
-  pages.set(cache, failures);
-  return failures;
-};
+const failuresOf = perPage(() => new Map<string, Failure>());
 
 /** Whether the level has been carried out before, but stands: then only its exit is repeated, and nothing opened. */
 export const hasFailed = (cache: QueryClient, level: string): boolean => failuresOf(cache).has(level);
@@ -136,7 +128,7 @@ const letStand = (tried: TriedLevel, outcome: keyof typeof troubles, last?: Fail
   const { cache, primary, level } = tried;
   // Levels are those of the primary, and the trader may have chosen another one meanwhile.
   if ((cache.getQueryData(primaryBrokerKey) ?? primary).id !== primary.id) return;
-  const wait = last ? Math.min(LONGEST_PAUSE_MS, 2 * last.pause) : FIRST_PAUSE_MS;
+  const wait = nextPause(last?.pause);
   const failure = last ?? { notice: createStandingNotice() };
   const known = Object.assign(failure, {
     pause: wait,

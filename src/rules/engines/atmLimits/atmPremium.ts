@@ -1,8 +1,8 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { feedIndexIds, readQuote } from '../../../marketdata';
 import { AtmMove, useContractQuote } from '../../../marketdata/page';
-import { InstrumentIntervals, inPaise } from '../../../model';
+import { InstrumentIntervals, inPaise, perPage } from '../../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../../model/page';
 
 const useAtmIds = () => {
@@ -42,13 +42,7 @@ const useIsAtmPresent = (): (() => boolean) => {
 };
 
 /** All that compare the premium on a page follow the strike together. */
-const moves = new WeakMap<QueryClient, AtmMove>();
-
-const moveOn = (cache: QueryClient): AtmMove => {
-  const move = moves.get(cache) ?? new AtmMove();
-  moves.set(cache, move);
-  return move;
-};
+const moveOn = perPage(() => new AtmMove());
 
 /** The premium that may be compared with a level now; 0 while it is unknown or the ATM strike moves. */
 export const useSettledAtmPremium = (): (() => number) => {
