@@ -106,3 +106,8 @@ it('takes every loopback address for a plain browser, and starts only where nobo
   const again = await startPageServer({ programFolder, settings, host: 'localhost', port });
   again.stop();
 });
+
+it('goes on with the pages that it has started with when a newer program is built in their place', async () => {
+  rmSync(join(programFolder, 'dist/pages'), { recursive: true });
+  expect(await get('/')).toEqual({ status: 200, text: 'index.html' });
+});

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { createReadStream, existsSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join, sep } from 'node:path';
+import { extname, join, relative, sep } from 'node:path';
 import { WebSocketServer } from 'ws';
 import type { ClockReading } from '../../model/clock';
 import type { DeploymentSettings } from '../../model/deployment';
@@ -56,7 +56,7 @@ const OPEN_TO_ALL = ['/blank.html', '/favicon.ico'];
  */
 export const startPageServer = async (options: PageServerOptions): Promise<PageServer> => {
   const { programFolder, settings, host, port = 0 } = options;
-  const folder = join(programFolder, 'dist/pages');
+  const pages = readPages(join(programFolder, 'dist/pages'));
   const key = randomBytes(24).toString('base64url');
   let { clock } = options;
 
@@ -83,7 +83,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
     }
-    serveFile(folder, pathname, response);
+    servePage(pages, pathname, response);
   };
 
   const servers = await listenAt(host ? EVERY_LOOPBACK : [LOOPBACK], port, () => createServer(serve));
@@ -152,22 +152,31 @@ const clockScript = (clock: ClockReading, origin: string) => `
 globalThis.pavonaClock = ${JSON.stringify(clock)};
 new WebSocket('${origin.replace('http', 'ws')}/clock').onmessage = ({ data }) => { globalThis.pavonaClock = JSON.parse(data); };`;
 
-const serveFile = (folder: string, pathname: string, response: ServerResponse) => {
-  const path = fileOf(folder, pathname);
-  if (!path) return response.writeHead(404).end();
-  const isNamedByContent = pathname.startsWith('/assets/');
+/**
+ * All files by their path in an address. An update replaces them beneath the running program, whose open pages would
+ * then miss the parts that they load later.
+ */
+const readPages = (folder: string): Map<string, Buffer> => {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+  return new Map(
+    files.map(({ parentPath, name }) => {
+      const path = join(parentPath, name);
+      return [`/${relative(folder, path).replaceAll(sep, '/')}`, readFileSync(path)];
+    }),
+  );
+};
+
+const servePage = (pages: Map<string, Buffer>, pathname: string, response: ServerResponse) => {
+  // A path without a file type is a screen of the main page, which reads it itself.
+  const path = extname(pathname) ? pathname : '/index.html';
+  const page = pages.get(path);
+  if (!page) return response.writeHead(404).end();
+  const isNamedByContent = path.startsWith('/assets/');
   response.writeHead(200, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
     'cache-control': isNamedByContent ? 'max-age=31536000, immutable' : 'no-cache',
   });
-  createReadStream(path)
-    .on('error', () => response.destroy())
-    .pipe(response);
-};
-
-/** A path without a file type is a screen of the main page, which reads it itself. */
-const fileOf = (folder: string, pathname: string): string | undefined => {
-  if (!extname(pathname)) return join(folder, 'index.html');
-  const path = join(folder, pathname);
-  return path.startsWith(folder + sep) && existsSync(path) && statSync(path).isFile() ? path : undefined;
+  response.end(page);
 };
