@@ -17,19 +17,19 @@ vi.mock('notistack', async (original) => ({
 }));
 
 it.each([
-  ['SL', 24_100, '1', 'CE 24000', -195, []],
-  ['SL', 24_101, '1', 'PE 24000', 195, ['exit SELL 195 PE 24000']],
-  ['TARGET', 24_101, '1', 'CE 24000', -195, []],
-  ['TARGET', undefined, '1', 'CE 24000', -195, []],
-  ['TARGET', 24_099, '1/2', 'CE 24000', -195, ['exit BUY 65 CE 24000']],
-  ['SL', 24_101, '260', 'CE 24000', -130, ['exit BUY 130 CE 24000']],
-  ['SL', 24_101, 'M A', 'CE 24000', -195, ['SELL 65 CE 24000']],
-  ['SL', 24_101, 'away_2', 'CE 24000', -65, ['roll: exit BUY 65 CE 24000, SELL 65 CE 24100']],
-  ['SL', 24_101, 'close_1', 'PE 24000', 65, ['exit SELL 65 PE 24000', 'BUY 65 PE 24050']],
-  ['SL', 24_101, '1', 'CE 24000', 0, []],
+  ['SL', 24_100, '1', 'CE 24000', -195, [], '1'],
+  ['SL', 24_101, '1', 'PE 24000', 195, ['exit SELL 195 PE 24000'], '1'],
+  ['TARGET', 24_101, '1', 'CE 24000', -195, [], '1'],
+  ['TARGET', undefined, '1', 'CE 24000', -195, [], '1'],
+  ['TARGET', 24_099, '1/2', 'CE 24000', -195, ['exit BUY 65 CE 24000'], undefined],
+  ['SL', 24_101, '260', 'CE 24000', -130, ['exit BUY 130 CE 24000'], '1'],
+  ['SL', 24_101, 'M A', 'CE 24000', -195, ['SELL 65 CE 24000'], undefined],
+  ['SL', 24_101, 'away_2', 'CE 24000', -65, ['roll: exit BUY 65 CE 24000, SELL 65 CE 24100'], '1'],
+  ['SL', 24_101, 'close_1', 'PE 24000', 65, ['exit SELL 65 PE 24000', 'BUY 65 PE 24050'], '1'],
+  ['SL', 24_101, '1', 'CE 24000', 0, [], '1'],
 ] as const)(
-  'a spot-wise %s of 24100 at %s with "%s" on %s %i sends %j',
-  (type, price, qty, option, size, sent) => {
+  'a spot-wise %s of 24100 at %s with "%s" on %s %i sends %j, and a reload meanwhile finds "%s"',
+  (type, price, qty, option, size, sent, left) => {
     const book = openManagedBook();
     const { instrumentId } = book.hold(held(option, size))[0]!;
     writeSpotLevel(book.cache, instrumentId, {
@@ -43,7 +43,7 @@ it.each([
     followSpotLevels(book.page);
     followSpotLevels(book.page);
     expect(book.sent).toEqual(sent);
-    expect(getStoredValue(storedSpotWiseSlTarget)?.data).toHaveLength(sent.length > 0 ? 0 : 1);
+    expect(getStoredValue(storedSpotWiseSlTarget)?.data[0]?.qty).toBe(left);
   },
 );
 

@@ -17,7 +17,7 @@ import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
-import { hasFailed, isPausing, isSpentBy } from '../ticks/triedLevels';
+import { hasFailed, isActing, isEqual, isSpentBy, isSpentStanding } from '../ticks/triedLevels';
 import { withoutLeaving } from '../ticks/withoutLeaving';
 import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
 import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';
@@ -86,7 +86,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   if (!row) return;
   const { tradingSymbol, netQuantity } = row;
   const level = `the spot ${type} of ${tradingSymbol}`;
-  if (isPausing(cache, level)) return;
+  if (isActing(cache, level)) return;
   const orders = ordersOf(entry, row, page);
   if (!orders) {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error' });
@@ -96,20 +96,27 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const due = isRepeat ? orders.filter(({ isExit }) => isExit) : orders;
   const exitId = generateId();
   const logContext = { exitId, reason: `${type}_SpotWise`, item: entry };
-  writeSpotLevel(cache, instrumentId, null);
+  const exit = orders.find(({ isExit }) => isExit);
+  const isPart = !exit || exit.netQuantity < Math.abs(netQuantity);
+  // Until the position is closed the exit stands: it could fail behind a reload, and only it would be repeated.
+  const meanwhile = isPart ? null : { ...entry, qty: '1' };
+  writeSpotLevel(cache, instrumentId, meanwhile);
   const placed =
     due.length > 1 && isShort(row)
       ? placeForRule(page, name, { orders: due, logContext, isRoll: true, isLevel: true })
       : Promise.all(due.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
   if (!isRepeat) enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, { variant: 'success' });
-  const exit = orders.find(({ isExit }) => isExit);
   if (!exit) return;
-  const levelNow = () => readSpotLevels(cache).find((other) => other.instrumentId === instrumentId);
-  void isSpentBy(placed, {
-    ...{ cache, primary, level, tradingSymbol, exitId },
-    isPart: exit.netQuantity < Math.abs(netQuantity),
-    armAgain: () => levelNow() ?? writeSpotLevel(cache, instrumentId, entry),
-    isArmed: () => levelNow() !== undefined,
+  const levelNow = () => readSpotLevels(cache).find((other) => other.instrumentId === instrumentId) ?? null;
+  /** Unless the trader has changed it meanwhile. */
+  const writeAfterwards = (next: SpotWiseSlTargetEntry | null) => {
+    if (isEqual(levelNow(), meanwhile)) writeSpotLevel(cache, instrumentId, next);
+  };
+  void (isPart ? isSpentBy : isSpentStanding)(placed, {
+    ...{ cache, primary, level, tradingSymbol, exitId, isPart },
+    armAgain: () => writeAfterwards(entry),
+    forget: () => writeAfterwards(null),
+    isArmed: () => levelNow() !== null,
   });
 };
 

@@ -1,10 +1,9 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { perPage } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { generateId } from '../generateId';
-import { isPausing, isSpentBy } from '../ticks/triedLevels';
+import { isSpentStanding } from '../ticks/triedLevels';
 import { useBookExit } from './useBookExit';
 
 interface LimitExit {
@@ -20,13 +19,6 @@ interface LimitExit {
   end: () => unknown;
 }
 
-/** The limits whose exit is under way. */
-const actingOn = perPage(() => new Set<string>());
-
-/** Whether a limit that is reached has to be left alone: its exit is under way, or rests after a failure. */
-export const isActing = (cache: QueryClient, level: string): boolean =>
-  actingOn(cache).has(level) || isPausing(cache, level);
-
 /** Exits by a limit on the whole book. Its record stands until the exit has closed what it was to close. */
 export const useLimitExit = () => {
   const cache = useQueryClient();
@@ -37,13 +29,11 @@ export const useLimitExit = () => {
   return ({ level, isArmed, end, logContext, exitQty, onlyBuySell }: LimitExit): void => {
     const exitId = generateId();
     const isPart = exitQty !== 1 || onlyBuySell !== undefined;
-    actingOn(cache).add(level);
     const exit = exitAll({ logContext: { ...logContext, exitId }, exitQty, onlyBuySell });
     const settle = async (): Promise<boolean> => {
       // The record has stood all the time, so there is nothing to arm again.
       const tried = { cache, primary, level, exitId, isPart, isArmed, armAgain: () => {} };
-      const isSpent = await isSpentBy(exit, tried);
-      actingOn(cache).delete(level);
+      const isSpent = await isSpentStanding(exit, tried);
       if (isSpent) void end();
       return isSpent;
     };

@@ -36,7 +36,7 @@ import {
   reachedLevel,
   trailStopLoss,
 } from './positionRules';
-import { hasFailed, isPausing, isSpentBy, type TriedLevel } from './triedLevels';
+import { hasFailed, isEqual, isPausing, isSpentBy, type TriedLevel } from './triedLevels';
 import { withoutLeaving } from './withoutLeaving';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
@@ -73,8 +73,6 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
   if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
-
-const isEqual = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
 const WORDS = { sl: 'SL', target: 'TARGET' } as const;
 
@@ -146,11 +144,11 @@ const exitFunction = (
 
 /**
  * Writes the records as they are after the exit, and answers how the level comes back should that fail. Until the whole
- * position is closed only this page forgets it: the exit could fail behind a reload.
+ * position is closed only this page forgets it: the exit could fail behind a reload, which repeats nothing else of it.
  */
 const spend = (
   kind: SlTargetKind,
-  { records }: LevelDecision,
+  { records, orders }: LevelDecision,
   { instrumentId }: PositionsStoryRow,
   cache: QueryClient,
 ): Pick<TriedLevel, 'armAgain' | 'forget' | 'isArmed'> => {
@@ -158,6 +156,8 @@ const spend = (
   const before = changes.map((changed) => readSlTarget(cache, changed, instrumentId));
   const isWhole = changes.length > 1;
   const write = isWhole ? writeSlTargetForNow : writeSlTarget;
+  if (isWhole && orders.length > 1)
+    writeSlTarget(cache, kind, instrumentId, { ...readSlTarget(cache, kind, instrumentId), qty: '1 E' });
   for (const changed of changes) write(cache, changed, instrumentId, records[changed]!);
   /** Unless the trader has changed it meanwhile. */
   const writeAfterwards = (recordAt: (place: number) => SlTargetRecord | undefined) => {

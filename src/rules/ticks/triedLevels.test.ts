@@ -2,9 +2,12 @@
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../execution/page';
+import { atmValuesKey } from '../../marketdata';
+import type { PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';
-import { storedSlTarget } from '../../orderupdates';
+import { storedSlTarget, storedSpotWiseSlTarget } from '../../orderupdates';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
+import { followSpotLevels, writeSpotLevel } from '../engines/spotWise';
 import { held, type ManagedBook, openManagedBook } from '../testing/managedBook';
 
 vi.mock('notistack', async (original) => ({
@@ -111,18 +114,44 @@ it('goes on trying where the broker has not let go of his stop order yet', async
   expect(book.sent).toHaveLength(3);
 });
 
-it('a page that is loaded anew finds the level, until its exit has closed the position', async () => {
-  const id = openWith('1 E');
-  const stored = () => getStoredValue(storedSlTarget('sl', Number(id)))?.data.value;
+/** The exit is taken by the broker, and fills when its order is settled. */
+const takeExits = () => {
   const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
   vi.spyOn(book.page, 'sell').mockImplementation(async ({ orderQuantity, logContext }) => {
     exits.add({ quantity: orderQuantity, isExit: true, exitId: logContext?.exitId }).answered('9');
     return 'successful';
   });
+  return async () => {
+    book.hold(held(CALL, 0));
+    exits.settle();
+    await vi.advanceTimersByTimeAsync(1000);
+  };
+};
+
+it('a page that is loaded anew finds the exit of a level, until it has closed the position', async () => {
+  const id = openWith('1 Away1');
+  const stored = () => getStoredValue(storedSlTarget('sl', Number(id)))?.data;
+  const fill = takeExits();
   await goOn(1, id);
-  expect([readSlTarget(book.cache, 'sl', id)?.value, stored()]).toEqual([null, 100]);
-  book.hold(held(CALL, 0));
-  exits.settle();
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(stored()).toBeNull();
+  expect(readSlTarget(book.cache, 'sl', id)?.value).toBeNull();
+  expect(stored()).toMatchObject({ value: 100, qty: '1 E' });
+  await fill();
+  expect(stored()?.value).toBeNull();
+});
+
+it('the same of a spot level, which is carried out once', async () => {
+  const [{ instrumentId }] = book.hold(held(CALL, 130)) as [PositionsStoryRow];
+  const entry = { value: '24100', qty: 'away_1', instrumentId, type: 'SL', instrument: 'NIFTY' } as const;
+  writeSpotLevel(book.cache, instrumentId, entry);
+  const stored = () => getStoredValue(storedSpotWiseSlTarget)?.data.map(({ qty }) => qty);
+  const fill = takeExits();
+  book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: 24_101, spotPrice: 25_000 } });
+  for (let pass = 0; pass < 3; pass++) {
+    followSpotLevels(book.page);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect([book.sent, stored()]).toEqual([['BUY 130 CE 24050'], ['1']]);
+  expect(book.page.sell).toHaveBeenCalledOnce();
+  await fill();
+  expect(stored()).toEqual([]);
 });

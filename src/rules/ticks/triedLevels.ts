@@ -142,6 +142,17 @@ const letStand = (tried: TriedLevel, outcome: keyof typeof troubles, last?: Fail
   if (!last) void keepNotice(tried, known);
 };
 
+/** Whether a level's record is still the one that was written. */
+export const isEqual = (one: unknown, other: unknown): boolean =>
+  JSON.stringify(one) === JSON.stringify(other);
+
+/** The levels that stand while their exit is under way. */
+const actingOn = perPage(() => new Set<string>());
+
+/** Whether a level that is reached has to be left alone: its exit is under way, or rests after a failure. */
+export const isActing = (cache: QueryClient, level: string): boolean =>
+  actingOn(cache).has(level) || isPausing(cache, level);
+
 /** Where the primary takes no orders, its positions tell nothing. */
 const outcomeByAnswer = (result: unknown): Outcome => (result === 'refused' ? 'refused' : 'closed');
 
@@ -169,4 +180,12 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   if (last) last.isTriedNow = false;
   letStand(tried, outcome, last);
   return false;
+};
+
+/** The same for a level whose record stands meanwhile: a reload does not lose it. */
+export const isSpentStanding = async (exit: Promise<unknown>, tried: TriedLevel): Promise<boolean> => {
+  const acting = actingOn(tried.cache).add(tried.level);
+  const isSpent = await isSpentBy(exit, tried);
+  acting.delete(tried.level);
+  return isSpent;
 };

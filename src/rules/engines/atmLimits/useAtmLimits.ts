@@ -5,7 +5,8 @@ import { isMarketOpen } from '../../../marketdata/page';
 import { now } from '../../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../../model/page';
 import { useSLTargetAtmData } from '../../ruleEntries';
-import { isActing, useLimitExit } from '../useLimitExit';
+import { isActing } from '../../ticks/triedLevels';
+import { useLimitExit } from '../useLimitExit';
 import {
   atmLevelInForce,
   changeAtmLevel,
