@@ -15,11 +15,11 @@ import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { tellOfExit } from '../placement/exitNews';
-import { callOffSales } from '../placement/ordersOnTheirWay';
+import { callOffEntries } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import type { FlowResult } from '../records';
 import { exitWhatComes } from './exitWhatComes';
-import { nameNotExited } from './nameNotExited';
+import { nameCalledOff, nameNotExited } from './nameNotExited';
 import {
   type ActionSize,
   type Lots,
@@ -125,17 +125,17 @@ const tellOfClosed = (action: BulkAction): void => {
     if (!filters || passesFilters(row, filters)) tellOfExit(cache, account.id, row.tradingSymbol);
 };
 
-/** Nothing begins anew after an exit of everything, on any account that takes it. */
-const callOffReentries = ({ cache, account, isSingleOrder, filters }: BulkAction): void => {
+/** Nothing is opened any more by what was ordered before an exit of everything, on any account that takes it. */
+const callOffWaiting = ({ cache, account, isSingleOrder, filters }: BulkAction): void => {
   const isMeant = (tradingSymbol: string) =>
     !filters || passesFilters(positionOf(tradingSymbol, -1), filters);
   const { accounts } = takeSnapshot(cache);
   const callOff = () => {
-    for (const { id } of isSingleOrder ? [account] : [account, ...accounts.filter(takesPart)])
-      callOffSales(cache, id, isMeant);
+    for (const taker of isSingleOrder ? [account] : [account, ...accounts.filter(takesPart)])
+      nameCalledOff(taker, callOffEntries(cache, taker.id, isMeant));
   };
   callOff();
-  // An exit that a price rule has just begun may not be counted yet.
+  // What a key or a rule has just begun may not be counted yet.
   void decisionsMade(cache).then(callOff);
 };
 
@@ -160,7 +160,7 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
   try {
     const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
     const isWhole = action.isPercentage && action.quantity === 1;
-    if (isOfAll && isWhole) callOffReentries(action);
+    if (isOfAll && isWhole) callOffWaiting(action);
     const positions = choose(storyOf(action));
     const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
     // A safe exit is sized from a reading of its own.

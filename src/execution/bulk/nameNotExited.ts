@@ -25,6 +25,14 @@ const name = (account: BrokerAccount, notice: string): void => {
   enqueueSnackbar(`${brokerId} : ${notice}`, { variant: 'error', brokerId, key });
 };
 
+/** Tells of orders to open these options that an exit of everything has kept from leaving. */
+export const nameCalledOff = (account: BrokerAccount, options: readonly string[]): void => {
+  if (options.length === 0) return;
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : its waiting orders for ${options.join(', ')} were not sent, as everything is exited.`;
+  enqueueSnackbar(notice, { variant: 'warning', brokerId });
+};
+
 /** An order that nobody sends now, and that would open a position or enlarge one. */
 const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Position[]) => {
   const netOf = (symbol: string) => held.find((row) => row.tradingSymbol === symbol)?.netQuantity ?? 0;
@@ -48,6 +56,8 @@ const nameRestingEntries = async (
     choose([positionOf(tradingSymbol, side === 'BUY' ? 1 : -1)]).length > 0;
   const known = book?.open().filter((order) => isResting(order) && isMeant(order)) ?? [];
   if (!book || known.length === 0) return false;
+  for (const { tradingSymbol, side } of known)
+    sideOrdersOf(cache, account.id, tradingSymbol, side).goal.noteLeftOver();
   const open = (await book.readOpen()) ?? known;
   const resting = open.filter((order) => isResting(order) && isMeant(order));
   const list = resting.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);

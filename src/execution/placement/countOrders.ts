@@ -54,6 +54,7 @@ const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: Or
     cutTo: ignore,
     drop: ignore,
     takeBack: ignore,
+    isCalledOff: () => false,
   };
 };
 
@@ -63,13 +64,13 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isResting = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
   const orders = sideOrdersOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
-  const { isExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
+  const { isExit, isExitSecondary: isSafeExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
   const exitId = isExit ? ticket.logContext?.exitId : undefined;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const terms = { quantity, isExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
+  const terms = { quantity, isExit, isSafeExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
   const counted = orders.add(terms);
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;

@@ -13,6 +13,7 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
+import { exitAllPositions } from '../bulk/bulkActions';
 import { orderBookKey } from '../keys';
 import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
@@ -101,6 +102,26 @@ describe('live orders', () => {
       expect(notices().map((text) => String(text).split(':')[0])).toEqual(wanted.said);
     },
   );
+
+  it('an exit of everything calls off what waits in a lane, and closes what has left', async () => {
+    const account = primaryAccount({ rate_limit: 1 });
+    const cache = cacheWith([account]);
+    const placed = place(cache, { orderSide: 'SELL', orderQuantity: 1755 + 65 });
+    await vi.waitUntil(() => sent().length === 1);
+    const option = { tradingSymbol: CALL, marketFeedId: CALL_ID, strikePrice: 24_500, derivativeType: 'CE' };
+    const row = { ...option, instrument: 'NIFTY', netQuantity: -1755, closedSellQuantity: 1755 };
+    cache.setQueryData(positionsStoryKey(1), { data: [row as unknown as PositionsStoryRow] });
+    const setTimestamp = () => {};
+    const exit = exitAllPositions({ cache, setTimestamp, account, quantity: 1, isPercentage: true });
+    await Promise.all([placed, exit]);
+    expect(invoke.mock.calls.map(([, { reqPayload }]) => reqPayload)).toMatchObject([
+      { orderSide: 'SELL', orderQuantity: 1755 },
+      { orderSide: 'BUY', orderQuantity: 1755 },
+    ]);
+    expect(notices()).toEqual([
+      `user1 : its waiting orders for ${CALL} were not sent, as everything is exited.`,
+    ]);
+  });
 
   it('an exit that waits in its lane is not sent when the position has been closed meanwhile', async () => {
     const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);

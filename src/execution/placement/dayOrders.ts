@@ -45,6 +45,11 @@ export class DayOrders {
     return (this.#reported(report)?.begunAt ?? 0) <= this.#salesCalledOffAt;
   }
 
+  /** Whether an exit of everything has kept one from leaving. */
+  get wasCalledOff(): boolean {
+    return this.#placed.some(({ isCalledOff }) => isCalledOff);
+  }
+
   /** The units of entries that have been decided since a moment of the page's clock. */
   enteredSince(moment: number): number {
     return this.#decidedSince(moment, false);

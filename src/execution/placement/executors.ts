@@ -144,13 +144,14 @@ const executorOf = (
   const { account, tradingSymbol, quantity, after } = slice;
   // What stands in for other orders is on its way with those.
   const counted = after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice);
+  const isStopped = watchForStop(ticket.queryClient, account.id);
   const order: Order = {
     ticket,
     decision,
     slice,
     market,
     counted,
-    isCalledOff: ticket.isExitSecondary ? undefined : watchForStop(ticket.queryClient, account.id),
+    isCalledOff: ticket.isExitSecondary ? undefined : () => isStopped() || counted?.isCalledOff() === true,
     decidedAt: performance.now(),
     waited,
     standIn,
@@ -190,7 +191,7 @@ const carryOutLater = async (order: Order, occasion: Occasion): Promise<OrderRes
 
 /**
  * An exit has found an account whose story has none of the option. The story may be stale, so the broker is asked.
- * Answers whether the account is known to hold none of it, and never to have had any today.
+ * Answers whether the account is known to hold none of it, and never to have had any today, though it should.
  */
 const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolean> => {
   const { queryClient: cache } = ticket;
@@ -201,9 +202,10 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   if (quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0) return false;
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
+  const { wasCalledOff } = sideOrdersOf(cache, account.id, tradingSymbol, openingSide(ticket)).day;
   if (!row?.netQuantity) {
     if (!isKnown) void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
-    return isKnown && !row;
+    return isKnown && !row && !wasCalledOff;
   }
   nameIfApart(ticket, part, begunAt);
   const decision = decidePart(ticket, part, market);

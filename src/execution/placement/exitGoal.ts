@@ -4,6 +4,8 @@ export class ExitGoal {
   #shownAtGoal = 0;
   /** What it showed when exits were found to have reversed the position. */
   #shownAtReversal: number | undefined;
+  /** On the page's clock: when an exit of everything has found orders open on this side. */
+  #leftOverSince: number | undefined;
 
   constructor(private readonly shown: () => number | undefined) {}
 
@@ -35,9 +37,18 @@ export class ExitGoal {
     return this.#shownAtReversal !== undefined && this.#shownAtReversal === this.shown();
   }
 
+  noteLeftOver(): void {
+    this.#leftOverSince = performance.now();
+  }
+
+  get leftOverSince(): number | undefined {
+    return this.#leftOverSince;
+  }
+
   /** A reconcile by hand has opened the position at the family again: from now on an automatic one may, too. */
   forget(): void {
     this.#shownAtGoal = 0;
     this.#shownAtReversal = undefined;
+    this.#leftOverSince = undefined;
   }
 }

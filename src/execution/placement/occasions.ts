@@ -93,7 +93,7 @@ const isEntryOpen = async (
 
 /**
  * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
- * in time and the story shows what it has filled.
+ * in time and the story shows what it has filled, for which a broker may need a while.
  */
 export const awaitOpenEntry = async (
   cache: QueryClient,
@@ -105,7 +105,7 @@ export const awaitOpenEntry = async (
     if (performance.now() >= until) return false;
     await pause(LOOK_AGAIN_MS);
   }
-  return readPositionsAnew(cache, part.account.id, part.tradingSymbol);
+  return readPositionsAtLast(cache, part);
 };
 
 export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {

@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../model';
 import { accountOf, CALL } from '../testing/market';
-import { withdrawResting } from './occasions';
+import { awaitOpenEntry, withdrawResting } from './occasions';
 import {
   quantityResting,
   readAccountBooks,
@@ -100,3 +100,19 @@ it.each([
     expect(await answer).toEqual([true, wait]);
   },
 );
+
+it('an exit waits for the positions that its entry has opened, also where they come a while later', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const begunAt = performance.now();
+  registerBookReader(
+    cache,
+    1,
+    async () => true,
+    () => performance.now() < begunAt + 1500,
+  );
+  const part = { ...resting, quantity: 65 };
+  const answer = awaitOpenEntry(cache, part, 'SELL', begunAt + 10_000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await Promise.race([answer, 'waits'])).toBe(true);
+});

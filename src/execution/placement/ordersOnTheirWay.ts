@@ -249,18 +249,20 @@ export const countOutsideTrade = (
 };
 
 /**
- * After an exit of everything no sale follows the exit of a price rule that has been decided by now. A rule that is set
- * afterwards sells as always.
+ * To be called for an exit of everything: of what has been decided by now no entry leaves any more, and no sale follows the
+ * exit of a price rule. What is ordered afterwards is none of its business. Answers the options whose entries are called
+ * off.
  */
-export const callOffSales = (
+export const callOffEntries = (
   cache: QueryClient,
   accountId: number,
   isMeant: (tradingSymbol: TradingSymbol) => boolean,
-): void => {
-  const { BUY, SELL } = ordersOf(cache, accountId).sides;
-  for (const [tradingSymbol, exits] of BUY) if (isMeant(tradingSymbol)) exits.day.callOffSales();
-  for (const [tradingSymbol, sales] of SELL) if (isMeant(tradingSymbol)) sales.callOffForeseen();
-};
+): TradingSymbol[] =>
+  Object.values(ordersOf(cache, accountId).sides).flatMap((options) =>
+    [...options].flatMap(([tradingSymbol, orders]) =>
+      isMeant(tradingSymbol) && orders.callOffEntries() ? tradingSymbol : [],
+    ),
+  );
 
 export const isSaleCalledOff = (
   cache: QueryClient,

@@ -36,7 +36,7 @@ export interface Order {
   market: OrderSnapshot;
   /** Absent for what stands in for other orders. */
   counted?: CountedOrder;
-  /** Whether its account has been stopped since the decision. The orders of a safe exit pass that. */
+  /** Whether its account has been stopped or exited since the decision. The orders of a safe exit pass that. */
   isCalledOff?: () => boolean;
   /** On the page's clock. */
   decidedAt: number;

@@ -59,11 +59,32 @@ it('counts a trade of somebody else’s as well until the story shows it, and be
   expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);
 });
 
+it('an exit of everything calls off the entries that have not left, though they are counted anew, and no exit', () => {
+  const terms = { quantity: 65, isQueued: true };
+  const copy = orders.add(terms);
+  const kept = [orders.add({ ...terms, isExit: true }), orders.add({ ...terms, isSafeExit: true })];
+  orders.add({ quantity: 195 }).answered('1');
+  expect(orders.callOffEntries()).toBe(true);
+  copy.takeBack();
+  const order = orders.add(terms);
+  expect([order, ...kept].map(({ isCalledOff }) => isCalledOff())).toEqual([true, false, false]);
+  expect(orders.inFlight()).toBe(325);
+});
+
+it('knows a position that an order from before an exit of everything has opened from a new one', () => {
+  orders.add({ quantity: 130 }).answered('1');
+  orders.callOffEntries();
+  vi.advanceTimersByTime(1);
+  orders.add({ quantity: 65 }).answered('2');
+  expect([195, 65].map((held) => orders.isLeftOver(held))).toEqual([true, false]);
+  orders.goal.forget();
+  expect(orders.isLeftOver(195)).toBe(false);
+});
+
 it('calls off what is to follow the orders by then, and nothing of later ones', () => {
   orders.add({ quantity: 65, isExit: true }).answered('1');
   orders.foresee(130);
-  orders.day.callOffSales();
-  orders.callOffForeseen();
+  expect(orders.callOffEntries()).toBe(false);
   vi.advanceTimersByTime(1);
   orders.add({ quantity: 65, isExit: true }).answered('2');
   const isCalledOff = (id: string) => orders.day.isSaleCalledOff({ id, quantity: 65, unfilled: 0 });

@@ -37,6 +37,8 @@ export interface CountedOrder {
   drop(): void;
   /** It is decided anew, and counted anew then. */
   takeBack(): void;
+  /** Whether everything has been exited before it has left. */
+  isCalledOff(): boolean;
 }
 
 /** In units. */
@@ -88,8 +90,8 @@ export class SideOrders {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
-  /** The order just taken back to be counted anew. What replaces it, an exit or an entry like it, keeps its age. */
-  #recounted: Pick<TrackedOrder, 'isExit' | 'begunAt'> | undefined;
+  /** The order just taken back to be counted anew. What replaces it, an exit or an entry like it, is as old as that. */
+  #recounted: Pick<TrackedOrder, 'isExit' | 'begunAt' | 'isCalledOff'> | undefined;
 
   constructor(private readonly books: SideBooks) {
     this.goal = new ExitGoal(() => books.shown());
@@ -114,19 +116,22 @@ export class SideOrders {
   }
 
   add(terms: OrderTerms): CountedOrder {
-    const { quantity, isExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
+    const { quantity, isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     const takeBackGoal = isExit ? this.goal.add(inFlight, quantity) : undefined;
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
-    const recountedSince = this.#recounted?.isExit === isExit ? this.#recounted?.begunAt : undefined;
+    const recounted = this.#recounted?.isExit === isExit ? this.#recounted : undefined;
     const replaced = isRetry ? this.day.newestFirst.find(({ open, quantity }) => open < quantity) : undefined;
-    const begunAt = isRetry ? (replaced?.begunAt ?? 0) : (recountedSince ?? foreseenAt ?? performance.now());
+    const begunAt = isRetry
+      ? (replaced?.begunAt ?? 0)
+      : (recounted?.begunAt ?? foreseenAt ?? performance.now());
     // What takes the place of an order that has failed goes on with the same exit.
     const exitId = replaced?.exitId ?? terms.exitId;
     const order: TrackedOrder = {
       quantity,
       isExit,
+      isSafeExit,
       exitId,
       isWaiting,
       isQueued,
@@ -142,6 +147,7 @@ export class SideOrders {
     // They wait for what was in flight before.
     for (const listener of this.#lessListeners) listener.units += quantity;
     this.#stopWaiting?.();
+    if (recounted?.isCalledOff) this.#callOff(order);
     const drop = () => {
       this.#reduce(order, order.open);
       this.#answer(order, '');
@@ -162,6 +168,7 @@ export class SideOrders {
         });
         drop();
       },
+      isCalledOff: () => order.isCalledOff === true,
     };
   }
 
@@ -187,10 +194,25 @@ export class SideOrders {
     };
   }
 
-  /** Calls off all that was foreseen. */
-  callOffForeseen(): void {
-    for (const order of this.#foreseen.splice(0)) this.#callOff(order);
+  /**
+   * Everything is being exited. What was to open something and has not left never does, also what was only foreseen; what
+   * has left is to open nothing any more. Answers whether an order is called off by that.
+   */
+  callOffEntries(): boolean {
+    const foreseen = this.#foreseen.splice(0);
+    const isDue = ({ isQueued, isExit, isSafeExit }: TrackedOrder) => isQueued && !isExit && !isSafeExit;
+    const due = this.#flying.filter(isDue);
+    for (const order of due) this.#callOff(order);
+    this.day.callOffSales();
+    if (this.entriesInFlight > 0) this.goal.noteLeftOver();
     this.settle();
+    return due.some((order) => !foreseen.includes(order));
+  }
+
+  /** Whether so many units were opened in part by orders that an exit of everything had found open. */
+  isLeftOver(held: number): boolean {
+    const { leftOverSince } = this.goal;
+    return leftOverSince !== undefined && held > this.day.enteredSince(leftOverSince);
   }
 
   /**
@@ -459,6 +481,7 @@ export class SideOrders {
 
   #callOff(order: TrackedOrder): void {
     if (order.open === 0) return;
+    order.isCalledOff = true;
     this.#reduce(order, order.open);
     this.#answer(order, '');
   }

@@ -19,6 +19,8 @@ export interface OrderReport {
 export interface OrderTerms {
   quantity: number;
   isExit?: boolean;
+  /** Of a safe exit, which nothing calls off. */
+  isSafeExit?: boolean;
   /** Of an exit that is followed by name. */
   exitId?: string;
   /** It takes the place of an order that has failed, and is as old as that one. */
@@ -40,6 +42,8 @@ export interface TrackedOrder extends OrderTerms {
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
   isStop?: boolean;
+  /** Everything has been exited before it has left, so it never does. */
+  isCalledOff?: boolean;
   /** Somebody else's trades, which the story does not show yet. */
   isOutside?: boolean;
   /** When it came into flight and when it ceased to be, on the page's clock. */

@@ -229,6 +229,26 @@ describe('a pass', () => {
     });
   });
 
+  it('opens only by hand what an order has opened at the primary that an exit of everything has left', async () => {
+    trade(member, CALL, -1);
+    trade(member, CALL, 1);
+    primary.depth = 0;
+    await open(on);
+    await page.hands.placeLegs({
+      orders: [{ ...legFor(PUT, -LOT), positionBroker: accountById(page.cache, 1) }],
+    });
+    await vi.waitUntil(() => !quantityOnItsWay(page.cache, 1, PUT, 'SELL'));
+    await page.hands.exitAll({ exitQty: 1 });
+    await vi.waitFor(() => expect(notices().at(-1)).toContain('waits at the broker'));
+    primary.depth = LOT;
+    primary.matchAll();
+    await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity);
+    await pass(true);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    await pass(false);
+    expect(member.holdings()).toEqual({ [PUT]: -LOT });
+  });
+
   it('waits for a copy that has not left', async () => {
     await open();
     sandbox.faults.set('kambala', { kind: 'late', on: 'PlaceOrder', delay: 1500, times: 1 });

@@ -74,11 +74,17 @@ const entriesOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Hol
 
 /**
  * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
- * failed, rests or has turned its position round. Only the trader knows which of the two he wants.
+ * failed, rests or has turned its position round, or an order from before an exit of everything has opened one since.
+ * Only the trader knows which of the two he wants.
  */
 const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
   const openings = openRows(expected)
-    .filter((row) => exitsOf(pass, row).goal.isMissed || entriesOf(pass, row).goal.isReversed)
+    .filter(
+      (row) =>
+        exitsOf(pass, row).goal.isMissed ||
+        entriesOf(pass, row).goal.isReversed ||
+        entriesOf(pass, row).isLeftOver(Math.abs(row.netQuantity)),
+    )
     .map(
       ({ tradingSymbol, netQuantity }) =>
         `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,

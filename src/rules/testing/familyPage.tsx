@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../sandbox';
-import { useExitMultiplePositions } from '../../execution/page';
+import { useExitAllPositions, useExitMultiplePositions } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   applyDeploymentSettings,
@@ -73,6 +73,7 @@ const useHands = () => ({
   ...useSafeExit(),
   reconcile: useReconcileEngine().mutateAsync,
   placeLegs: useExitMultiplePositions().mutateAsync,
+  exitAll: useExitAllPositions().mutateAsync,
   cancelAll: useCancelAllOrder(false).mutateAsync,
   saveAccount: useSaveAccount(),
 });
