@@ -13,6 +13,7 @@ import { writeSlTarget } from '../orderupdates/page';
 import { InteractiveTestWorker } from '../orderupdates/testing/port';
 import { buildPositionGridRows } from '../trading/positions/positionRows';
 import { usePositionOrders } from '../trading/positions/usePositionOrders';
+import { useExitShare } from './engines/useExitShare';
 import { isExitTriggredKey } from './keys';
 import { changeMtmRecord } from './mtm/mtmRecords';
 import { openRulesPage } from './testing/rulesPage';
@@ -34,10 +35,12 @@ const earlierCodes: string[] = [];
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let grid: ReturnType<typeof usePositionOrders>;
 let bar: ReturnType<typeof useExitAddSelectedPosition>;
+let exitShare: ReturnType<typeof useExitShare>;
 
 const Buttons = () => {
   grid = usePositionOrders();
   bar = useExitAddSelectedPosition();
+  exitShare = useExitShare();
   return null;
 };
 
@@ -233,6 +236,29 @@ test('a stop loss that is refused beside a smaller exit stands until it has clos
   const areFlat = () => clients.every((client) => Object.keys(client.holdings()).length === 0);
   await vi.waitUntil(() => tick() ?? areFlat(), { interval: 500, timeout: 10_000 });
 });
+
+test('an exit of everything by the clock is tried again at the one family account that has refused it', async () => {
+  await open([call(0)]);
+  const refusal = refuseOrders(clients[2]!);
+  void exitShare({ exitQty: 1, logContext: {} });
+  await vi.waitFor(() => expect(errors().join()).toContain(`the exit of ${call(0)} has failed`), 10_000);
+  refusal.mockRestore();
+  await vi.waitUntil(() => Object.keys(clients[2]!.holdings()).length === 0, 10_000);
+});
+
+test.each(['before', 'with'])(
+  'what is bought back %s an exit of everything, unmarked and in a lane, closes neither too much nor too little',
+  async (when) => {
+    const symbols = [call(0), call(1)];
+    await open(symbols, { rate_limit: 1 });
+    for (const symbol of symbols) grid.trade('BUY', symbol, 65, 'Buy');
+    if (when === 'before') await vi.waitUntil(() => quantityOnItsWay(page.cache, 3, call(1), 'BUY') > 0);
+    void exitShare({ exitQty: 1, logContext: {} });
+    await vi.waitUntil(() => haveOrders(2));
+    await nothingIsOnItsWay(symbols);
+    expect(clients.map((client) => client.holdings())).toEqual([{}, {}, {}]);
+  },
+);
 
 test('one lot in and out is no news, also with accounts that are too small for it', async () => {
   await open([], { multiplier: 0.5 });

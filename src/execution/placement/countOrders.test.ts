@@ -1,14 +1,32 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { quoteKey } from '../../marketdata';
 import { brokerAccountsKey } from '../../model';
-import { accountOf, CALL, ticketOf } from '../testing/market';
+import { accountOf, CALL, CALL_ID, ticketOf } from '../testing/market';
 import { countOrder } from './countOrders';
+import { sideOrdersOf } from './ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
+
+it.each([
+  { what: 'the broker has it', isAnswered: true, resting: 65 },
+  { what: 'the broker has not answered for a second', isAnswered: false, resting: 0 },
+])('counts a stop order whose price is passed as on its way until $what', ({ isAnswered, resting }) => {
+  const queryClient = new QueryClient();
+  queryClient.setQueryData(quoteKey(CALL_ID), 100);
+  const ticket = ticketOf({ queryClient, orderType: 'SL', limitPrice: 90 });
+  const stop = countOrder(ticket, { account: accountOf(1), tradingSymbol: CALL, quantity: 65 });
+  const exits = sideOrdersOf(queryClient, 1, CALL, 'BUY');
+  stop.leaves();
+  expect(exits.inFlight()).toBe(65);
+  if (isAnswered) stop.answered('7');
+  else vi.advanceTimersByTime(1000);
+  expect([exits.inFlight(), exits.working(), exits.goal.isMissed]).toEqual([0, resting, false]);
+});
 
 it.each([true, false])(
   'names an account that is switched off before a price rule has sold again (sold: %s)',

@@ -39,21 +39,37 @@ const foreseeSale = (
   return callOff;
 };
 
-/** A stop order may wait all day. It counts once the broker has it and its price has been passed. */
+/** An exit waits no longer for the answer to a stop order that may fill beside it. */
+const STOP_ANSWER_PATIENCE_MS = 1000;
+
+/**
+ * A stop order may wait all day. It counts once its price has been passed, also before the broker has answered: then it
+ * may fill at once.
+ */
 const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: OrderSlice): CountedOrder => {
   const { queryClient: cache, orderSide: side, limitPrice: stopPrice = 0, instrumentID } = ticket;
   const isPassed = () => isStopPassed({ side, stopPrice }, takeSnapshot(cache).quote(instrumentID));
   const wasPassed = isPassed();
-  const ignore = () => {};
+  let unanswered: CountedOrder | undefined;
+  const end = () => {
+    unanswered?.takeBack();
+    unanswered = undefined;
+  };
   return {
-    leaves: ignore,
+    leaves: () => {
+      if (unanswered || !isPassed()) return;
+      const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
+      unanswered = exits.add({ quantity, isExit: true });
+      setTimeout(end, STOP_ANSWER_PATIENCE_MS);
+    },
     answered: (id) => {
       const option = { cache, accountId: account.id, tradingSymbol, side };
       if (id) countPlacedStop(option, { id, quantity, isPassed: () => wasPassed || isPassed() });
+      end();
     },
-    cutTo: ignore,
-    drop: ignore,
-    takeBack: ignore,
+    cutTo: () => {},
+    drop: end,
+    takeBack: end,
     isCalledOff: () => false,
   };
 };

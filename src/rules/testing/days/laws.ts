@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { vi } from 'vitest';
 import { now } from '../../../model';
-import type { Book } from './books';
+import type { Book, BookedOrder } from './books';
 import { isTurned, opens } from './deeds';
 import { diary } from './diary';
 import { isGone, pass } from './pageLife';
@@ -41,6 +41,9 @@ const followErrors = () => {
     );
 };
 
+/** On a slow day the page may hear of a fill only after that time. */
+const HEARD_AFTER = 1600;
+
 /** The program waits no longer than this for an entry that its exit is to close. */
 const RESTS_AFTER = 10_000;
 
@@ -65,6 +68,8 @@ export const watchLaws = (
 
   /** Positions that an exit has turned round because the page had not heard of a trade in time. */
   const unforeseen = new Map<string, Turn>();
+  /** With those that have not lasted. */
+  const seen = new Map<string, Turn>();
   /** The family is brought in line with its primary, also where that one has been turned round. */
   const followsPrimary = (book: Book, symbol: string, since: number) =>
     [...unforeseen.values()].some(
@@ -77,7 +82,7 @@ export const watchLaws = (
   /** A rule rolls what has been turned round to another strike, as it does any position. */
   const rolledFrom = (book: Book, symbol: string, since: number) => {
     const rolled = book.orders().filter((order) => opens(order) && Math.abs(order.placedAt - since) < 2000);
-    return [...unforeseen.values()].find(
+    return [...unforeseen.values(), ...seen.values()].find(
       (turn) =>
         turn.book === book &&
         turn.symbol !== symbol &&
@@ -94,7 +99,8 @@ export const watchLaws = (
       .some((order) => order.symbol === symbol && opens(order) && order.placedAt > exitAt);
     return book !== primary && isNew && isNamed(exitAt, primary, `${own} waits at the broker`);
   };
-  const judgeTurn = (book: Book, symbol: string, net: number) => {
+  /** The exit that has turned a position round, and whether the page could know better. */
+  const causeOf = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
     const closing = book
       .orders()
@@ -105,10 +111,15 @@ export const watchLaws = (
           trades.every(({ orderId }) => orderId !== order.id),
       );
     const since = closing?.placedAt ?? 0;
+    const isUnforeseen = trades.some(({ time, toldAt }) => time <= since && since <= toldAt);
+    return { turn: { book, symbol, since, seenAt: now() }, isUnforeseen };
+  };
+  const judgeTurn = (book: Book, symbol: string, net: number) => {
+    const { turn, isUnforeseen } = causeOf(book, symbol, net);
+    const { since } = turn;
     const key = `${book.name} ${symbol}`;
     const origin = rolledFrom(book, symbol, since);
-    if (trades.some(({ time, toldAt }) => time <= since && since <= toldAt))
-      unforeseen.set(key, { book, symbol, since, seenAt: now() });
+    if (isUnforeseen) unforeseen.set(key, turn);
     else if (origin) unforeseen.set(key, { ...origin, symbol });
     else if (!followsPrimary(book, symbol, since)) breach('turned round', book, symbol, `${net}`);
   };
@@ -126,6 +137,10 @@ export const watchLaws = (
         const count = (before.get(book.name + symbol) ?? 0) + 1;
         looks.set(book.name + symbol, count);
         if (count === 3) judgeTurn(book, symbol, net);
+        else if (count === 1) {
+          const { turn, isUnforeseen } = causeOf(book, symbol, net);
+          if (isUnforeseen) seen.set(`${book.name} ${symbol}`, turn);
+        }
       }
   }, 1000);
 
@@ -145,7 +160,8 @@ export const watchLaws = (
   const judgeStop = (symbol: string, passedAt: number) => {
     const [primary] = books as [Book];
     const orders = primary.orders().filter((order) => order.symbol === symbol);
-    if (!isSound(passedAt) || orders.some((order) => opens(order) && order.placedAt > passedAt)) return;
+    const isNews = ({ endedAt = Number.POSITIVE_INFINITY }: BookedOrder) => endedAt > passedAt - HEARD_AFTER;
+    if (!isSound(passedAt) || orders.some((order) => opens(order) && isNews(order))) return;
     const leaving = orders.reduce((sum, order) => sum + (opens(order) ? 0 : order.open), 0);
     const held = Math.abs(primary.holdings()[symbol] ?? 0);
     if (leaving < held) breach('stop loss held up', primary, symbol, `${held - leaving}`);
