@@ -70,6 +70,7 @@ export {
   quantityOrderedSince,
   quantityResting,
   readAccountBooks,
+  readOpenOrders,
   refuseIfLeaving,
   registerBookReader,
   registerOrderBook,

@@ -26,11 +26,15 @@ export const rollNameOf = (kind: BandKind, rule: BandRule): string => `${kind} $
 export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
   'strike' in rule ? { CE: rule.strike, PE: rule.strike } : { CE: rule.ceStrike, PE: rule.peStrike };
 
-/** The positions at the rule's strikes, of every expiry, open or closed. */
-const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
-  const strikes = strikesOf(rule);
-  return rows.filter((row) => strikeKeyOf(row.strikePrice, row.instrument) === strikes[row.derivativeType]);
+/** Whether an option, of whatever expiry, lies at the rule's strikes. */
+export const isLegOf = (rule: BandRule, tradingSymbol: string): boolean => {
+  const [underlying = '', , type, strike = ''] = tradingSymbol.split(' ');
+  return strikesOf(rule)[type as OptionType] === strikeKeyOf(strike, underlying);
 };
+
+/** The positions there, open or closed. */
+const legsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
+  rows.filter(({ tradingSymbol }) => isLegOf(rule, tradingSymbol));
 
 export const priceTypeOf = ({ isSynth }: { isSynth: boolean }) => (isSynth ? 'Synthetic' : 'Spot');
 
@@ -72,13 +76,16 @@ export const rolledRule = (rule: BandRule, direction: Direction): BandRule => {
     : { ...values, ceStrike: shifted(CE), peStrike: shifted(PE), currentAtm: centre };
 };
 
-/** Whether both legs are there in the selected contract: of a straddle sold, of a strangle on either side. */
-export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection: Selection) => {
-  const open = legsOf(rule, rows).filter(
-    (row) => isSelected(row, selection) && ('strike' in rule ? isShort(row) : row.netQuantity !== 0),
-  );
-  return new Set(open.map(({ derivativeType }) => derivativeType)).size === 2;
-};
+/** Those that the rule can move, of every expiry: of a straddle sold, of a strangle on either side. */
+export const openLegsOf = (rule: BandRule, rows: readonly PositionsStoryRow[]): PositionsStoryRow[] =>
+  legsOf(rule, rows).filter((row) => ('strike' in rule ? isShort(row) : row.netQuantity !== 0));
+
+const areBoth = (legs: readonly PositionsStoryRow[]): boolean =>
+  new Set(legs.map(({ derivativeType }) => derivativeType)).size === 2;
+
+/** Whether both legs are there, in the selected contract if one is given. */
+export const areLegsOpen = (rule: BandRule, rows: readonly PositionsStoryRow[], selection?: Selection) =>
+  areBoth(openLegsOf(rule, rows).filter((row) => !selection || isSelected(row, selection)));
 
 /** A position that was closed in another expiry has nothing to do with the rule. */
 export const hasFlatLeg = (rule: BandRule, rows: readonly PositionsStoryRow[], { expiry }: Selection) =>

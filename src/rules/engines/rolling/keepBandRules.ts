@@ -15,6 +15,7 @@ import {
   rolledRule,
   rollNameOf,
 } from './bandRules';
+import { endRulesCutOff } from './refusedBandRolls';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
@@ -76,5 +77,9 @@ export const useBandRuleKeeping = (): void => {
   const { indexIds } = useRollingFormRules();
   useWhenChanged([story, instrumentName, instrumentExpiry], () => {
     if (story) keepBandRules(cache, indexIds, story.data);
+  });
+  const isLoaded = story !== undefined;
+  useWhenChanged([isLoaded], () => {
+    if (isLoaded) endRulesCutOff(cache, indexIds);
   });
 };

@@ -1,21 +1,45 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../../execution';
-import { quantityOrderedSince } from '../../../execution/page';
-import { accountLabel, type InstrumentId, pause, setting } from '../../../model';
+import { quantityOrderedSince, readAccountBooks, readOpenOrders } from '../../../execution/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  type InstrumentId,
+  type PositionsStoryRow,
+  pause,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+} from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, ordersEnded } from '../ruleOrders';
-import { type BandKind, type BandRule, bandKeyOf, rollNameOf } from './bandRules';
+import {
+  areLegsOpen,
+  type BandKind,
+  type BandRule,
+  bandKeyOf,
+  bandKinds,
+  isLegOf,
+  openLegsOf,
+  rolledRule,
+  rollNameOf,
+} from './bandRules';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 /** A rejected order is placed again after a second. */
 const RETRY_PATIENCE_MS = 3000;
 
-/** What a straddle or strangle rule has ordered. */
-interface BandRoll {
+/** A straddle or strangle rule that waits for the legs of its roll. */
+interface WaitingRule {
   kind: BandKind;
   rule: BandRule;
   indexId: InstrumentId;
+}
+
+/** With what it has ordered. */
+interface BandRoll extends WaitingRule {
   orders: readonly OrderLeg[];
   /** On the page's clock. */
   placedAt: number;
@@ -36,13 +60,22 @@ const isAnyLegRefused = ({ cache, primary, settings }: TickPage, { orders, place
       !isExit && quantityOrderedSince(cache, primary.id, tradingSymbol, action, placedAt) === 0,
   );
 
-const nameUnwatched = ({ kind, rule, orders }: BandRoll, { cache, primary }: TickPage): void => {
-  const open = (storyOf(cache, primary.id) ?? []).filter(
-    ({ netQuantity, tradingSymbol }) =>
-      netQuantity !== 0 && orders.some((leg) => leg.tradingSymbol === tradingSymbol),
-  );
-  const legs = open.map(({ tradingSymbol }) => tradingSymbol).join(', ');
-  const outcome = `${rollNameOf(kind, rule)}: its roll was refused, and the rule has ended.`;
+const isStillWaiting = (cache: QueryClient, { kind, rule, indexId }: WaitingRule): boolean =>
+  readBandRules(cache, kind, indexId).some(isWaiting(rule));
+
+const isWaiting = (rule: BandRule) => (each: BandRule) =>
+  each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
+
+const endRule = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { kind, rule, indexId }: WaitingRule,
+  unwatched: readonly PositionsStoryRow[],
+  what: string,
+): void => {
+  changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !isWaiting(rule)(each)));
+  const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  const outcome = `${rollNameOf(kind, rule)}: its roll ${what}, and the rule has ended.`;
   const notice = legs ? `${outcome} No rule watches ${legs} now.` : outcome;
   enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), persist: true });
 };
@@ -52,11 +85,61 @@ const nameUnwatched = ({ kind, rule, orders }: BandRoll, { cache, primary }: Tic
  * strike later.
  */
 export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void> => {
-  const { kind, rule, indexId } = roll;
-  const { cache } = page;
-  await retriesEnded(page, rollNameOf(kind, rule));
-  const isWaiting = (each: BandRule) => each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
-  if (!readBandRules(cache, kind, indexId).some(isWaiting) || !isAnyLegRefused(page, roll)) return;
-  changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !isWaiting(each)));
-  nameUnwatched(roll, page);
+  const { cache, primary } = page;
+  await retriesEnded(page, rollNameOf(roll.kind, roll.rule));
+  if (!isStillWaiting(cache, roll) || !isAnyLegRefused(page, roll)) return;
+  const open = (storyOf(cache, primary.id) ?? []).filter(
+    ({ netQuantity, tradingSymbol }) =>
+      netQuantity !== 0 && roll.orders.some((leg) => leg.tradingSymbol === tradingSymbol),
+  );
+  endRule(cache, primary, roll, open, 'was refused');
+};
+
+/** A broker's positions may lack the last trades for so long. */
+const LATE_POSITIONS_MS = 10_000;
+const READ_AGAIN_MS = 30_000;
+
+/** What has become of the new legs of a roll, as far as the broker tells. */
+const legsAtBroker = async (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  next: BandRule,
+): Promise<'missing' | 'open' | 'unknown'> => {
+  if (!primary.isPaperTrade) {
+    const orders = await readOpenOrders(cache, primary.id);
+    const isRead = orders && (await readAccountBooks(cache, primary.id));
+    if (!isRead || orders.some(({ tradingSymbol }) => isLegOf(next, tradingSymbol))) return 'unknown';
+  }
+  return areLegsOpen(next, storyOf(cache, primary.id) ?? []) ? 'open' : 'missing';
+};
+
+/** The same for a rule that an earlier page has left waiting: it was loaded anew in the midst of the roll. */
+const endIfCutOff = async (waiting: WaitingRule, cache: QueryClient): Promise<void> => {
+  const { kind, rule } = waiting;
+  const next = rolledRule(rule, rule.appliedAction ?? 'UP');
+  for (let wait = LATE_POSITIONS_MS; ; wait = READ_AGAIN_MS) {
+    await pause(wait);
+    const primary = cache.getQueryData(primaryBrokerKey);
+    const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+    if (!primary || isFamilyOnly || !isStillWaiting(cache, waiting)) return;
+    if (hasOrdersOut({ cache, primary }, rollNameOf(kind, rule))) return;
+    const legs = await legsAtBroker(cache, primary, next);
+    if (legs === 'unknown') continue;
+    if (legs === 'missing' && isStillWaiting(cache, waiting)) {
+      const rows = storyOf(cache, primary.id) ?? [];
+      const open = [rule, next].flatMap((each) => openLegsOf(each, rows));
+      endRule(cache, primary, waiting, open, 'was cut off by a reload');
+    }
+    return;
+  }
+};
+
+/** For the rules that the page has found in storage. */
+export const endRulesCutOff = (cache: QueryClient, indexIds: readonly InstrumentId[]): void => {
+  for (const indexId of indexIds) {
+    for (const kind of bandKinds) {
+      const waiting = readBandRules(cache, kind, indexId).filter(({ isApplied }) => isApplied);
+      for (const rule of waiting) void endIfCutOff({ kind, rule, indexId }, cache);
+    }
+  }
 };

@@ -2,7 +2,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
-import { sideOrdersOf } from '../../../execution/page';
+import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   InstrumentIDs,
@@ -11,13 +11,14 @@ import {
   primaryBrokerKey,
   userSettingsKey,
 } from '../../../model';
-import { getStoredValue } from '../../../model/page';
+import { createQueryCache, getStoredValue } from '../../../model/page';
 import { initialRollingRule } from '../../../rulescreens/rolling/rollingRows';
 import type { RollingRule, RollingRuleRow } from '../../records';
 import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
 import { held, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
 import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
 import { keepBandRules } from './keepBandRules';
+import { endRulesCutOff } from './refusedBandRolls';
 import { addRollingRule, deleteRule, halfIntervalRules } from './rollingBook';
 import { followRollingRules } from './rollingEngine';
 import { validateForm } from './validateForm';
@@ -132,6 +133,38 @@ it.each([
     vi.useRealTimers();
   },
 );
+
+it.each([
+  ['are missing', [], 'SELL 65 PE 24000', 0],
+  ['are there', straddleAt(24_050), 'SELL 65 PE 24000', 1],
+  ['wait at the broker', [], 'SELL 65 PE 24050', 1],
+])('a straddle whose roll a reload has cut off: its new legs %s', async (_, legs, order, left) => {
+  vi.useFakeTimers();
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.answer.mockReturnValue(new Promise(() => {}));
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  book.tick(NIFTY, 24_101);
+
+  const cache = createQueryCache();
+  cache.setQueryData(primaryBrokerKey, book.page.primary);
+  cache.setQueryData(positionsStoryKey(1), { data: [...straddleAt(24_000, 0), ...legs] });
+  const [side, quantity, type, strike] = order.split(' ');
+  const tradingSymbol = `NIFTY 29DEC2026 ${type} ${strike}`;
+  const units = { quantity: Number(quantity), unfilled: Number(quantity) };
+  const open = [{ id: '1', tradingSymbol, side: side as 'SELL', ...units }];
+  const lent = { open: () => open, waiting: () => open, readOpen: async () => open, unfilledOf: () => 65 };
+  registerOrderBook(cache, 1, { ...lent, withdraw: async () => {} });
+  registerBookReader(cache, 1, async () => true);
+  endRulesCutOff(cache, [NIFTY]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([
+    getStoredValue(storedStraddleRules(NIFTY))?.length,
+    vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('the rule has ended'))
+      .length,
+  ]).toEqual([left, 1 - left]);
+  vi.useRealTimers();
+});
 
 it('stays armed after a reload until positions and expiry are known', () => {
   addRollingRule(straddle, place());
