@@ -66,6 +66,7 @@ export {
   isLeaving,
   isSaleCalledOff,
   type ListedOrder,
+  orderBookOf,
   quantityOnItsWay,
   quantityOrderedSince,
   quantityResting,

@@ -44,11 +44,10 @@ it('believes a broker that shows less once ten seconds have passed since the las
   const cache = new QueryClient();
   cache.setQueryData(positionsKey(2), { data: bought(130) });
   vi.mocked(askBroker).mockResolvedValue({ data: bought(65) });
-  const held = async () =>
-    (await readPositions(cache, { id: 2, brokerName: 'xts' } as BrokerAccount))[0]?.netQuantity;
-  expect(await held()).toBe(130);
+  const read = () => readPositions(cache, { id: 2, brokerName: 'xts' } as BrokerAccount);
+  expect(await read()).toMatchObject({ held: [{ netQuantity: 130 }] });
   vi.advanceTimersByTime(10_000);
-  expect(await held()).toBe(65);
+  expect(await read()).toMatchObject({ held: [{ netQuantity: 65 }] });
 });
 
 it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([

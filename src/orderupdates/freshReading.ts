@@ -1,12 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { loadOrderBook } from '../execution/page';
-import { type BrokerAccount, within } from '../model';
+import { type BrokerAccount, type TradingSymbol, within } from '../model';
 import { getInstrumentData, instrumentsOf } from '../model/page';
 import { isNoData, rowsIn } from './brokerAnswers';
 import type { BrokerRow } from './brokerRows';
+import { memoryOf } from './duties/memory';
 import { bookRows } from './orderRows/bookRows';
 import { buildStory } from './positions/constructPositionsStory';
-import { fetchNewestPositions } from './positions/newestPositions';
+import { fetchNewestPositions, LATE_MS } from './positions/newestPositions';
 import { positionsFormats } from './positions/table';
 import type { Holding } from './records';
 
@@ -27,8 +28,17 @@ export const readOrderBook = async (account: BrokerAccount): Promise<BrokerRow[]
   }
 };
 
-export const readPositions = async (cache: QueryClient, account: BrokerAccount): Promise<Holding[]> => {
-  const { brokerName } = account;
+export interface PositionsReading {
+  held: Holding[];
+  /** Whether they are older than a trade of the option that the page's order book knows. */
+  lacks(tradingSymbol: TradingSymbol): boolean;
+}
+
+export const readPositions = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+): Promise<PositionsReading> => {
+  const { brokerName, id } = account;
   const { data } = await within(PATIENCE_MS, fetchNewestPositions(cache, account));
   const instruments = await getInstrumentData();
   const { rows } = buildStory(brokerName, data, {
@@ -42,5 +52,7 @@ export const readPositions = async (cache: QueryClient, account: BrokerAccount):
   const isUnread = rows.length === 0 && positionsFormats[brokerName].rowsOf(data)?.length;
   if (isUnread && instrumentsOf(instruments, brokerName).rows.length === 0)
     throw new Error('The positions cannot be read without the instrument list.');
-  return rows;
+  const { tradedAt, lacksFill } = memoryOf(cache, id);
+  const mayBeLate = performance.now() < tradedAt + LATE_MS;
+  return { held: rows, lacks: (tradingSymbol) => mayBeLate && lacksFill(data, tradingSymbol) };
 };

@@ -96,8 +96,8 @@ test('a fill that the page has counted twice goes with the next answer', async (
   const held = LIVE_KINDS.map(async (kind, place) => {
     const counted = page.cache.getQueryData(positionsKey(place + 1 + LIVE_KINDS.length));
     page.cache.setQueryData(positionsKey(place + 1), counted);
-    const [row] = await readPositions(page.cache, accounts[place]!);
-    return [kind, row?.netQuantity];
+    const { held } = await readPositions(page.cache, accounts[place]!);
+    return [kind, held[0]?.netQuantity];
   });
   expect(await Promise.all(held)).toEqual(LIVE_KINDS.map((kind) => [kind, 65]));
   page.close();

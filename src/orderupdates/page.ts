@@ -5,7 +5,7 @@ export { isOpen, type ReportedOrder, wasTakenBack } from './duties/format';
 export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
-export { readOrderBook, readPositions } from './freshReading';
+export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
 export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';

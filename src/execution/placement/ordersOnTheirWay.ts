@@ -132,6 +132,11 @@ export const sideOrdersOf = (
       const open = await both.openOrders;
       return open?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
     },
+    stateOf: (id) => {
+      const unfilled = orders.book?.unfilledOf(id);
+      const isOpen = () => orders.book?.open().some((order) => order.id === id) === true;
+      return unfilled === undefined ? undefined : { unfilled, isOpen: isOpen() };
+    },
   });
   orders.sides[side].set(tradingSymbol, placed);
   return placed;

@@ -13,7 +13,7 @@ beforeEach(() => {
   shown = 260;
   read.mockReset().mockResolvedValue(true);
   readOpenOrders.mockReset().mockResolvedValue([]);
-  orders = new SideOrders({ shown: () => shown, read, readOpenOrders });
+  orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf: () => undefined });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -290,6 +290,35 @@ describe('an exit of 130 that rests is withdrawn while a newer one of 65 is on i
     expect([orders.inFlight(), orders.working()]).toEqual([left, 0]);
     shown = 260 + filled + left;
     expect(orders.inFlight()).toBe(0);
+  });
+});
+
+describe('the fill of an exit that rested passes for that of a newer one', () => {
+  const stateOf = vi.fn<(id: string) => { unfilled: number; isOpen: boolean } | undefined>();
+  beforeEach(async () => {
+    orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+    orders.add({ quantity: 130, isExit: true }).answered('1');
+    readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);
+    await vi.advanceTimersByTimeAsync(4000);
+    orders.add({ quantity: 130, isExit: true }).answered('2');
+    shown = 390;
+    expect([orders.inFlight(), orders.working()]).toEqual([0, 130]);
+  });
+  const counts = () => [orders.inFlight(), orders.working()];
+
+  it('and nothing is left of either when that one is cancelled', () => {
+    orders.takeOff({ ...rejection('2', 130), state: 'cancelled' });
+    expect(counts()).toEqual([0, 0]);
+  });
+
+  it.each([
+    ['is still open, also after a while', true, 130, [0, 130]],
+    ['was cancelled unheard', false, 130, [0, 0]],
+  ])('which the order book knows: it %s', async (_, isOpen, unfilled, expected) => {
+    await vi.advanceTimersByTimeAsync(20_000);
+    stateOf.mockReturnValue({ unfilled, isOpen });
+    orders.endWorking([{ id: '1', unfilled: 0 }]);
+    expect(counts()).toEqual(expected);
   });
 });
 

@@ -23,6 +23,8 @@ interface SideBooks {
   readOpenOrders(): Promise<OpenOrder[] | undefined>;
   /** Answers whether the story is that of a new reading now. */
   read(): Promise<boolean>;
+  /** What the page's order book says of an order; nothing for one that it does not list. */
+  stateOf(id: string): { unfilled: number; isOpen: boolean } | undefined;
 }
 
 /** What its sender tells of an order in flight. */
@@ -238,7 +240,12 @@ export class SideOrders {
     const order = this.#reported(report);
     if (order?.endedAt && !order.isExit) this.#leftOpen.units -= report.unfilled;
     if (order && this.#working.has(order)) this.#working.takeOff(order, report.unfilled, report.quantity);
-    else if (order) this.#reduce(order, Math.min(order.open, report.unfilled));
+    else if (order) {
+      const units = Math.min(order.open, report.unfilled);
+      // Fills of those that work have passed for its own.
+      if (order.isTakenForFilled) this.#working.fill(units);
+      this.#reduce(order, units);
+    }
     this.settle();
   }
 
@@ -250,6 +257,8 @@ export class SideOrders {
     const known = this.#working.find(id);
     if (known) resizeOrder(known, quantity);
     if (known || this.#flying.some((order) => order.id === id)) return;
+    const placed = this.day.find(id);
+    if (placed) placed.isTakenForFilled = false;
     if (this.inFlight() === 0) this.#beginFlight();
     const now = performance.now();
     const terms = { id, quantity, isStop, isExit: true };
@@ -302,7 +311,7 @@ export class SideOrders {
     const mistaken = -this.#gained;
     if (mistaken <= 0) return;
     this.#shownBefore -= mistaken;
-    this.#flyAgain(mistaken, ended);
+    this.#flyAgain(mistaken);
   }
 
   /** Whether an order in the broker's book may be one of those in flight. Not all are known by their ids yet. */
@@ -429,9 +438,10 @@ export class SideOrders {
     this.#shownBefore = this.books.shown();
   }
 
-  #endFlight(isKnown: boolean): void {
+  #endFlight(isKnown: boolean, areTakenForFilled = true): void {
     const endedAt = performance.now();
-    for (const order of this.#flying.splice(0)) order.endedAt = endedAt;
+    for (const order of this.#flying.splice(0))
+      Object.assign(order, { endedAt, isTakenForFilled: areTakenForFilled });
     if (this.#foreseen.length > 0) this.#foreseen = [];
     if (this.#shownBefore !== undefined) this.#shownBefore += this.#ordered;
     this.#ordered = 0;
@@ -503,20 +513,30 @@ export class SideOrders {
     return begunAt;
   }
 
-  /** The last orders that were taken for filled, up to so many units. */
-  #flyAgain(units: number, except: readonly TrackedOrder[]): void {
+  /**
+   * So many units have been taken for filled that are not. Exits that the order book lists as open work at the broker. The
+   * others are the last orders that it does not know yet.
+   */
+  #flyAgain(units: number): void {
     const moment = performance.now() - END_AFTER;
+    const taken = this.day.newestFirst.filter(({ isTakenForFilled, open }) => isTakenForFilled && open > 0);
+    const stateOf = ({ id }: TrackedOrder) => (id ? this.books.stateOf(id) : undefined);
+    const listed = taken.filter((order) => stateOf(order)?.isOpen);
+    const unknown = taken.filter((order) => !stateOf(order) && order.endedAt! > moment);
     let left = units;
-    for (const order of this.day.newestFirst) {
-      const { endedAt, open, id } = order;
-      if (left === 0 || open === 0 || endedAt === undefined || endedAt < moment) continue;
-      if (except.includes(order)) continue;
-      if (this.#working.has(order)) continue;
-      order.open = Math.min(open, left);
-      Object.assign(order, { endedAt: undefined, isQueued: false });
-      left -= order.open;
-      this.#ordered += order.open;
-      if (id === undefined) this.#unanswered += 1;
+    for (const order of [...listed, ...unknown]) {
+      const open = Math.min(order.open, left, stateOf(order)?.unfilled ?? left);
+      if (open === 0) continue;
+      left -= open;
+      order.isTakenForFilled = false;
+      if (order.isExit && listed.includes(order)) {
+        fillOrder(order, order.open - open);
+        this.#working.add(order);
+        continue;
+      }
+      Object.assign(order, { open, endedAt: undefined, isQueued: false });
+      this.#ordered += open;
+      if (order.id === undefined) this.#unanswered += 1;
       this.#flying.push(order);
     }
     this.#awaitBooks();
@@ -564,16 +584,17 @@ export class SideOrders {
       // Whatever is still unfilled counts no more.
       this.#ordered = 0;
       this.#shownBefore = this.books.shown();
-      this.#endFlight(isRead);
+      this.#endFlight(isRead, false);
     };
     this.#stopWaiting = stop;
   }
 
-  /** The exits in flight that the broker's book still shows as open. */
+  /** The exits that the broker's book still shows as open: of those in flight, and of those taken for filled meanwhile. */
   #keepWorking(open: readonly OpenOrder[]): void {
     let unfilled = this.inFlight();
     const listed = open.filter(({ id }) => !id || !this.workingIds.includes(id));
-    for (const order of this.#flying) {
+    const mistaken = this.day.newestFirst.filter(({ isTakenForFilled, id }) => isTakenForFilled && id);
+    for (const order of [...this.#flying, ...mistaken]) {
       // Some brokers' answers name no order: then one of its size stands for it.
       const isMeant = ({ id, quantity }: OpenOrder) =>
         order.id ? id === order.id : quantity === order.quantity;
@@ -583,6 +604,7 @@ export class SideOrders {
       order.id = found.id;
       fillOrder(order, order.open - Math.min(found.unfilled, unfilled));
       unfilled -= order.open;
+      order.isTakenForFilled = false;
       this.#working.add(order);
     }
   }

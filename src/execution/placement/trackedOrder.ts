@@ -51,6 +51,8 @@ export interface TrackedOrder extends OrderTerms {
   endedAt?: number;
   /** Of an exit that works at the broker, or has worked there: what is not open any more because it has filled. */
   filled?: number;
+  /** Its flight has ended because the story had gained as much: by its own fills, or by those of others. */
+  isTakenForFilled?: boolean;
   /** It has worked at the broker, and what it has left unfilled is taken off. */
   isOver?: boolean;
 }

@@ -76,7 +76,7 @@ export const readForExit = async (
   account: BrokerAccount,
   { since, own }: OpenOrders,
 ): Promise<ExitReading> => ({
-  open: openRows(await readPositions(cache, account)),
+  open: openRows((await readPositions(cache, account)).held),
   pending: own,
   hasOrdered: hasOrderedSince(cache, account.id, since),
   orderedOf: (tradingSymbol, side) => quantityOrderedSince(cache, account.id, tradingSymbol, side, since),

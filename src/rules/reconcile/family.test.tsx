@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
-import { isStopped, quantityOnItsWay, resumeOrders, stopOrders } from '../../execution/page';
+import { isStopped, quantityOnItsWay, quantityResting, resumeOrders, stopOrders } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -210,7 +210,6 @@ describe('a pass', () => {
   it.each<[string, () => unknown]>([
     ['refused', () => sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders' })],
     ['rejected', () => Object.assign(primary, { rejects: () => 'RMS' })],
-    ['resting', () => Object.assign(primary, { depth: 0 })],
   ])("opens only by hand what an exit has closed while the primary's own is %s", async (_, fail) => {
     for (const client of [primary, member]) trade(client, CALL, -2);
     await open(on);
@@ -247,6 +246,45 @@ describe('a pass', () => {
     expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
     await pass(false);
     expect(member.holdings()).toEqual({ [PUT]: -LOT });
+  });
+
+  it("opens nothing that an exit at the primary's broker is still closing", async () => {
+    for (const client of [primary, member]) trade(client, CALL, -2);
+    await open(on);
+    primary.depth = 0;
+    await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
+    await vi.waitUntil(() => quantityResting(page.cache, 1, CALL, 'BUY'));
+    await pass(true);
+    await pass(false);
+    expect(member.holdings()).toEqual({});
+    expect(notices()).toEqual([
+      '1 Positions mismatch found for SON.',
+      'Pending orders found for SON. Skipping reconciliation.',
+    ]);
+    primary.cancelAll();
+    await vi.waitUntil(() => !quantityResting(page.cache, 1, CALL, 'BUY'));
+    await pass(false);
+    expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
+  });
+
+  it('doubles no copy that rests, nor one that has filled while the positions are late', async () => {
+    member = sandbox.exchange.open('Upstox', { clientCode: 'SON' });
+    await open();
+    member.depth = 0;
+    await page.hands.placeLegs({ orders: [legFor(CALL, -2 * LOT)] });
+    await vi.waitUntil(() => !quantityOnItsWay(page.cache, 2, CALL, 'SELL'));
+    await pass(false);
+    const readPositions = vi.spyOn(member, 'readPositions').mockReturnValue([]);
+    member.depth = Number.POSITIVE_INFINITY;
+    member.matchAll();
+    await pass(false);
+    expect([member.orders.length, new Set(notices())]).toEqual([
+      1,
+      new Set(['Pending orders found for SON. Skipping reconciliation.']),
+    ]);
+    readPositions.mockRestore();
+    await pass(false);
+    expect(notices().at(-1)).toBe('All positions are reconciled for SON.');
   });
 
   it('waits for a copy that has not left', async () => {

@@ -1,18 +1,26 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type FlowResult, type OrderLeg, reconcileIsResetKey, shiftedSymbol } from '../../execution';
-import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
+import { type FlowResult, type OrderLeg, reconcileIsResetKey } from '../../execution';
+import { hasOrderedSince, isStopped, type ListedOrder, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
+  indexContractExpirationsKey,
   now,
   PAPER_ACCOUNT_ID,
   primaryBrokerKey,
   setting,
+  type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow, Holding } from '../../orderupdates';
-import { hasPendingOrders, readOrderBook, readPositions, settleUncopiedFills } from '../../orderupdates/page';
+import {
+  hasPendingOrders,
+  type PositionsReading,
+  readOrderBook,
+  readPositions,
+  settleUncopiedFills,
+} from '../../orderupdates/page';
 import {
   cachedOrderBook,
   cachedPositions,
@@ -20,9 +28,10 @@ import {
   needsReconcile,
   waitsForPendingOrders,
 } from './cachedBooks';
-import { openRows } from './corrections';
+import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { reportsOn } from './reconcileReports';
+import { isBeingClosed, readRestingOrders, restingBeside, symbolAtPrimary } from './restingOrders';
 
 export type PlaceOrderLegs = (input: { orders: OrderLeg[]; logContext: LogContext }) => Promise<FlowResult>;
 
@@ -35,11 +44,19 @@ interface Pass {
   isCorrecting: boolean;
   /** When the reading of the primary began, by `performance.now()`. */
   since: number;
+  /** By account: the program's orders that wait at its broker. */
+  resting: Map<number, ListedOrder[]>;
 }
 
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
-const positionsOf = async ({ cache, isCorrecting }: Pass, account: BrokerAccount) =>
-  isCorrecting ? readPositions(cache, account) : cachedPositions(cache, account);
+const positionsOf = async (
+  { cache, isCorrecting }: Pass,
+  account: BrokerAccount,
+): Promise<PositionsReading | undefined> => {
+  if (isCorrecting) return readPositions(cache, account);
+  const held = cachedPositions(cache, account);
+  return held && { held, lacks: () => false };
+};
 
 const orderBookOf = async ({ cache, isCorrecting }: Pass, account: BrokerAccount) =>
   isCorrecting ? readOrderBook(account).catch(() => undefined) : cachedOrderBook(cache, account);
@@ -64,33 +81,33 @@ const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefi
   return pass.isCorrecting && [pass.primary, account].some(hasOrdered) ? 'pendingOrders' : undefined;
 };
 
-/** The primary's orders that close one of its positions. */
-const exitsOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
-  sideOrdersOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
-
-/** Those that open it. */
-const entriesOf = ({ cache, primary }: Pass, { tradingSymbol, netQuantity }: Holding) =>
-  sideOrdersOf(cache, primary.id, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+/** The primary's buys of an option, and its sells. */
+const ordersOfPrimary = ({ cache, primary }: Pass, tradingSymbol: TradingSymbol) => {
+  const ordersOn = (side: OrderLeg['action']) => sideOrdersOf(cache, primary.id, tradingSymbol, side);
+  return [ordersOn('BUY'), ordersOn('SELL')] as const;
+};
 
 /**
- * The corrections that would open again what an exit has closed at the account, while the primary's own exit has
- * failed, rests or has turned its position round, or an order from before an exit of everything has opened one since.
- * Only the trader knows which of the two he wants.
+ * Whether a correction would open again what an exit has closed at the account, while the primary's own exit has failed,
+ * rests or has turned its position round, or an order from before an exit of everything has opened one since. Only the
+ * trader knows which of the two he wants.
  */
-const undoingExits = (pass: Pass, account: BrokerAccount, legs: OrderLeg[], expected: readonly Holding[]) => {
-  const openings = openRows(expected)
-    .filter(
-      (row) =>
-        exitsOf(pass, row).goal.isMissed ||
-        entriesOf(pass, row).goal.isReversed ||
-        entriesOf(pass, row).isLeftOver(Math.abs(row.netQuantity)),
-    )
-    .map(
-      ({ tradingSymbol, netQuantity }) =>
-        `${netQuantity > 0 ? 'BUY' : 'SELL'} ${shiftedSymbol(account, tradingSymbol)}`,
-    );
-  return legs.filter(({ action, tradingSymbol }) => openings.includes(`${action} ${tradingSymbol}`));
+const undoesExit = (
+  pass: Pass,
+  account: BrokerAccount,
+  { action, tradingSymbol }: OrderLeg,
+  expected: readonly Holding[],
+): boolean => {
+  const ofPrimary = symbolAtPrimary(account, tradingSymbol);
+  const net = netOf(expected, ofPrimary);
+  if (net === 0 || action !== (net > 0 ? 'BUY' : 'SELL')) return false;
+  const [buys, sells] = ordersOfPrimary(pass, ofPrimary);
+  const [exits, entries] = net > 0 ? [sells, buys] : [buys, sells];
+  return exits.goal.isMissed || entries.goal.isReversed || entries.isLeftOver(Math.abs(net));
 };
+
+const netOf = (holdings: readonly Holding[], tradingSymbol: TradingSymbol): number =>
+  holdings.findLast((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
 
 const onlyCloses = ({ action, netQuantity }: OrderLeg, held: number): boolean =>
   netQuantity <= (action === 'BUY' ? -held : held);
@@ -98,7 +115,7 @@ const onlyCloses = ({ action, netQuantity }: OrderLeg, held: number): boolean =>
 const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdings: readonly Holding[]) => {
   const { primary, placeOrderLegs, isAutoReconcile } = pass;
   const orders = legs.map((leg) => {
-    const held = holdings.findLast((row) => row.tradingSymbol === leg.tradingSymbol)?.netQuantity ?? 0;
+    const held = netOf(holdings, leg.tradingSymbol);
     return { ...leg, positionBroker: account, corrects: { held }, isExit: onlyCloses(leg, held) };
   });
   const result = await placeOrderLegs({
@@ -115,47 +132,77 @@ const place = async (pass: Pass, account: BrokerAccount, legs: OrderLeg[], holdi
   if (result !== 'successful') throw new Error(`The corrections were ${result}.`);
 };
 
-const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: readonly Holding[]) => {
+/**
+ * What is left of the corrections beside orders that wait at a broker, or whose fills the positions do not show yet: these
+ * would do the same once more. Of an exit that leaves nothing the placement core itself takes back what rests.
+ */
+const withoutDoubles = (
+  pass: Pass,
+  account: BrokerAccount,
+  legs: readonly OrderLeg[],
+  [expected, holdings]: [PositionsReading, PositionsReading],
+): OrderLeg[] => {
+  const { cache, primary, resting } = pass;
+  const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
+  const restingAt = ({ id }: BrokerAccount) => resting.get(id) ?? [];
+  return legs.flatMap((leg) => {
+    const { tradingSymbol } = leg;
+    const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
+    if (isLate || isBeingClosed(cache, leg, account, primary.id)) return [];
+    const held = netOf(holdings.held, tradingSymbol);
+    if (onlyCloses(leg, held) && leg.netQuantity === Math.abs(held)) return leg;
+    const due = leg.netQuantity - restingBeside(leg, account, restingAt(account), restingAt(primary));
+    const netQuantity = due - (due % lotSizeOf(tradingSymbol));
+    return netQuantity > 0 ? { ...leg, netQuantity } : [];
+  });
+};
+
+const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: PositionsReading) => {
   const { cache, isAutoReconcile, isCorrecting } = pass;
   const report = reportsOn(cache, listed);
   if (isStopped(cache, listed.id)) return report.stopped();
 
   // In the other order, an order that fills between the two would show in neither.
   const book = waitsForOrders(pass) ? await orderBookOf(pass, listed) : undefined;
-  const held = await positionsOf(pass, listed);
+  const holdings = await positionsOf(pass, listed);
   const account = stillInFamily(pass, listed.id);
-  if (!held || !account) return;
+  if (!holdings || !account) return;
+  const { held } = holdings;
   if (isStopped(cache, account.id)) return report.stopped();
   if (held.length === 0 && isAutoReconcile) return report.emptyAccount();
 
-  const { legs, unsized } = correctionsOf(cache, account, expected, held);
+  const { legs, unsized } = correctionsOf(cache, account, expected.held, held);
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason]();
   if (!isCorrecting) return report.mismatch(legs.length);
-  const withheld = isAutoReconcile ? undoingExits(pass, account, legs, expected) : [];
-  if (withheld.length > 0) report.mismatch(withheld.length);
-  const due = legs.filter((leg) => !withheld.includes(leg));
+  const wanted = legs.filter((leg) => !isAutoReconcile || !undoesExit(pass, account, leg, expected.held));
+  const due = withoutDoubles(pass, account, wanted, [expected, holdings]);
+  if (due.length === 0 && wanted.length === legs.length) return report.pendingOrders();
+  if (due.length < legs.length) report.mismatch(legs.length - due.length);
   if (due.length === 0) return;
   await place(pass, account, due, held);
   if (!isAutoReconcile)
-    for (const row of openRows(expected))
-      for (const { goal } of [exitsOf(pass, row), entriesOf(pass, row)]) goal.forget();
-  report.placed(due.length, expected, held);
+    for (const { tradingSymbol } of due)
+      for (const { goal } of ordersOfPrimary(pass, symbolAtPrimary(account, tradingSymbol))) goal.forget();
+  report.placed(due.length, expected.held, held);
 };
 
 const hasNoRows = async (pass: Pass, accounts: BrokerAccount[]): Promise<boolean> => {
   const readings = await Promise.allSettled(accounts.map((account) => positionsOf(pass, account)));
-  return readings.every((reading) => reading.status === 'fulfilled' && !reading.value?.length);
+  return readings.every((reading) => reading.status === 'fulfilled' && !reading.value?.held.length);
 };
 
 const runPass = async (pass: Pass, family: BrokerAccount[]): Promise<void> => {
-  const { cache, primary, isAutoReconcile, isCorrecting } = pass;
+  const { cache, primary, isAutoReconcile, isCorrecting, resting } = pass;
+  const readResting = async ({ id }: BrokerAccount) => resting.set(id, await readRestingOrders(cache, id));
+  // In this order: what fills between the two readings is in the positions.
+  if (isCorrecting) await Promise.all([primary, ...family].map(readResting));
   const expected = await positionsOf(pass, primary);
   if (!expected) return;
-  if (expected.length === 0) {
+  if (expected.held.length === 0) {
     if (await hasNoRows(pass, family)) return;
     if (isAutoReconcile) return reportsOn(cache, primary).emptyPrimary();
   }
@@ -186,6 +233,7 @@ export const reconcileSecondaryBrokers = async (
     (setting(cache.getQueryData(userSettingsKey), 'autoReconcile') && needsReconcile(cache));
   if (isCorrecting && cache.getQueryData(reconcileIsResetKey)) return;
 
-  const pass = { cache, primary, placeOrderLegs, isAutoReconcile, isCorrecting, since: performance.now() };
+  const [since, resting] = [performance.now(), new Map()];
+  const pass = { cache, primary, placeOrderLegs, isAutoReconcile, isCorrecting, since, resting };
   await runPass(pass, family).catch(reportsOn(cache, primary).failed);
 };

@@ -25,7 +25,11 @@ import { accountById } from './family';
 import { addMtmMultiplierRule } from './mtmMultiplierRules';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
 
 /** SEED=… brings other holdings and other mishaps. */
 const seed = Number(process.env.SEED) || 1;

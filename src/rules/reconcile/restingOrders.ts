@@ -1,0 +1,53 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
+import { type ListedOrder, orderBookOf, quantityResting, sideOrdersOf } from '../../execution/page';
+import type { BrokerAccount, TradingSymbol } from '../../model';
+
+/** The primary's option that the account trades as this one. */
+export const symbolAtPrimary = ({ copy_to }: BrokerAccount, tradingSymbol: TradingSymbol): TradingSymbol =>
+  shiftedSymbol({ copy_to: -Number(copy_to) }, tradingSymbol);
+
+/** The program's orders that wait at an account's broker, by a new reading if he answers. */
+export const readRestingOrders = async (cache: QueryClient, accountId: number): Promise<ListedOrder[]> => {
+  const book = orderBookOf(cache, accountId);
+  const open = (await book?.readOpen()) ?? book?.open() ?? [];
+  // Not every broker's book tells who has placed an order.
+  const isPlacedHere = ({ id, side, tradingSymbol }: ListedOrder) =>
+    sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPlaced(id);
+  return open.filter((order) => order.isOwn || isPlacedHere(order));
+};
+
+const unitsOf = (orders: readonly ListedOrder[], side: OrderLeg['action'], tradingSymbol: TradingSymbol) =>
+  orders
+    .filter((order) => order.side === side && order.tradingSymbol === tradingSymbol)
+    .reduce((sum, { unfilled }) => sum + unfilled, 0);
+
+const opposite = { BUY: 'SELL', SELL: 'BUY' } as const;
+
+/** Whether an exit that rests at the account or at the primary is closing what the correction would open. */
+export const isBeingClosed = (
+  cache: QueryClient,
+  { action, tradingSymbol }: OrderLeg,
+  account: BrokerAccount,
+  primaryId: number,
+): boolean =>
+  quantityResting(cache, account.id, tradingSymbol, opposite[action]) > 0 ||
+  quantityResting(cache, primaryId, symbolAtPrimary(account, tradingSymbol), opposite[action]) > 0;
+
+/**
+ * How much of a correction orders that rest at the account may still fill themselves, in units. Those that rest at the
+ * primary as well are copies of each other.
+ */
+export const restingBeside = (
+  { action, tradingSymbol }: OrderLeg,
+  account: BrokerAccount,
+  atAccount: readonly ListedOrder[],
+  atPrimary: readonly ListedOrder[],
+): number => {
+  const ofPrimary = unitsOf(atPrimary, action, symbolAtPrimary(account, tradingSymbol));
+  const underlying = tradingSymbol.slice(0, tradingSymbol.indexOf(' '));
+  return Math.max(
+    0,
+    unitsOf(atAccount, action, tradingSymbol) - ofPrimary * multiplierOf(account, underlying),
+  );
+};
