@@ -55,9 +55,8 @@ export const watchLeftOver = (cache: QueryClient, account: BrokerAccount): void 
   const accounts = lastHeld.get(cache) ?? new Map<number, PositionsStoryRow[]>();
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
-  const isHeld = ({ tradingSymbol }: PositionsStoryRow) =>
-    held.some((row) => row.tradingSymbol === tradingSymbol);
+  const symbols = new Set(held.map(({ tradingSymbol }) => tradingSymbol));
   for (const row of accounts.get(account.id) ?? [])
-    if (!isHeld(row)) void nameLeftOver(cache, account, row).catch(() => {});
+    if (!symbols.has(row.tradingSymbol)) void nameLeftOver(cache, account, row).catch(() => {});
   lastHeld.set(cache, accounts.set(account.id, held));
 };

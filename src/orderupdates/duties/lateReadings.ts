@@ -11,6 +11,9 @@ import { memoryOf, type StreamMemory } from './memory';
 
 const READ_AGAIN_MS = 1000;
 
+/** By option: the units that orders have filled on each side beyond what the positions show. */
+type Beyond = Map<TradingSymbol, { BUY: number; SELL: number }>;
+
 /**
  * Has an account's positions read again while its broker may be behind with them: once a second as long as they lack a
  * trade, and once more when what he answers holds.
@@ -21,10 +24,10 @@ export class LateReadings {
   readonly #last: ReturnType<typeof debounce<[]>>;
   readonly #stopListening: () => void;
   /**
-   * By side and option: what orders had filled beyond the positions when these held last. Some orders are of a product
-   * that is not among them; below 0 it is what was carried in.
+   * As it was when the positions held last. Some orders are of a product that is not among them; below 0 it is what was
+   * carried in.
    */
-  #beyond: Map<string, number> | undefined;
+  #beyond: Beyond | undefined;
   /** The units that all orders of the day had filled when the books were looked at last. */
   #filled = 0;
 
@@ -59,12 +62,13 @@ export class LateReadings {
   /** The units that have been traded on an order's side of its option and that the positions do not show yet. */
   lackingBy(order: ReportedOrder): number {
     const positions = this.cache.getQueryData(positionsKey(this.account.id));
-    if (!positions) return 0;
-    const isBeside = ({ id, side, tradingSymbol }: ReportedOrder) =>
-      id !== order.id && side === order.side && tradingSymbol === order.tradingSymbol;
-    const key = `${order.side} ${order.tradingSymbol}`;
+    const { side, tradingSymbol } = order;
+    if (!positions || !side) return 0;
+    const isBeside = (other: ReportedOrder) =>
+      other.id !== order.id && other.side === side && other.tradingSymbol === tradingSymbol;
     const beyond = this.#filledBeyond(positions.data, [...this.ordersNow().filter(isBeside), order]);
-    return Math.max(0, (beyond.get(key) ?? 0) - (this.#beyond?.get(key) ?? 0));
+    const unitsIn = (units?: Beyond) => units?.get(tradingSymbol)?.[side] ?? 0;
+    return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
   }
 
   end(): void {
@@ -85,13 +89,22 @@ export class LateReadings {
     const beyond = this.#filledBeyond(positions.data);
     if (performance.now() >= this.#memory.tradedAt + LATE_MS) this.#beyond = beyond;
     // What an earlier page has traded may be lacking as well.
-    this.#beyond ??= new Map([...beyond].filter(([, units]) => units < 0));
+    this.#beyond ??= new Map(
+      [...beyond].map(([option, { BUY, SELL }]) => [
+        option,
+        { BUY: Math.min(0, BUY), SELL: Math.min(0, SELL) },
+      ]),
+    );
     return this.#isLacking(beyond, tradingSymbol);
   }
 
-  #isLacking(beyond: Map<string, number>, tradingSymbol?: TradingSymbol): boolean {
-    const isMeant = (key: string) => !tradingSymbol || key.endsWith(` ${tradingSymbol}`);
-    return [...beyond].some(([key, units]) => isMeant(key) && units > (this.#beyond?.get(key) ?? 0));
+  #isLacking(beyond: Beyond, tradingSymbol?: TradingSymbol): boolean {
+    for (const [option, { BUY, SELL }] of beyond) {
+      const before = this.#beyond?.get(option);
+      const isBehind = BUY > (before?.BUY ?? 0) || SELL > (before?.SELL ?? 0);
+      if (isBehind && (!tradingSymbol || option === tradingSymbol)) return true;
+    }
+    return false;
   }
 
   #look(): void {
@@ -104,16 +117,23 @@ export class LateReadings {
   }
 
   /** Not every stream tells of fills; the order book does. */
-  #filledBeyond(positions: unknown, orders = this.ordersNow()): Map<string, number> {
-    const beyond = new Map<string, number>();
-    const add = (side: string, option: string, units: number) =>
-      beyond.set(`${side} ${option}`, (beyond.get(`${side} ${option}`) ?? 0) + units);
-    for (const { isCarried, tradingSymbol, side, quantity, unfilled } of orders)
-      if (isCarried && tradingSymbol && side) add(side, tradingSymbol, quantity - unfilled);
-    for (const held of heldOptions(this.account.brokerName, positions)) {
-      add('BUY', held.tradingSymbol, -held.closedBuyQuantity);
-      add('SELL', held.tradingSymbol, -held.closedSellQuantity);
+  #filledBeyond(positions: unknown, orders = this.ordersNow()): Beyond {
+    const beyond: Beyond = new Map();
+    const add = (option: TradingSymbol, bought: number, sold: number) => {
+      const units = beyond.get(option);
+      if (!units) beyond.set(option, { BUY: bought, SELL: sold });
+      else {
+        units.BUY += bought;
+        units.SELL += sold;
+      }
+    };
+    for (const { isCarried, tradingSymbol, side, quantity, unfilled } of orders) {
+      const filled = quantity - unfilled;
+      if (isCarried && tradingSymbol && side)
+        add(tradingSymbol, side === 'BUY' ? filled : 0, side === 'SELL' ? filled : 0);
     }
+    for (const held of heldOptions(this.account.brokerName, positions))
+      add(held.tradingSymbol, -held.closedBuyQuantity, -held.closedSellQuantity);
     return beyond;
   }
 }

@@ -23,7 +23,9 @@ export const heldOptions = (brokerName: BrokersAlias, body: unknown): HeldOption
   const rows = rowsOf(body) ?? [];
   return (merge ? merge(rows) : rows).flatMap((row) => {
     try {
-      const held = knownRows.get(row) ?? readRow(row);
+      const known = knownRows.get(row);
+      if (known) return known;
+      const held = readRow(row);
       knownRows.set(row, held);
       return held;
     } catch {
