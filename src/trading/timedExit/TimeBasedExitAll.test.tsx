@@ -75,6 +75,16 @@ test('an exit of everything ends the rules and holds the buttons back', async ()
   expect(screen.getByText<HTMLButtonElement>('Exit 25%').disabled).toBe(true);
 });
 
+test('a broker who does not answer holds the next exit back for a second only', async () => {
+  await open();
+  sandbox.faults.set('xts', { kind: 'late', delay: 30_000, on: 'POST /xts/interactive/orders', times: 1 });
+  press('Exit 25%');
+  await expect.poll(bought).toEqual([130]);
+  await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 100%').disabled, 5000);
+  press('Exit 100%');
+  await expect.poll(bought).toEqual([130, 390]);
+});
+
 test('drops its schedules when there has been no position for five seconds', async () => {
   await open();
   schedule(25, '02:00:00 PM');

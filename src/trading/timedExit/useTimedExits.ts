@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { clockText, now, setting, userSettingsKey } from '../../model';
+import { clockText, now, pause, setting, userSettingsKey } from '../../model';
 import { useExitShare } from '../../rules/page';
 import { tellAfterReload } from '../../ui/page';
 import { usePause } from '../positions/usePause';
@@ -12,6 +12,8 @@ const lasting = { variant: 'warning', persist: true } as const;
 
 /** The clock is asked again and again: it may be set, or the machine may have slept. */
 const LOOK_AGAIN = 100;
+/** A broker whose answer stays away must not keep the trader from his next exit. */
+const HELD_BACK_MS = 1000;
 
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
@@ -27,7 +29,8 @@ export const useTimedExits = () => {
     if (!cooldown.begin(setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown'))) return;
     const logContext = { message: `Exit ${percentage}% ${note}`, executedAt: now() };
     setRunning((count) => count + 1);
-    void exitShare({ logContext, exitQty: percentage / 100 }).finally(() => setRunning((count) => count - 1));
+    const exit = exitShare({ logContext, exitQty: percentage / 100 });
+    void Promise.race([exit, pause(HELD_BACK_MS)]).finally(() => setRunning((count) => count - 1));
   };
 
   const exitWhatIsDue = useEffectEvent(() => {
