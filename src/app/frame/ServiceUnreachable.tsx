@@ -23,12 +23,14 @@ export const ServiceUnreachable = ({ onRetry, onSignInAgain }: ServiceUnreachabl
     await onRetry();
     setIsRetrying(false);
   };
-  const retryByItself = useEffectEvent(() => void retry());
+  // A try that fails at once may never be drawn: the next must not hang on what is.
+  const retryByItself = useEffectEvent(() => {
+    if (!isRetrying) void retry();
+  });
   useEffect(() => {
-    if (isRetrying) return;
-    const timer = setTimeout(() => retryByItself(), RETRY_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [isRetrying]);
+    const timer = setInterval(() => retryByItself(), RETRY_AFTER_MS);
+    return () => clearInterval(timer);
+  }, []);
   return (
     <ErrorBoundary>
       <FullPageMessage
