@@ -110,7 +110,9 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     store.save({ id: user.id, settings: { ...store.byEmail(user.email)!.settings, isPaperMode: 0 } });
     for (const [place, each] of clients.entries()) {
       const { token, ...account } = sandbox.brokerAccount(each, place + 1);
-      sandbox.accountService.saveAccount(user, { ...account, ...fieldsOf(place) }, { token_Data: token! });
+      const { sl, target } = store.byEmail(user.email)!.accounts[place]!;
+      const fields = { ...account, ...fieldsOf(place), sl, target };
+      sandbox.accountService.saveAccount(user, fields, { token_Data: token! });
     }
     setLocalStorageData(storedAccessToken, signedIn);
   };
@@ -124,10 +126,8 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   };
   const place = location;
   vi.stubGlobal('location', { ...place, reload, toString: () => place.href });
-  const law = watchStop(clients, CALL, {
-    standing: () => [...board.standing.values()],
-    screen: lives.screen,
-  });
+  const shown = { standing: () => [...board.standing.values(), lives.dialog()], screen: lives.screen };
+  const law = watchStop(plan.guard === 'own limit' ? [family!] : clients, CALL, shown, plan.guard);
   try {
     await lives.open();
     await pass(60_000, lives.isLive);
@@ -136,26 +136,47 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     lives.arm(plan.guard);
     await pass(6000);
 
-    const fault = faults[plan.fault]!;
-    diary.note(`fault: ${plan.fault}`);
-    const scene = { sandbox, client, family, lives, lasts: plan.lasts };
-    const end = lives.within(() => fault.begin(scene));
-    if (fault.atReload) await reload();
-    await pass(plan.passesAfter);
-    spot += plan.guard === 'target' ? -120 : 120;
-    if (plan.guard === 'ATM limit') sandbox.market.setVolatility({ NIFTY: 0.4 });
-    diary.note(`the market passes the level`);
-    law.begin();
-    await pass(plan.lasts - plan.passesAfter);
+    const atFault = plan.guard === 'own limit' ? family! : client;
+    const ends: (() => unknown)[] = [];
+    const begin = async (name: string, after = 0) => {
+      diary.note(`fault: ${name}`);
+      const scene = { sandbox, client: atFault, family, lives, lasts: plan.lasts - after };
+      const end = lives.within(() => faults[name]!.begin(scene));
+      if (end) ends.push(end);
+      if (faults[name]!.atReload) await reload();
+    };
+    await begin(plan.fault);
+    const events = [
+      {
+        after: plan.passesAfter,
+        happen: () => {
+          spot += plan.guard === 'target' ? -120 : 120;
+          if (plan.guard === 'ATM limit') sandbox.market.setVolatility({ NIFTY: 0.4 });
+          diary.note(`the market passes the level`);
+          law.begin();
+        },
+      },
+      ...plan.later.map(({ fault, after }) => ({ after, happen: () => begin(fault, after) })),
+    ].sort((one, other) => one.after - other.after);
+    let after = 0;
+    for (const event of events) {
+      await pass(event.after - after);
+      after = event.after;
+      await event.happen();
+    }
+    await pass(plan.lasts - after);
     diary.note('the outside is sound again');
-    if (end) lives.within(end);
+    for (const end of ends.reverse()) lives.within(end);
     await lives.awaitReload();
     await pass(60_000, law.isClosed);
     if (!law.isClosed()) {
       law.wasHelped();
       await doAsTold();
       await reload();
-      await pass(60_000, law.isClosed);
+      await pass(60_000, () => {
+        if (lives.dialog()) lives.retryExit();
+        return law.isClosed();
+      });
     }
     await pass(8000);
     expect(law.end(), JSON.stringify(plan)).toEqual([]);

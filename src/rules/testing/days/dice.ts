@@ -14,6 +14,8 @@ const uses = {
   path: 20,
   cuts: 30,
   weather: 40,
+  // Leaves the lives that CI runs as they were.
+  twists: 2631,
 };
 
 const diceOf = (seed: number) => {

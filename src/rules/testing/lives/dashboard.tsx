@@ -1,16 +1,19 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { SafeExitErrorDialog } from '../../../brokers/SafeExitErrorDialog';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { useInstrumentStoreContext } from '../../../model/page';
 import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
 import { useAtmPremiumNow } from '../../engines/atmLimits/atmPremium';
-import { RulesRunner, TickRules, useSaveMtmLimits } from '../../page';
+import { RulesRunner, TickRules, useSafeExit, useSaveMtmLimits, useWhatReloadCutOff } from '../../page';
+import { useSaveAccount } from '../../reconcile/saveAccount';
 
 /** What the trader sees and does in this page. */
 export const hands = {} as {
   cache: QueryClient;
   accountId: number;
   saveMtmLimits: ReturnType<typeof useSaveMtmLimits>;
+  saveAccount: ReturnType<typeof useSaveAccount>;
   atmPremium: ReturnType<typeof useAtmPremiumNow>;
 };
 
@@ -21,8 +24,11 @@ export const Dashboard = () => {
     cache: useQueryClient(),
     accountId: primaryBroker.id,
     saveMtmLimits: useSaveMtmLimits(),
+    saveAccount: useSaveAccount(),
     atmPremium: useAtmPremiumNow(),
   });
+  useWhatReloadCutOff();
+  const { failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   const instruments = useInstrumentLists();
   return (
     <>
@@ -31,6 +37,11 @@ export const Dashboard = () => {
       <TickRules />
       <RulesRunner />
       <MultiBrokerSubscriptions />
+      <SafeExitErrorDialog
+        failedBrokers={failedBrokers}
+        onRetry={handleManualRetry}
+        onCancel={handleManualCancel}
+      />
     </>
   );
 };

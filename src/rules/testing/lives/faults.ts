@@ -1,6 +1,7 @@
 import type { Fault, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias } from '../../../model';
+import { lives as pages } from '../days/pageLife';
 import type { Lives } from './lives';
 
 export interface Scene {
@@ -16,11 +17,15 @@ interface OutsideFault {
   atReload?: true;
   /** It needs a family account. */
   atFamily?: true;
+  /** It only joins another: the first fault of a life goes by the place in this list. */
+  isSecond?: true;
   /** The primary's kinds that can meet it. */
   kinds?: readonly BrokersAlias[];
   /** Answers what ends it. */
   begin(scene: Scene): (() => unknown) | undefined;
 }
+
+const outside = <Answer>(deed: () => Answer): Answer => pages.exit(deed);
 
 const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
 
@@ -93,8 +98,8 @@ export const faults: Record<string, OutsideFault> = {
   'the family’s orders are refused': { atFamily: true, begin: ({ family }) => refuseOrders(family!) },
   'no network': {
     begin: ({ sandbox, lasts }) => {
-      // The browser hears of the network before anything answers.
-      void sandbox.server.restart(lasts + 3000);
+      // The browser hears of the network before anything answers. The server is not the page's, and outlives it.
+      void outside(() => sandbox.server.restart(lasts + 3000));
       dispatchEvent(new Event('offline'));
       return () => dispatchEvent(new Event('online'));
     },
@@ -117,5 +122,17 @@ export const faults: Record<string, OutsideFault> = {
     begin: ({ lives }) => void lives.openSecond(),
     // Of the others the new page ends the old one's session.
     kinds: LOGGED_IN_BY_USER,
+  },
+  'orders are taken and cancelled later': {
+    isSecond: true,
+    begin: ({ client }) => {
+      client.depth = 0;
+      const cancelling = outside(() => setInterval(() => client.cancelAll(), 4000));
+      return () => {
+        clearInterval(cancelling);
+        client.depth = Number.POSITIVE_INFINITY;
+        client.matchAll();
+      };
+    },
   },
 };

@@ -12,4 +12,5 @@ export const guards = [
   'ATM limit',
   'settings',
 ] as const;
-export type Guard = (typeof guards)[number];
+/** "own limit": the MTM stop loss of the family account, which takes only that account out. */
+export type Guard = (typeof guards)[number] | 'own limit';

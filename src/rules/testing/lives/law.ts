@@ -1,9 +1,12 @@
 import type { TradingAccount } from '../../../../sandbox';
 import { now } from '../../../model';
 import { diary } from '../days/diary';
+import type { Guard } from './guards';
 
 /** How long a passed stop may take, and how long its trader may not know that it does not act. */
 const PATIENCE_MS = 12_000;
+/** That of an account's own limit tries five times before it asks the trader. */
+const PATIENCE_WITH_SAFE_EXIT_MS = 35_000;
 /** A broker that refuses everything is not to be flooded. */
 const MOST_ATTEMPTS = 15;
 
@@ -15,7 +18,8 @@ interface Shown {
 }
 
 /** Of a screen that hides everything the trader has to be told that his stops do not act. */
-const tellsOfStops = (screen: string) => /stop loss\w*[^.]* (do not|cannot|can’t|don’t)/i.test(screen);
+const tellsOfStops = (text: string) =>
+  /stop loss\w*[^.]* (do not|cannot|can’t|don’t)|are not watched/i.test(text);
 
 /**
  * No stop is dead in silence: once the market has passed it, it closes within some seconds, or a standing notice says
@@ -25,27 +29,41 @@ export const watchStop = (
   clients: readonly TradingAccount[],
   symbol: string,
   { standing, screen }: Shown,
+  guard: Guard,
 ) => {
+  const patience = guard === 'own limit' ? PATIENCE_WITH_SAFE_EXIT_MS : PATIENCE_MS;
   const broken = new Set<string>();
   const breach = (what: string) => {
     if (!broken.has(what)) diary.note(`BROKEN ${what}`);
     broken.add(what);
   };
   const held = (client: TradingAccount) => client.holdings()[symbol] ?? 0;
+  /** Only a move opens another option, and that once. */
+  const mayOpen = guard === 'move' ? Math.abs(held(clients[0]!)) : 0;
+  const opened = (client: TradingAccount) =>
+    Object.entries(client.holdings()).reduce(
+      (sum, [option, units]) => sum + (option === symbol ? 0 : Math.abs(units)),
+      0,
+    );
   const isClosed = () => clients.every((client) => held(client) === 0);
   let silentSince: number | undefined;
   let helpedAt: number | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
 
   const look = () => {
-    for (const client of clients) if (held(client) > 0) breach(`${client.clientCode} is turned round`);
+    for (const client of clients) {
+      if (held(client) > 0) breach(`${client.clientCode} is turned round`);
+      if (opened(client) > mayOpen) breach(`${client.clientCode} has opened ${opened(client)}`);
+    }
     const shown = screen();
     // Where the primary's stop cannot act, the family waits for it.
     const open = clients.find((client) => held(client) !== 0);
-    const isNamed = () => standing().some((notice) => notice.includes(open!.clientCode));
+    // An account's own limit hangs on the prices of the primary.
+    const isNamed = () =>
+      standing().some((notice) => notice.includes(open!.clientCode) || tellsOfStops(notice));
     if (!open || (shown ? tellsOfStops(shown) : isNamed())) silentSince = undefined;
     else silentSince ??= now();
-    if (silentSince !== undefined && now() - silentSince > PATIENCE_MS)
+    if (silentSince !== undefined && now() - silentSince > patience)
       breach(shown ? `dead behind a screen: ${shown.slice(0, 30)}` : 'dead in silence');
   };
   return {

@@ -63,6 +63,8 @@ export const keepLives = (show: (dashboard: () => ReactNode) => void) => {
     screen: () => (pages.length > 0 ? first().screen() : 'nothing'),
     isLive: () => pages.length > 0 && first().isLive(),
     arm: (guard: Parameters<ProgramPage['arm']>[0]) => running.run(first().life, () => first().arm(guard)),
+    dialog: () => (pages.length > 0 ? first().dialog() : ''),
+    retryExit: () => running.run(first().life, () => first().retryExit()),
     saveSettings: () => running.run(first().life, () => void first().saveSettings()),
     /** What happens to the window happens in the page. */
     within: <Answer>(deed: () => Answer) => running.run(first().life, deed),

@@ -2,24 +2,58 @@ import { BrokersAlias } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
 import { faults } from './faults';
-import { guards } from './guards';
+import { type Guard, guards } from './guards';
 
 const names = Object.keys(faults);
+const firstNames = names.filter((name) => !faults[name]!.isSecond);
+
+interface Course {
+  seed: number;
+  fault: string;
+  kind: BrokersAlias;
+  family?: BrokersAlias;
+  passesAfter: number;
+}
+
+interface LaterFault {
+  fault: string;
+  after: number;
+}
+
+/** What came to the lives later has dice of its own: the others stay as they were. */
+const drawTwists = ({ seed, fault, passesAfter, kind, family }: Course) => {
+  const { pick, chance, between } = diceFor('twists', seed);
+  const canJoin = (name: string) =>
+    name !== fault &&
+    (faults[name]!.kinds ?? LIVE_KINDS).includes(kind) &&
+    (family || !faults[name]!.atFamily);
+  const later: LaterFault[] = [];
+  if (chance(0.4)) {
+    later.push({ fault: pick(names.filter(canJoin)), after: between(0, 15) * 1000 });
+    // While the exit is on its way.
+    const after = passesAfter + between(2, 50) * 100;
+    if (chance(0.5)) later.push({ fault: 'nothing but a reload', after });
+  }
+  return { later, ...(family && chance(0.3) && { guard: 'own limit' as const }) };
+};
 
 /** Each fault has its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
-  const fault = names[seed % names.length]!;
+  const fault = firstNames[seed % firstNames.length]!;
   const kinds = faults[fault]!.kinds ?? LIVE_KINDS;
-  return {
+  const kind = kinds.includes(BrokersAlias.XTS) && chance(0.3) ? BrokersAlias.XTS : pick(kinds);
+  const family = faults[fault]!.atFamily || chance(0.4) ? pick(LIVE_KINDS) : undefined;
+  const life = {
     seed,
     fault,
-    kind: kinds.includes(BrokersAlias.XTS) && chance(0.3) ? BrokersAlias.XTS : pick(kinds),
-    family: faults[fault]!.atFamily || chance(0.4) ? pick(LIVE_KINDS) : undefined,
-    guard: pick(guards),
+    kind,
+    family,
+    guard: pick(guards) as Guard,
     lots: between(1, 3),
     /** How long the outside is at fault, and when the market passes the level, counted from its beginning. */
     lasts: between(15, 60) * 1000,
     passesAfter: between(0, 12) * 1000,
   };
+  return { ...life, ...drawTwists(life) };
 };

@@ -6,7 +6,7 @@ import { mtmKey } from '../../../execution';
 // Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
 import '../../../marketdata/feeds/upstoxFrames';
 import { atmValuesKey, quoteKey } from '../../../marketdata';
-import { positionsStoryKey } from '../../../model';
+import { brokerAccountsKey, positionsStoryKey } from '../../../model';
 import { getInstrumentData } from '../../../model/page';
 import { writeSlTarget } from '../../../orderupdates/page';
 import { connectPageGateway } from '../../../shell/gateway/page';
@@ -30,6 +30,12 @@ export const open = () => {
   );
   return {
     unmount,
+    /** What asks the trader about an account that could not be exited. */
+    dialog: () => document.querySelector('[role=alertdialog]')?.textContent ?? '',
+    retryExit: () => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('[role=alertdialog] button')];
+      buttons.find(({ textContent }) => textContent === 'Retry exit')?.click();
+    },
     /** What stands in place of the dashboard. */
     screen: () => {
       const cover = container.querySelector('[role=alert] h1')?.closest('[role=alert]') ?? container;
@@ -60,12 +66,17 @@ export const open = () => {
         });
       if (guard === 'ATM limit')
         changeAtmLevel(hands.cache, 'SL', { value: String(hands.atmPremium() + 40), qty: 'E 1' });
+      if (guard === 'own limit') {
+        const [, family] = hands.cache.getQueryData(brokerAccountsKey)!.data;
+        const mtm = hands.cache.getQueryData(mtmKey(family!.id))?.data ?? 0;
+        void hands.saveAccount({ id: family!.id, sl: Math.round(mtm - 1000) });
+      }
       if (guard !== 'MTM limit') return;
       const limit = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) - 1000);
       changeMtmRecord(hands.cache, 'SL', { value: String(limit), qty: '1', isManual: true });
       void hands.saveMtmLimits({ predefined_mtm_sl: limit });
     },
-    saveSettings: () => hands.saveMtmLimits({ predefined_mtm_target: 9_000_000 }),
+    saveSettings: () => hands.saveMtmLimits?.({ predefined_mtm_target: 9_000_000 }),
   };
 };
 export type ProgramPage = ReturnType<typeof open>;
