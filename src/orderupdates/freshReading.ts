@@ -30,8 +30,8 @@ export const readOrderBook = async (account: BrokerAccount): Promise<BrokerRow[]
 
 export interface PositionsReading {
   held: Holding[];
-  /** Whether they are older than a trade of the option that the page's order book knows. */
-  lacks(tradingSymbol: TradingSymbol): boolean;
+  /** Whether they are older than a trade that the page's order book knows, of one option or of any. */
+  lacks(tradingSymbol?: TradingSymbol): boolean;
 }
 
 export const readPositions = async (
@@ -52,7 +52,7 @@ export const readPositions = async (
   const isUnread = rows.length === 0 && positionsFormats[brokerName].rowsOf(data)?.length;
   if (isUnread && instrumentsOf(instruments, brokerName).rows.length === 0)
     throw new Error('The positions cannot be read without the instrument list.');
-  const { tradedAt, lacksFill } = memoryOf(cache, id);
-  const mayBeLate = performance.now() < tradedAt + LATE_MS;
-  return { held: rows, lacks: (tradingSymbol) => mayBeLate && lacksFill(data, tradingSymbol) };
+  const memory = memoryOf(cache, id);
+  const mayBeLate = () => performance.now() < memory.tradedAt + LATE_MS;
+  return { held: rows, lacks: (tradingSymbol) => mayBeLate() && memory.lacksFill(data, tradingSymbol) };
 };

@@ -8,6 +8,7 @@ import {
   readAccountBooks,
   registerBookReader,
   registerOrderBook,
+  settleOrders,
   sideOrdersOf,
 } from './ordersOnTheirWay';
 
@@ -51,6 +52,22 @@ it('counts no exit that the order book lists as cancelled, but one that it lacks
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
   exits.takeOff({ id: 'missing', quantity: 65, unfilled: 65, state: 'cancelled' });
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(0);
+});
+
+it('begins each day anew, though nobody has told of the end of yesterday’s orders', () => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T15:00:00') });
+  const cache = new QueryClient();
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  sideOrdersOf(cache, 1, CALL, 'BUY').addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).drop();
+  const standing = () => {
+    settleOrders(cache, 1);
+    const { goal } = sideOrdersOf(cache, 1, CALL, 'BUY');
+    return [quantityResting(cache, 1, CALL, 'BUY'), goal.isMissed];
+  };
+  expect(standing()).toEqual([65, true]);
+  vi.setSystemTime(new Date('2026-08-11T09:00:00'));
+  expect(standing()).toEqual([0, false]);
 });
 
 it('gives up a broker who never answers, so that no exit waits for him', async () => {

@@ -5,6 +5,7 @@ import {
   type PositionsStoryRow,
   positionsStoryKey,
   type TradingSymbol,
+  utcDay,
   within,
 } from '../../model';
 import type { OrderTicket } from '../records';
@@ -51,6 +52,8 @@ export interface OrderBook {
 interface AccountOrders {
   /** By the option that the account trades. */
   sides: Record<Side, Map<string, SideOrders>>;
+  /** Whose orders these are: the story's totals begin anew each day. */
+  day: string;
   reader?: BookReader;
   lacks?: Lacks;
   book?: OrderBook;
@@ -86,6 +89,7 @@ const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sides: { BUY: new Map(), SELL: new Map() },
+    day: utcDay(),
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
@@ -234,8 +238,18 @@ const countExitsLeft = (cache: QueryClient, accountId: number): void => {
   Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
 };
 
+/** On a page that stays open overnight. Yesterday's orders are over, though nobody may have told of their end. */
+const beginDay = (cache: QueryClient, accountId: number): void => {
+  const orders = ordersOf(cache, accountId);
+  if (orders.day === utcDay()) return;
+  orders.day = utcDay();
+  for (const exits of allSidesOf(cache, accountId)) exits.forgetWorking(exits.workingIds);
+  for (const side of Object.values(orders.sides)) side.clear();
+};
+
 /** Tells the account's orders that its story is a new one. */
 export const settleOrders = (cache: QueryClient, accountId: number): void => {
+  beginDay(cache, accountId);
   countExitsLeft(cache, accountId);
   for (const orders of allSidesOf(cache, accountId)) orders.settle();
 };

@@ -2,8 +2,8 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { TradingSymbol } from '../../model';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 
-/** Whether positions lack what orders are known to have filled of an option. */
-export type LacksFill = (positions: unknown, tradingSymbol: TradingSymbol) => boolean;
+/** Whether positions lack what orders are known to have filled, of one option or of any. */
+export type LacksFill = (positions: unknown, tradingSymbol?: TradingSymbol) => boolean;
 
 /**
  * What an account's stream has dealt with. Brokers send events again, some of them the whole day's after a new

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { hasOrderedSince, quantityOrderedSince } from '../../execution/page';
+import { hasOrderedSince, orderBookOf, quantityOrderedSince } from '../../execution/page';
 import { type BrokerAccount, within } from '../../model';
 import type { OwnPendingOrder } from '../../orderupdates';
 import { cancellableIds, ownPendingOrders, readOrderBook, readPositions } from '../../orderupdates/page';
@@ -75,9 +75,15 @@ export const readForExit = async (
   cache: QueryClient,
   account: BrokerAccount,
   { since, own }: OpenOrders,
-): Promise<ExitReading> => ({
-  open: openRows((await readPositions(cache, account)).held),
-  pending: own,
-  hasOrdered: hasOrderedSince(cache, account.id, since),
-  orderedOf: (tradingSymbol, side) => quantityOrderedSince(cache, account.id, tradingSymbol, side, since),
-});
+): Promise<ExitReading> => {
+  const { held, lacks } = await readPositions(cache, account);
+  const open = openRows(held);
+  // Before an account is taken for flat, the page's own order book has to know of its last fills.
+  if (open.length === 0) await orderBookOf(cache, account.id)?.readOpen();
+  return {
+    open,
+    pending: own,
+    hasOrdered: hasOrderedSince(cache, account.id, since) || lacks(),
+    orderedOf: (tradingSymbol, side) => quantityOrderedSince(cache, account.id, tradingSymbol, side, since),
+  };
+};

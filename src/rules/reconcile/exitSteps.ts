@@ -11,8 +11,9 @@ export interface ExitReading {
   open: readonly Holding[];
   /** Nothing when the order book could not be read. */
   pending: readonly OwnPendingOrder[] | undefined;
-  /** Whether the account has had an order on its way since the reading began, and how much on a side. */
+  /** Whether the account has had an order on its way since the reading began, or one whose fill is not shown yet. */
   hasOrdered: boolean;
+  /** How much has been on its way since then, on one side of an option. */
   orderedOf: (tradingSymbol: TradingSymbol, side: OrderLeg['action']) => number;
 }
 

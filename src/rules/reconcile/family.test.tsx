@@ -388,6 +388,22 @@ describe('a safe exit', () => {
     expect([failed(), member.orders.length]).toEqual([[], 2]);
   });
 
+  it('takes no account for flat whose positions lack a fill', async () => {
+    member = sandbox.exchange.open('Upstox', { clientCode: 'SON' });
+    await open();
+    member.depth = 0;
+    await page.hands.placeLegs({ orders: [legFor(CALL, -2 * LOT)] });
+    await vi.waitUntil(() => !quantityOnItsWay(page.cache, 2, CALL, 'SELL'));
+    const readPositions = vi.spyOn(member, 'readPositions').mockReturnValue([]);
+    member.depth = Number.POSITIVE_INFINITY;
+    member.matchAll();
+    page.hands.executeSafeExit(account(), { switchOffWhenFlat: true });
+    await pause(1000);
+    readPositions.mockRestore();
+    await hasEnded();
+    expect([member.holdings(), member.orders.length, notices()]).toEqual([{}, 2, [CLEARED]]);
+  });
+
   it('does not wait long for the order book', async () => {
     trade(member, CALL, -2);
     await open();
