@@ -75,14 +75,23 @@ test('an exit of everything ends the rules and holds the buttons back', async ()
   expect(screen.getByText<HTMLButtonElement>('Exit 25%').disabled).toBe(true);
 });
 
-test('a broker who does not answer holds the next exit back for a second only', async () => {
+test('a second press counts after a second, however soon or late the brokers answer the first', async () => {
   await open();
+  const isHeldBack = () => screen.getByText<HTMLButtonElement>('Exit 50%').disabled;
+  const time = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
+  press('Exit 50%');
+  await expect.poll(bought).toEqual([260]);
+  await vi.waitUntil(() => page.cache.isMutating() === 0);
+  expect(isHeldBack()).toBe(true);
+  time.mockRestore();
+  await vi.waitUntil(() => !isHeldBack(), 5000);
+
   sandbox.faults.set('xts', { kind: 'late', delay: 30_000, on: 'POST /xts/interactive/orders', times: 1 });
-  press('Exit 25%');
-  await expect.poll(bought).toEqual([130]);
-  await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 100%').disabled, 5000);
+  press('Exit 50%');
+  await expect.poll(bought).toEqual([260, 130]);
+  await vi.waitUntil(() => !isHeldBack(), 5000);
   press('Exit 100%');
-  await expect.poll(bought).toEqual([130, 390]);
+  await expect.poll(bought).toEqual([260, 130, 130]);
 });
 
 test('drops its schedules when there has been no position for five seconds', async () => {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { clockText, now, pause, setting, userSettingsKey } from '../../model';
+import { clockText, now, setting, userSettingsKey } from '../../model';
 import { useExitShare } from '../../rules/page';
 import { tellAfterReload } from '../../ui/page';
 import { usePause } from '../positions/usePause';
@@ -12,25 +12,24 @@ const lasting = { variant: 'warning', persist: true } as const;
 
 /** The clock is asked again and again: it may be set, or the machine may have slept. */
 const LOOK_AGAIN = 100;
-/** A broker whose answer stays away must not keep the trader from his next exit. */
-const HELD_BACK_MS = 1000;
+/** Seconds in which a second press does not count, however soon or late the brokers answer the first. */
+const PAUSE = 1;
 
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
   const cache = useQueryClient();
   const exitShare = useExitShare();
   const cooldown = usePause('timed exit');
+  const pressed = usePause('exit of a share');
   const [schedules, setSchedules] = useState<Schedules>({});
-  const [running, setRunning] = useState(0);
   const schedule = (percentage: Percentage, due: number | undefined) =>
     setSchedules((present) => ({ ...present, [percentage]: due }));
 
   const exit = (percentage: Percentage, note = '') => {
-    if (!cooldown.begin(setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown'))) return;
+    const seconds = setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown');
+    if (!cooldown.begin(seconds) || !pressed.begin(PAUSE)) return;
     const logContext = { message: `Exit ${percentage}% ${note}`, executedAt: now() };
-    setRunning((count) => count + 1);
-    const exit = exitShare({ logContext, exitQty: percentage / 100 });
-    void Promise.race([exit, pause(HELD_BACK_MS)]).finally(() => setRunning((count) => count - 1));
+    void exitShare({ logContext, exitQty: percentage / 100 });
   };
 
   const exitWhatIsDue = useEffectEvent(() => {
@@ -39,8 +38,8 @@ export const useTimedExits = () => {
     const note = `(scheduled for ${clockText(schedules[percentage]!)})`;
     // At once: the next look must not find it again.
     flushSync(() => schedule(percentage, undefined));
-    // The cooldown is against a second press, and holds no scheduled exit back.
-    cooldown.end();
+    // These are against a second press, and hold no scheduled exit back.
+    for (const against of [cooldown, pressed]) against.end();
     exit(percentage, note);
   });
   const isAnyScheduled = Object.values(schedules).some(Boolean);
@@ -70,7 +69,7 @@ export const useTimedExits = () => {
       if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
       setSchedules({});
     },
-    isExiting: running > 0,
+    isExiting: pressed.isPaused,
     isCoolingDown: cooldown.isPaused,
     press: (percentage: Percentage) => {
       schedule(percentage, undefined);
