@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type FlowResult, type OrderLeg, reconcileIsResetKey } from '../../execution';
-import { hasOrderedSince, isStopped, type ListedOrder, sideOrdersOf } from '../../execution/page';
+import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
@@ -31,7 +31,13 @@ import {
 import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { reportsOn } from './reconcileReports';
-import { isBeingClosed, readRestingOrders, restingBeside, symbolAtPrimary } from './restingOrders';
+import {
+  isBeingClosed,
+  type RestingOrders,
+  readRestingOrders,
+  restingBeside,
+  symbolAtPrimary,
+} from './restingOrders';
 
 export type PlaceOrderLegs = (input: { orders: OrderLeg[]; logContext: LogContext }) => Promise<FlowResult>;
 
@@ -44,8 +50,8 @@ interface Pass {
   isCorrecting: boolean;
   /** When the reading of the primary began, by `performance.now()`. */
   since: number;
-  /** By account: the program's orders that wait at its broker. */
-  resting: Map<number, ListedOrder[]>;
+  /** By account, as they were when the pass began. */
+  resting: Map<number, RestingOrders>;
 }
 
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
@@ -58,8 +64,11 @@ const positionsOf = async (
   return held && { held, lacks: () => false };
 };
 
-const orderBookOf = async ({ cache, isCorrecting }: Pass, account: BrokerAccount) =>
-  isCorrecting ? readOrderBook(account).catch(() => undefined) : cachedOrderBook(cache, account);
+/** Some brokers answer with it once a second only. */
+const orderBookOf = async ({ cache, isCorrecting, resting }: Pass, account: BrokerAccount) =>
+  isCorrecting && !resting.get(account.id)?.isRead
+    ? readOrderBook(account).catch(() => undefined)
+    : cachedOrderBook(cache, account);
 
 const waitsForOrders = ({ cache, isAutoReconcile }: Pass): boolean =>
   isAutoReconcile && waitsForPendingOrders(cache);
@@ -144,7 +153,7 @@ const withoutDoubles = (
 ): OrderLeg[] => {
   const { cache, primary, resting } = pass;
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
-  const restingAt = ({ id }: BrokerAccount) => resting.get(id) ?? [];
+  const restingAt = ({ id }: BrokerAccount) => resting.get(id)?.own ?? [];
   return legs.flatMap((leg) => {
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));

@@ -7,14 +7,21 @@ import type { BrokerAccount, TradingSymbol } from '../../model';
 export const symbolAtPrimary = ({ copy_to }: BrokerAccount, tradingSymbol: TradingSymbol): TradingSymbol =>
   shiftedSymbol({ copy_to: -Number(copy_to) }, tradingSymbol);
 
-/** The program's orders that wait at an account's broker, by a new reading if he answers. */
-export const readRestingOrders = async (cache: QueryClient, accountId: number): Promise<ListedOrder[]> => {
+/** The program's orders that wait at an account's broker. */
+export interface RestingOrders {
+  own: ListedOrder[];
+  /** The page's order book is the broker's own answer now. */
+  isRead: boolean;
+}
+
+export const readRestingOrders = async (cache: QueryClient, accountId: number): Promise<RestingOrders> => {
   const book = orderBookOf(cache, accountId);
-  const open = (await book?.readOpen()) ?? book?.open() ?? [];
+  const answer = await book?.readOpen();
   // Not every broker's book tells who has placed an order.
   const isPlacedHere = ({ id, side, tradingSymbol }: ListedOrder) =>
     sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPlaced(id);
-  return open.filter((order) => order.isOwn || isPlacedHere(order));
+  const own = (answer ?? book?.open() ?? []).filter((order) => order.isOwn || isPlacedHere(order));
+  return { own, isRead: answer !== undefined };
 };
 
 const unitsOf = (orders: readonly ListedOrder[], side: OrderLeg['action'], tradingSymbol: TradingSymbol) =>
