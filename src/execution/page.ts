@@ -34,6 +34,7 @@ export {
   useMatchPositions,
 } from './bulk/bulkActionHooks';
 export { passesFilters } from './bulk/positionActions';
+export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export {
   type CustomBuyInput,

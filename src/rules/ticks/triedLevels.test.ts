@@ -105,6 +105,32 @@ it('names an exit that waits at the broker, and repeats it only once it is over'
   expect(sell).toHaveBeenCalledTimes(2);
 });
 
+it('tries a refused exit again though a family account has not answered yet', async () => {
+  const id = openWith('1 E');
+  const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
+  const sell = vi.spyOn(book.page, 'sell').mockImplementation(({ orderQuantity, logContext }) => {
+    const order = exits.add({ quantity: orderQuantity, isExit: true, exitId: logContext?.exitId });
+    setTimeout(() => order.drop(), 50);
+    return new Promise(() => {});
+  });
+  await goOn(4, id);
+  expect(sell).toHaveBeenCalledTimes(2);
+  expect(told('It is tried again')).toBe(1);
+});
+
+it('closes at once what a late fill has added to the position meanwhile', async () => {
+  const id = openWith('1 E');
+  const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');
+  const sell = vi.spyOn(book.page, 'sell').mockImplementation(async ({ orderQuantity, logContext }) => {
+    exits.add({ quantity: orderQuantity, isExit: true, exitId: logContext?.exitId }).answered('9');
+    setTimeout(() => book.hold({ ...held(CALL, 65), closedSellQuantity: 130 }), 50);
+    return 'successful';
+  });
+  await goOn(1, id);
+  expect(sell.mock.calls.map(([{ orderQuantity }]) => orderQuantity)).toEqual([130, 65]);
+  expect(told('It is tried again')).toBe(0);
+});
+
 it('goes on trying where the broker has not let go of his stop order yet', async () => {
   const id = openWith('1 E');
   const order = { id: '9', quantity: 130, unfilled: 130, isStop: true };

@@ -1,5 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { outcomeOfExit, quantityOnItsWay, quantityResting, sideOrdersOf } from '../../execution/page';
+import {
+  decisionsMade,
+  outcomeOfExit,
+  quantityOnItsWay,
+  quantityResting,
+  sideOrdersOf,
+} from '../../execution/page';
 import { createStandingNotice, isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
@@ -75,7 +81,25 @@ const stillOpen = (tried: TriedLevel, before: PositionsStoryRow, since: number) 
   return Math.abs(row.netQuantity) > entries.day.enteredSince(since) ? row : undefined;
 };
 
-type Outcome = 'closed' | 'rests' | 'refused';
+/** Settles with the exit, or as soon as the primary has answered: the broker of a family account may be silent for long. */
+const awaitAnswer = async (exit: Promise<unknown>, { cache, primary, exitId }: TriedLevel) => {
+  const isLeaving = () => outcomeOfExit(cache, primary.id, exitId).leaving > 0;
+  const awaitPrimary = async () => {
+    while (isLeaving()) await pause(LOOK_AGAIN_MS);
+  };
+  await Promise.race([exit, decisionsMade(cache)]);
+  if (isLeaving()) await Promise.race([exit, awaitPrimary()]);
+  else await exit;
+};
+
+/** "grown": all is closed that stood when the exit left, but a fill that came late has added to the position. */
+type Outcome = 'closed' | 'grown' | 'rests' | 'refused';
+
+const hasGrown = (before: readonly PositionsStoryRow[], row: PositionsStoryRow): boolean => {
+  const { netQuantity, ...then } = before.find(({ tradingSymbol }) => tradingSymbol === row.tradingSymbol)!;
+  const traded = netQuantity < 0 ? 'closedBuyQuantity' : 'closedSellQuantity';
+  return row[traded] - then[traded] >= Math.abs(netQuantity);
+};
 
 /** Whether exits are closing a position, whoever has sent them, or only wait at the broker for their price. */
 const claimOf = ({ cache, primary }: TriedLevel, { tradingSymbol, netQuantity }: PositionsStoryRow) => {
@@ -100,7 +124,8 @@ const awaitOutcome = async (
     const { closed, leaving } = outcomeOfExit(cache, primary.id, exitId);
     if (open.length === 0 || (isPart && closed > 0)) return 'closed';
     const claims = open.map((row) => claimOf(tried, row));
-    if (leaving === 0 && claims.includes('none')) return 'refused';
+    if (leaving === 0 && claims.includes('none'))
+      return open.every((row) => hasGrown(before, row)) ? 'grown' : 'refused';
     if (leaving === 0 && !claims.includes('leaving')) return 'rests';
     await pause(LOOK_AGAIN_MS);
   }
@@ -120,7 +145,7 @@ const keepNotice = async (tried: TriedLevel, failure: Failure): Promise<void> =>
 
 const troubles = {
   refused:
-    'its exit has failed. It is tried again while the level stands. Check the order book, or press (Ctrl + R)',
+    'its exit has failed. It is tried again while the level stands and the market is open. Check the order book, or press (Ctrl + R)',
   rests: 'its exit waits at the broker for its price. Change it in the order book',
 };
 
@@ -167,15 +192,19 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const followFamily = watchFamily(cache, before);
   const last = failuresOf(cache).get(level);
   if (last) last.isTriedNow = true;
-  const result = await exit.catch(() => 'refused');
+  const result = exit.catch(() => 'refused');
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-  const outcome = isFamilyOnly ? outcomeByAnswer(result) : await awaitOutcome(tried, before, since);
-  followFamily(outcome === 'closed');
-  if (outcome === 'closed') {
+  if (!isFamilyOnly) await awaitAnswer(result, tried);
+  const outcome = isFamilyOnly ? outcomeByAnswer(await result) : await awaitOutcome(tried, before, since);
+  const hasClosed = outcome === 'closed' || outcome === 'grown';
+  followFamily(hasClosed);
+  if (hasClosed) {
     last?.notice.takeDown();
     failuresOf(cache).delete(level);
-    tried.forget?.();
-    return true;
+    // The rest is closed at the next look.
+    if (outcome === 'grown') tried.armAgain();
+    else tried.forget?.();
+    return outcome === 'closed';
   }
   if (last) last.isTriedNow = false;
   letStand(tried, outcome, last);
