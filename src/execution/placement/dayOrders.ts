@@ -5,7 +5,7 @@ export class DayOrders {
   readonly #placed: TrackedOrder[] = [];
   /** Exits that an earlier page or a stop loss has placed: they were found at the broker. */
   readonly #found: TrackedOrder[] = [];
-  #salesCalledOffAt = Number.NEGATIVE_INFINITY;
+  #allExitedAt = Number.NEGATIVE_INFINITY;
 
   add(order: TrackedOrder): void {
     this.#placed.push(order);
@@ -35,14 +35,13 @@ export class DayOrders {
     return order && order.isExit === true;
   }
 
-  /** Nothing is to follow the orders that have been decided by now. */
-  callOffSales(): void {
-    this.#salesCalledOffAt = performance.now();
+  noteExitOfAll(): void {
+    this.#allExitedAt = performance.now();
   }
 
-  /** Whether the sale that is to follow the reported order has been called off. */
-  isSaleCalledOff(report: OrderReport): boolean {
-    return (this.#reported(report)?.begunAt ?? 0) <= this.#salesCalledOffAt;
+  /** Whether an exit of everything came after the reported order: then no sale follows it, and no other entry. */
+  isBeforeExitOfAll(report: OrderReport): boolean {
+    return (this.#reported(report)?.begunAt ?? 0) <= this.#allExitedAt;
   }
 
   /** Whether an exit of everything has kept one from leaving. */

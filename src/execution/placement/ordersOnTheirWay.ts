@@ -283,11 +283,13 @@ export const callOffEntries = (
     ),
   );
 
-export const isSaleCalledOff = (
+/** Whether an exit of everything came after an order that a stream tells of. */
+export const isBeforeExitOfAll = (
   cache: QueryClient,
   accountId: number,
-  exit: { id: string; tradingSymbol: TradingSymbol; side: Side; quantity: number; unfilled: number },
-): boolean => knownSide(cache, accountId, exit.tradingSymbol, exit.side)?.day.isSaleCalledOff(exit) === true;
+  order: { id: string; tradingSymbol: TradingSymbol; side: Side; quantity: number; unfilled: number },
+): boolean =>
+  knownSide(cache, accountId, order.tradingSymbol, order.side)?.day.isBeforeExitOfAll(order) === true;
 
 /** The units that an account has ordered and its story does not show yet. */
 export const quantityOnItsWay = (

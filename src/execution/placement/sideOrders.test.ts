@@ -87,7 +87,7 @@ it('calls off what is to follow the orders by then, and nothing of later ones', 
   expect(orders.callOffEntries()).toBe(false);
   vi.advanceTimersByTime(1);
   orders.add({ quantity: 65, isExit: true }).answered('2');
-  const isCalledOff = (id: string) => orders.day.isSaleCalledOff({ id, quantity: 65, unfilled: 0 });
+  const isCalledOff = (id: string) => orders.day.isBeforeExitOfAll({ id, quantity: 65, unfilled: 0 });
   expect([orders.inFlight(), isCalledOff('1'), isCalledOff('2')]).toEqual([130, true, false]);
 });
 

@@ -202,10 +202,14 @@ export class SideOrders {
    */
   callOffEntries(): boolean {
     const foreseen = this.#foreseen.splice(0);
-    const isDue = ({ isQueued, isExit, isSafeExit }: TrackedOrder) => isQueued && !isExit && !isSafeExit;
-    const due = this.#flying.filter(isDue);
+    const isUnanswered = ({ id, isExit, isSafeExit }: TrackedOrder) =>
+      id === undefined && !isExit && !isSafeExit;
+    const entries = this.#flying.filter(isUnanswered);
+    const due = entries.filter(({ isQueued }) => isQueued);
     for (const order of due) this.#callOff(order);
-    this.day.callOffSales();
+    // One that is being sent at this moment is not sent again, should it be refused.
+    for (const order of entries) order.isCalledOff = true;
+    this.day.noteExitOfAll();
     if (this.entriesInFlight > 0) this.goal.noteLeftOver();
     this.settle();
     return due.some((order) => !foreseen.includes(order));

@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
-import { retrySocketOrder, stopOrders } from '../../execution/page';
+import { retrySocketOrder, sideOrdersOf, stopOrders } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -365,9 +365,21 @@ it('places what a rejection has left again after a second, once', () => {
   expect(placed()).toEqual(['PV R1 65']);
 });
 
-it('names the reason of a rejection at an account that is being exited, and places nothing again', () => {
-  stopOrders(cache, FAMILY);
-  streamOf(FAMILY).updatedOrder(order({ OrderStatus: 'Rejected', CancelRejectReason: 'No margin' }));
+it.each([
+  { exit: 'a safe exit', account: FAMILY, begin: () => stopOrders(cache, FAMILY) },
+  {
+    exit: 'an exit of everything',
+    account: PRIMARY,
+    begin: () => {
+      const entries = sideOrdersOf(cache, PRIMARY, CALL, 'BUY');
+      entries.add({ quantity: 130 }).answered('500');
+      entries.callOffEntries();
+    },
+  },
+])('after $exit names the reason of a rejection, and places no entry again', ({ account, begin }) => {
+  begin();
+  const rejected = { OrderStatus: 'Rejected', CancelRejectReason: 'No margin', OrderUniqueIdentifier: 'PV' };
+  streamOf(account).updatedOrder(order(rejected));
   vi.advanceTimersByTime(5000);
   expect(placed()).toEqual([]);
   expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(`Order rejected for ${CALL}, reason: No margin`);

@@ -5,7 +5,7 @@ import {
   type CustomBuyInput,
   type CustomSellInput,
   countOutsideTrade,
-  isSaleCalledOff,
+  isBeforeExitOfAll,
   isStopped,
   notifyThrottled,
   type OrderLatencyStore,
@@ -69,11 +69,9 @@ const RECONCILE_PATIENCE_MS = 5000;
 const EVENT_PATIENCE_MS = 2000;
 const EVENT_LOOK_MS = 50;
 
-/** Whether an exit of everything came after the price rule's, which this fill belongs to. */
-const isCalledOff = ({ row }: Fill, { format, cache, account }: OrderDesk): boolean => {
-  const exit = format.readOrder(row);
-  return exit.side !== undefined && isSaleCalledOff(cache, account.id, { ...exit, side: exit.side });
-};
+/** Whether an exit of everything came after the order. */
+const isCalledOff = (order: ReportedOrder, { cache, account }: OrderDesk): boolean =>
+  order.side !== undefined && isBeforeExitOfAll(cache, account.id, { ...order, side: order.side });
 
 /**
  * Answers the order and trade events of one account: its books and positions follow at once, and what an event asks
@@ -351,7 +349,8 @@ export class OrderStream {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
-    const retries = isStopped(cache, this.mounted.id) || this.#isDayUnread ? undefined : duties.retries;
+    const isExited = isStopped(cache, this.mounted.id) || (!isExit && isCalledOff(order, this.#desk));
+    const retries = isExited || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
@@ -395,7 +394,7 @@ export class OrderStream {
     if (quantity === 0 || !this.#followsUp(fill, desk)) return;
     const order = decideFollowUp({ ...fill, quantity }, desk.account);
     if (!order) return;
-    if (readOrderTag(fill.tag).priceRule && isCalledOff(fill, desk)) return;
+    if (readOrderTag(fill.tag).priceRule && isCalledOff(desk.format.readOrder(fill.row), desk)) return;
     if (this.#books.unread.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
     else if (!fill.tradingSymbol) reportOmitted(desk, fill, NOT_LISTED, 'followed up');
