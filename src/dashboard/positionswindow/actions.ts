@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
-import { accountLabel, type ShownAccount } from '../../model';
+import type { ShownAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 
@@ -29,17 +29,13 @@ export const useLockedActions = () => {
     return {
       requestAutoReconcile: () => once('reconcile', () => ipcBridge()?.send('auto-reconcile-clicked')),
       onExecuteExit: (account: ShownAccount) => {
-        if (account.id) once(account.id, () => requestExit(account));
+        const { id } = account;
+        // While the main page loads it hears nothing, so only its own notice says that the exit has begun.
+        if (id) once(id, () => ipcBridge()?.send('execute-exit-clicked', id));
       },
     };
   });
   return { locks, ...actions };
-};
-
-const requestExit = (account: ShownAccount): void => {
-  const label = accountLabel(account) || String(account.id);
-  enqueueSnackbar(`Exit triggered for broker ${label}`, { variant: 'info', brokerId: label });
-  ipcBridge()?.send('execute-exit-clicked', account.id);
 };
 
 export const refreshPositionWindow = (): void => {

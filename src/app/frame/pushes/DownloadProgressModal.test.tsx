@@ -115,6 +115,10 @@ it('exits an account once, however often it is asked', () => {
   for (const _ of [1, 2]) desktop.push('execute-exit', 12);
   expect(desktop.invoke.mock.calls.filter(([channel]) => channel === 'fetchXtsOrderBook')).toHaveLength(1);
   expect(cache.getQueryData(stopOrderPlacementKey)).toEqual({ 12: true });
+  expect(notify).toHaveBeenCalledWith(
+    expect.stringContaining('Exit triggered for broker'),
+    expect.anything(),
+  );
 });
 
 it('exits an account that is asked for before the list of accounts has come', async () => {
