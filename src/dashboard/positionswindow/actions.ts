@@ -30,7 +30,7 @@ export const useLockedActions = () => {
       requestAutoReconcile: () => once('reconcile', () => ipcBridge()?.send('auto-reconcile-clicked')),
       onExecuteExit: (account: ShownAccount) => {
         const { id } = account;
-        // While the main page loads it hears nothing, so only its own notice says that the exit has begun.
+        // The main page says when the exit begins, which is later while it loads.
         if (id) once(id, () => ipcBridge()?.send('execute-exit-clicked', id));
       },
     };

@@ -6,6 +6,10 @@ type Listener = (event: ChannelEvent, ...values: unknown[]) => void;
 /** How long the lines of the socket log gather before they are sent together. */
 const ORDER_LINES_MS = 100;
 
+/** The trader presses "Exit All" in another window, also while this page loads. After this time it would surprise him. */
+const EXIT = 'execute-exit';
+const EXIT_WAITS_MS = 30_000;
+
 /** `ipcBridge` and `logger`, over any way to send a message. What comes back is given to `receive`. */
 export const createChannelFacade = (send: (message: FromPage) => void) => {
   const listeners = new Map<string, Listener[]>();
@@ -17,9 +21,18 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
   const load = Math.random().toString(36).slice(2);
   let requestCount = 0;
 
+  let unheardExits: { message: ToPage; at: number }[] = [];
+  const carryOutExits = () => {
+    const due = unheardExits.filter(({ at }) => performance.now() - at < EXIT_WAITS_MS);
+    unheardExits = [];
+    for (const { message } of due) receive(message);
+  };
+
   const ipcBridge = {
-    on: (channel: string, listener: Listener) =>
-      void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
+    on: (channel: string, listener: Listener) => {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      if (channel === EXIT) queueMicrotask(carryOutExits);
+    },
     off: (channel: string, listener: Listener) => {
       const left = [...(listeners.get(channel) ?? [])];
       const place = left.lastIndexOf(listener);
@@ -67,7 +80,9 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
   const receive = (message: ToPage) => {
     const [kind, name] = message;
     if (kind === 'push') {
-      for (const listener of listeners.get(name) ?? []) callSafely(listener, name, message[2]);
+      const heardBy = listeners.get(name) ?? [];
+      if (name === EXIT && heardBy.length === 0) unheardExits.push({ message, at: performance.now() });
+      for (const listener of heardBy) callSafely(listener, name, message[2]);
       return;
     }
     if (kind !== 'answer' && kind !== 'failure') return;
