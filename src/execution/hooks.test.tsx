@@ -19,7 +19,8 @@ import { accountOf, CALL, marketOf, primaryAccount } from './testing/market';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('./placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
-vi.mock('../model/page', () => ({
+vi.mock('../model/page', async (original) => ({
+  ...(await original<object>()),
   getExchangeId: async () => 7,
   useInstrumentStoreContext: () => ({
     primaryBroker: primaryAccount(),

@@ -14,7 +14,7 @@ import { retrySocketOrder } from './retrySocketOrder';
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 vi.mock('../placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
-vi.mock('../../model/page', () => ({ getExchangeId: vi.fn() }));
+vi.mock('../../model/page', async (original) => ({ ...(await original<object>()), getExchangeId: vi.fn() }));
 
 const order = vi.mocked(createOrderPromises) as unknown as ReturnType<
   typeof vi.fn<(ticket: OrderTicket) => unknown[]>

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, pause, positionsStoryKey, within } from '../../model';
+import { type BrokerAccount, pause, within } from '../../model';
+import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
@@ -89,14 +90,13 @@ interface Option {
 }
 
 const rowOf = ({ cache, accountId, tradingSymbol }: Option) =>
-  cache.getQueryData(positionsStoryKey(accountId))?.data.find((row) => row.tradingSymbol === tradingSymbol);
+  stories.read(cache, accountId)?.data.find((row) => row.tradingSymbol === tradingSymbol);
 
 /** All that has been opened today, as the story shows it. */
 const openedToday = (option: Option): number =>
   rowOf(option)?.[option.side === 'BUY' ? 'closedSellQuantity' : 'closedBuyQuantity'] ?? 0;
 
-const hasStory = ({ cache, accountId }: Option): boolean =>
-  cache.getQueryData(positionsStoryKey(accountId)) !== undefined;
+const hasStory = ({ cache, accountId }: Option): boolean => stories.read(cache, accountId) !== undefined;
 
 /** In units, above 0 for what the exit is to close. */
 const netOf = (option: Option): number =>

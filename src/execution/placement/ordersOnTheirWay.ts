@@ -1,13 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import {
-  type BrokerAccount,
-  type PositionsStoryRow,
-  positionsStoryKey,
-  type TradingSymbol,
-  utcDay,
-  within,
-} from '../../model';
+import { type BrokerAccount, type PositionsStoryRow, type TradingSymbol, utcDay, within } from '../../model';
+import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { copiesItsFills } from './copiesItsFills';
 import { SideOrders } from './sideOrders';
@@ -122,12 +116,11 @@ export const sideOrdersOf = (
   const known = knownSide(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
-  const key = positionsStoryKey(accountId);
   const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   let both: BothBooks | undefined;
   const placed = new SideOrders({
     shown: () => {
-      const rows = cache.getQueryData(key)?.data;
+      const rows = stories.read(cache, accountId)?.data;
       return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
     },
     read: async () => (await (both ?? orders.readBoth()).arePositionsRead) && !orders.lacks?.(tradingSymbol),
@@ -221,12 +214,12 @@ export const takeOverOrders = (
   tradesLeft?: () => readonly UnshownTrade[],
 ): void => {
   Object.assign(ordersOf(cache, accountId), { ordersLeft, tradesLeft });
-  if (cache.getQueryData(positionsStoryKey(accountId))) countExitsLeft(cache, accountId);
+  if (stories.read(cache, accountId)) countExitsLeft(cache, accountId);
 };
 
 const countExitsLeft = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
-  const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+  const held = stories.read(cache, accountId)?.data ?? [];
   for (const order of orders.ordersLeft?.() ?? []) {
     const { id, tradingSymbol, side } = order;
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
@@ -399,7 +392,7 @@ export const refuseIfLeaving = (cache: QueryClient, accountId: number, position:
  */
 export const positionsToCome = (cache: QueryClient, accountId: number, orders: 'all' | 'entries') => {
   const { BUY, SELL } = ordersOf(cache, accountId).sides;
-  const held = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
+  const held = stories.read(cache, accountId)?.data ?? [];
   const symbols = [...held.map((row) => row.tradingSymbol), ...BUY.keys(), ...SELL.keys()];
   const unitsOf = (placed?: SideOrders) =>
     (orders === 'all' ? placed?.inFlight() : placed?.entriesInFlight) ?? 0;

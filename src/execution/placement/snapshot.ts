@@ -5,17 +5,18 @@ import {
   BrokersAlias,
   brokerAccountsKey,
   type ContractExpirations,
-  findNearestMultiple,
   type InstrumentId,
   indexContractExpirationsKey,
   isOn,
   type PositionsStoryRow,
-  positionsStoryKey,
   primaryBrokerKey,
   primaryOf,
+  roundingOf,
+  roundToLot,
   type UserSettings,
   userSettingsKey,
 } from '../../model';
+import { stories } from '../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
 import { quantityOnItsWay, quantityResting, sideOrdersOf } from './ordersOnTheirWay';
 
@@ -67,8 +68,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     waitsForUser: (accountId) => failed.some(({ broker }) => broker.id === accountId),
     contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
-    positions: (accountId) => cache.getQueryData(positionsStoryKey(accountId))?.data ?? [],
-    hasStory: (accountId) => cache.getQueryData(positionsStoryKey(accountId)) !== undefined,
+    positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
+    hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     waiting: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
@@ -76,7 +77,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     restingStops: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
-    toWholeLots: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
+    toWholeLots: (quantity, lotSize) => roundToLot(roundingOf(settings), quantity, lotSize),
   };
 };
 
