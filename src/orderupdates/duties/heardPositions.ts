@@ -81,6 +81,12 @@ export class HeardPositions {
     this.#keep(option, withFill(this.#apart.get(option) ?? shown, fill), shown);
   }
 
+  /** What has been heard of an option is written into the positions, or some of it. */
+  shows(option: TradingSymbol): void {
+    const heard = this.#apart.get(option);
+    if (heard) this.#keep(option, heard, this.#shown(option));
+  }
+
   /** The broker has told of positions, maybe before it tells of their fills. */
   compare(before: unknown): void {
     if (before === undefined) return;
