@@ -157,7 +157,7 @@ const withoutDoubles = (
   return legs.flatMap((leg) => {
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
-    if (isLate || isBeingClosed(cache, leg, account, primary.id)) return [];
+    if (isLate || isBeingClosed(cache, leg, { account, primaryId: primary.id }, resting)) return [];
     const held = netOf(holdings.held, tradingSymbol);
     if (onlyCloses(leg, held) && leg.netQuantity === Math.abs(held)) return leg;
     const due = leg.netQuantity - restingBeside(leg, account, restingAt(account), restingAt(primary));

@@ -31,15 +31,26 @@ const unitsOf = (orders: readonly ListedOrder[], side: OrderLeg['action'], tradi
 
 const opposite = { BUY: 'SELL', SELL: 'BUY' } as const;
 
-/** Whether an exit that rests at the account or at the primary is closing what the correction would open. */
+/**
+ * Whether an exit that rests at the account or at the primary is closing what the correction would open. The page may count
+ * one that has ended unheard.
+ */
 export const isBeingClosed = (
   cache: QueryClient,
   { action, tradingSymbol }: OrderLeg,
-  account: BrokerAccount,
-  primaryId: number,
-): boolean =>
-  quantityResting(cache, account.id, tradingSymbol, opposite[action]) > 0 ||
-  quantityResting(cache, primaryId, symbolAtPrimary(account, tradingSymbol), opposite[action]) > 0;
+  { account, primaryId }: { account: BrokerAccount; primaryId: number },
+  resting: ReadonlyMap<number, RestingOrders>,
+): boolean => {
+  const side = opposite[action];
+  const isClosing = (accountId: number, option: TradingSymbol) => {
+    const { own = [], isRead } = resting.get(accountId) ?? {};
+    const mayBeOpen = !isRead || unitsOf(own, side, option) > 0;
+    return mayBeOpen && quantityResting(cache, accountId, option, side) > 0;
+  };
+  return (
+    isClosing(account.id, tradingSymbol) || isClosing(primaryId, symbolAtPrimary(account, tradingSymbol))
+  );
+};
 
 /**
  * How much of a correction orders that rest at the account may still fill themselves, in units. Those that rest at the
