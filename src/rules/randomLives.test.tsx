@@ -61,10 +61,12 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '3,7-10,16,28,31,55,115,131,134').split(',').flatMap((range) => {
-  const [first = 0, last = first] = range.split('-').map(Number);
-  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-});
+const seeds = (process.env.SEEDS ?? '3,7-10,16,28,31,55,115,131,134,55818,61043,61348')
+  .split(',')
+  .flatMap((range) => {
+    const [first = 0, last = first] = range.split('-').map(Number);
+    return Array.from({ length: last - first + 1 }, (_, place) => first + place);
+  });
 
 test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const plan = drawLife(seed);

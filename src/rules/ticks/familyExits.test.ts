@@ -14,6 +14,12 @@ vi.mock('../../execution/page', async (original) => ({
   ...(await original<object>()),
   exitMultiplePositions: vi.fn(),
 }));
+const lists = vi.hoisted(() => ({ isEmpty: false }));
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<object>()),
+  getInstrumentData: async () => ({}),
+  instrumentsOf: () => lists,
+}));
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-08-10T10:00:00') });
@@ -81,11 +87,17 @@ it('the next page goes on where a reload has cut an exit off, once it knows what
   const next = open();
   next.hold(held(CALL, 0));
   let isRead = false;
-  registerBookReader(next.cache, 2, async () => isRead);
+  for (const id of [1, 2]) registerBookReader(next.cache, id, async () => isRead);
   void followOn(next.cache, cutOff);
   await vi.advanceTimersByTimeAsync(8000);
   expect(exitMultiplePositions).not.toHaveBeenCalled();
   isRead = true;
+  // Without instruments no position can be read.
+  lists.isEmpty = true;
+  next.cache.setQueryData(positionsStoryKey(2), { data: [] });
+  await vi.advanceTimersByTimeAsync(8000);
+  next.cache.setQueryData(positionsStoryKey(2), { data: [held(CALL, 130)] });
+  lists.isEmpty = false;
   await vi.advanceTimersByTimeAsync(3000);
   expect(exitMultiplePositions).toHaveBeenCalledOnce();
   for (const { cache } of [last, next]) cache.clear();

@@ -15,6 +15,7 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
+import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { storyOf } from '../engines/heldPositions';
 import { legOfSymbol } from '../engines/orderLegs';
 import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/family';
@@ -101,6 +102,15 @@ const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, unit
   });
 };
 
+/** What the last page has sent must show first. Without its broker's instruments an account seems to hold nothing. */
+const readBooks = async (cache: QueryClient, account: BrokerAccount): Promise<boolean> => {
+  const accounts = [account, cache.getQueryData(primaryBrokerKey) ?? account];
+  const instruments = await getInstrumentData();
+  if (accounts.some(({ brokerName }) => instrumentsOf(instruments, brokerName).isEmpty)) return false;
+  const readings = await Promise.all(accounts.map(({ id }) => readAccountBooks(cache, id)));
+  return readings.every(Boolean);
+};
+
 const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<void> => {
   const { cache, accountId, ofPrimary } = follower;
   let areBooksKnown = !isCutOff;
@@ -115,8 +125,7 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
     // A safe exit asks the trader by itself.
     const isFollowing = account && multiplierOf(account, ofPrimary.instrument) > 0;
     if (!isFollowing || isStopped(cache, accountId) || hasPrimaryReopened(follower)) break;
-    // What the last page has sent must show first.
-    areBooksKnown ||= await readAccountBooks(cache, accountId);
+    areBooksKnown ||= await readBooks(cache, account);
     if (!areBooksKnown) {
       await pause(FIRST_PAUSE_MS);
       continue;

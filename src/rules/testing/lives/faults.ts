@@ -1,4 +1,4 @@
-import type { Fault, Sandbox, TradingAccount } from '../../../../sandbox';
+import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias } from '../../../model';
 import { lives as pages } from '../days/pageLife';
@@ -127,9 +127,13 @@ export const faults: Record<string, OutsideFault> = {
     isSecond: true,
     begin: ({ client }) => {
       client.depth = 0;
-      const cancelling = outside(() => setInterval(() => client.cancelAll(), 4000));
+      const cancelLater = (order: Order, change: string) => {
+        const cancel = () => client.cancelAll((each) => each === order);
+        if (change === 'new') outside(() => setTimeout(cancel, 4000));
+      };
+      client.on('order', cancelLater);
       return () => {
-        clearInterval(cancelling);
+        client.off('order', cancelLater);
         client.depth = Number.POSITIVE_INFINITY;
         client.matchAll();
       };
