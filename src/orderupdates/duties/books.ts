@@ -7,7 +7,7 @@ import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows'
 import { overwriteAsItIs } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
-import { readOrders } from './changes';
+import { readOrders, readRows } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
@@ -311,12 +311,12 @@ export class CachedBooks {
 
   /** What the meant orders have filled, by the trade book and the stream. */
   #filledBy(isAny: (order: ReportedOrder) => boolean): Map<string, { order: ReportedOrder; units: number }> {
-    const { readOrder, fills, tradeFields } = this.format;
+    const { fills, tradeFields } = this.format;
     const isMeant = (order: ReportedOrder) => order.isCarried && isAny(order);
     const filled = new Map<string, { order: ReportedOrder; units: number }>();
-    for (const row of this.trades) {
-      const trade = readOrder(row);
+    for (const trade of readRows(this.format, this.trades)) {
       if (!isMeant(trade)) continue;
+      const { row } = trade;
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
