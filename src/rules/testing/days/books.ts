@@ -9,8 +9,9 @@ export interface BookedOrder {
   placedAt: number;
   /** Nothing while it is open. */
   endedAt?: number;
-  /** In units. */
+  /** In units: what is open, and what was when the order was withdrawn. */
   open: number;
+  withdrawn?: number;
 }
 
 /** What an account has traded and holds, as its broker knows it. */
@@ -47,7 +48,8 @@ export const bookOf = (
       .filter(({ status }) => status !== 'rejected')
       .map(({ id, contract, side, placedAt, changedAt, status, quantity, filledQuantity }) => {
         const isOver = status === 'filled' || status === 'cancelled';
-        const rest = isOver ? { endedAt: changedAt, open: 0 } : { open: quantity - filledQuantity };
+        const unfilled = quantity - filledQuantity;
+        const rest = isOver ? { endedAt: changedAt, open: 0, withdrawn: unfilled } : { open: unfilled };
         return { id, symbol: contract.symbol, side, placedAt, ...rest };
       }),
   hasRejected: () => client.orders.some(({ status }) => status === 'rejected'),

@@ -5,7 +5,7 @@ import type { Book, BookedOrder } from './books';
 import { isTurned, opens } from './deeds';
 import { diary } from './diary';
 import { isGone, pass } from './pageLife';
-import { watchStops } from './stops';
+import { DUE_MS, watchStops } from './stops';
 import type { OutsideTrade } from './weather';
 
 /** Longer than the program waits for any order, shorter than its countdown to a report of mismatches. */
@@ -157,14 +157,19 @@ export const watchLaws = (
     isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.hasRejected());
 
   /** What a stop loss is for must have left by now, whatever else is leaving. */
-  const judgeStop = (symbol: string, passedAt: number) => {
+  const judgeStop = (symbol: string, passedAt: number): boolean => {
     const [primary] = books as [Book];
     const orders = primary.orders().filter((order) => order.symbol === symbol);
+    // An exit that has rested at the broker is withdrawn first.
+    const isBegun = ({ withdrawn, endedAt = 0 }: BookedOrder) =>
+      withdrawn && now() - endedAt < DUE_MS + HEARD_AFTER;
+    if (orders.some(isBegun)) return false;
     const isNews = ({ endedAt = Number.POSITIVE_INFINITY }: BookedOrder) => endedAt > passedAt - HEARD_AFTER;
-    if (!isSound(passedAt) || orders.some((order) => opens(order) && isNews(order))) return;
+    if (!isSound(passedAt) || orders.some((order) => opens(order) && isNews(order))) return true;
     const leaving = orders.reduce((sum, order) => sum + (opens(order) ? 0 : order.open), 0);
     const held = Math.abs(primary.holdings()[symbol] ?? 0);
     if (leaving < held) breach('stop loss held up', primary, symbol, `${held - leaving}`);
+    return true;
   };
   const held = (symbol: string) => books[0]?.holdings()[symbol] ?? 0;
   const stops = watchStops({ price, held }, judgeStop);

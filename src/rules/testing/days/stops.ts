@@ -8,7 +8,7 @@ export interface TraderStop {
 }
 
 /** Within that time a stop loss is tried. */
-const DUE_MS = 1000;
+export const DUE_MS = 1000;
 
 interface Sources {
   price(symbol: string): number;
@@ -16,17 +16,20 @@ interface Sources {
   held(symbol: string): number;
 }
 
-/** Has each stop loss judged once that the price has passed for long enough. */
-export const watchStops = ({ price, held }: Sources, judge: (symbol: string, passedAt: number) => void) => {
+/** Has each stop loss judged that the price has passed for long enough. The judge answers whether it is settled. */
+export const watchStops = (
+  { price, held }: Sources,
+  judge: (symbol: string, passedAt: number) => boolean,
+) => {
   const stops = new Map<string, { value: number; isSold: boolean; passedAt?: number }>();
   const looking = setInterval(() => {
     for (const [symbol, stop] of stops) {
       const isPassed = stop.isSold ? price(symbol) >= stop.value : price(symbol) <= stop.value;
       stop.passedAt = isPassed ? (stop.passedAt ?? now()) : undefined;
-      const isDue = stop.passedAt !== undefined && now() - stop.passedAt >= DUE_MS;
-      if (isDue) judge(symbol, stop.passedAt!);
+      const { passedAt = Number.POSITIVE_INFINITY } = stop;
+      const isSettled = now() - passedAt >= DUE_MS && judge(symbol, passedAt);
       const isClosed = held(symbol) === 0 || held(symbol) < 0 !== stop.isSold;
-      if (isDue || isClosed) stops.delete(symbol);
+      if (isSettled || isClosed) stops.delete(symbol);
     }
   }, 100);
   return {
