@@ -27,6 +27,18 @@ import { useSpotWiseSlTargetExecution, writeSpotLevel } from './spotWise';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 
+/** An account whose broker answers no order, and what it has been asked for. */
+const silent = vi.hoisted(() => ({ id: 0, asked: [] as string[] }));
+vi.mock('../../execution/placement/sendOrder', async (original) => {
+  const { sendOrder } = await original<typeof import('../../execution/placement/sendOrder')>();
+  const send: typeof sendOrder = (request, account, ...rest) => {
+    if (account.id !== silent.id) return sendOrder(request, account, ...rest);
+    silent.asked.push(`${request.orderSide} ${request.exchangeInstrumentID}`);
+    return new Promise(() => {});
+  };
+  return { sendOrder: send };
+});
+
 let sandbox: Sandbox;
 let page: Awaited<ReturnType<typeof openRulesPage>>;
 let stores: ReturnType<typeof useInstrumentStoreContext> & ReturnType<typeof useOrderStoreContext>;
@@ -51,6 +63,7 @@ beforeEach(async () => {
   sandbox = await startSandbox();
 });
 afterEach(async () => {
+  silent.id = 0;
   page.close();
   await sandbox.stop();
   vi.unstubAllGlobals();
@@ -237,4 +250,24 @@ test.each<[string, () => unknown]>([
     await vi.waitUntil(() => client.orders.some(({ side }) => side === 'SELL'));
     await expect.poll(() => client.holdings()).toEqual({});
   }
+});
+
+test.each<[string, () => unknown, string[]]>([
+  ['a rule for all', () => setRollingRules({ ...band, selectedRollingOption: '3' }), shorts],
+  ['a straddle', () => setRollingRules(straddle), ['CE 24500', 'PE 24500']],
+])('a silent family broker does not hold back the next rolls of %s', async (_, setRules, rolled) => {
+  const [primary] = await openDay();
+  setRules();
+  Object.assign(silent, { id: 2, asked: [] });
+  const sales = () => primary!.orders.filter(({ side }) => side === 'SELL').length;
+  for (const [place, spot] of [24_560, 24_660, 24_760].entries()) {
+    let looks = 0;
+    const hasRolled = () => {
+      moveTo(spot + (looks++ % 10) / 10);
+      return sales() === (place + 1) * rolled.length;
+    };
+    await vi.waitUntil(hasRolled, { timeout: 5000, interval: 100 });
+  }
+  // What is being bought back there is bought back once, and nothing is sold before.
+  expect(silent.asked.sort()).toEqual(rolled.map((option) => `BUY ${idOf(option)}`).sort());
 });

@@ -1,15 +1,31 @@
-import type { QueryClient } from '@tanstack/react-query';
+import type { Mutation, QueryClient } from '@tanstack/react-query';
 import type { FlowResult, OrderLeg } from '../../execution';
-import { isLeaving, quantityOnItsWay, sideOrdersOf } from '../../execution/page';
+import {
+  decisionsMade,
+  isLeaving,
+  quantityOnItsWay,
+  quantityOrderedSince,
+  sideOrdersOf,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import type { PositionsStoryRow } from '../../model';
+import { type PositionsStoryRow, pause, setting, userSettingsKey } from '../../model';
+import { isTradingOnPaper } from '../reconcile/family';
 import type { TickPage } from '../ticks/followPositions';
 
-/** How a rule hands its orders over, and how long it keeps still afterwards. */
+/**
+ * How a rule hands its orders over, and how long it keeps still afterwards: until the primary's positions show them. The
+ * broker of a family account may be silent for long.
+ */
 
 interface LastOrders {
   legs: readonly OrderLeg[];
+  isRoll?: boolean;
+  /** On the page's clock. */
+  placedAt: number;
+  /** They count as on their way at the primary, or are answered. */
+  isCounted: boolean;
   isAnswered: boolean;
+  counted?: Promise<void>;
 }
 
 /** By page and by the name that a rule gives itself. */
@@ -22,28 +38,67 @@ interface RuleOrders {
   isLevel?: boolean;
 }
 
+/** Whether only the answers tell of orders: the primary takes none, or its book is on paper. */
+const isToldByAnswers = (cache: QueryClient): boolean =>
+  isTradingOnPaper(cache) || setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+
+/** Settles when the orders of a flow that has just been started count as on their way. */
+const ordersCounted = async (cache: QueryClient): Promise<void> => {
+  // It begins its lookups a moment after it has been started.
+  await pause(0);
+  await decisionsMade(cache);
+};
+
 export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
-  const last = { legs: input.orders, isAnswered: false };
-  lastOrders.set(page.cache, (lastOrders.get(page.cache) ?? new Map()).set(rule, last));
-  return page.placeLegs(input).finally(() => {
+  const { cache } = page;
+  const { orders: legs, isRoll } = input;
+  const placedAt = performance.now();
+  const last: LastOrders = { legs, isRoll, placedAt, isCounted: false, isAnswered: false };
+  lastOrders.set(cache, (lastOrders.get(cache) ?? new Map()).set(rule, last));
+  const answer = page.placeLegs(input).finally(() => {
     last.isAnswered = true;
+    last.isCounted = true;
   });
+  const answered = answer.then(
+    () => {},
+    () => {},
+  );
+  last.counted = isToldByAnswers(cache) ? answered : Promise.race([answered, ordersCounted(cache)]);
+  void last.counted.then(() => {
+    last.isCounted = true;
+  });
+  return answer;
 };
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 
-/** Whether a rule's last orders are unanswered, or not yet in the positions from which it would size the next. */
-export const hasOrdersOut = ({ cache, primary }: RulePage, rule: string): boolean => {
+/**
+ * Whether a family account may still open what the primary has refused: the next try would double it there. A roll sells
+ * only where it has bought back.
+ */
+const mayOpenTwice = ({ cache, primary }: RulePage, { legs, isRoll, placedAt, isAnswered }: LastOrders) =>
+  !isAnswered &&
+  !isRoll &&
+  legs.some(
+    ({ isExit, tradingSymbol, action }) =>
+      !isExit && quantityOrderedSince(cache, primary.id, tradingSymbol, action, placedAt) === 0,
+  );
+
+/** Whether a rule's last orders are not yet in the primary's positions, from which it would size the next. */
+export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
+  const { cache, primary } = page;
   const last = lastOrders.get(cache)?.get(rule);
   if (!last) return false;
   const isOnItsWay = (leg: OrderLeg) =>
     quantityOnItsWay(cache, primary.id, leg.tradingSymbol, leg.action) > 0;
-  return !last.isAnswered || last.legs.some(isOnItsWay);
+  return !last.isCounted || last.legs.some(isOnItsWay) || mayOpenTwice(page, last);
 };
 
-/** Settles when none of a rule's answered orders is on its way any more, whatever has become of them. */
+/** Settles when none of a rule's last orders is on its way at the primary any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
-  for (const { tradingSymbol, action } of lastOrders.get(cache)?.get(rule)?.legs ?? []) {
+  const last = lastOrders.get(cache)?.get(rule);
+  await last?.counted;
+  for (const { tradingSymbol, action } of last?.legs ?? []) {
     const orders = sideOrdersOf(cache, primary.id, tradingSymbol, action);
     // A rejection ends one flight, and its retry begins the next.
     while (orders.inFlight() > 0) await orders.ended();
@@ -52,8 +107,20 @@ export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): P
 
 type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>>;
 
-const isFlowRunning = (cache: QueryClient, isMeant: (input: FlowInput) => boolean): boolean =>
-  cache.isMutating({ predicate: ({ state }) => isMeant(state.variables ?? {}) }) > 0;
+const isFlowRunning = (cache: QueryClient, isMeant: (input: FlowInput, flow: Mutation) => boolean): boolean =>
+  cache.isMutating({ predicate: (flow) => isMeant(flow.state.variables ?? {}, flow) }) > 0;
+
+/** The running flows that have been asked for, and whether their orders count as on their way. */
+const flowsCounted = new WeakMap<Mutation, boolean>();
+
+const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
+  if (isToldByAnswers(cache)) return false;
+  if (!flowsCounted.has(flow)) {
+    flowsCounted.set(flow, false);
+    void ordersCounted(cache).then(() => flowsCounted.set(flow, true));
+  }
+  return flowsCounted.get(flow) === true;
+};
 
 /**
  * Whether another exit is closing the position. A stop loss of the same tick has been handed over, but has not
@@ -62,9 +129,10 @@ const isFlowRunning = (cache: QueryClient, isMeant: (input: FlowInput) => boolea
 export const isBeingClosed = ({ cache, primary }: TickPage, row: PositionsStoryRow): boolean => {
   const closesIt = ({ isExit, tradingSymbol }: FlowInput) =>
     isExit === true && tradingSymbol === row.tradingSymbol;
+  const isClosing = (input: FlowInput) => closesIt(input) || (input.orders ?? []).some(closesIt);
   return (
     isLeaving(cache, primary.id, row) ||
-    isFlowRunning(cache, (input) => closesIt(input) || (input.orders ?? []).some(closesIt))
+    isFlowRunning(cache, (input, flow) => isClosing(input) && !isCounted(cache, flow))
   );
 };
 

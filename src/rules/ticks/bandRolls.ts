@@ -59,7 +59,7 @@ const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Pro
   const name = rollNameOf(kind, rule);
   const placedAt = performance.now();
   tellTraded(`${kind} rule`, orders);
-  await placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
+  void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
   await ordersEnded(page, name);
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
   await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
+import type { FlowResult } from '../../../execution';
 import { type InstrumentId, navInsDataKey, now, type PositionsStoryRow } from '../../../model';
 import {
   useCacheEntry,
@@ -13,7 +14,7 @@ import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { useTickPage } from '../../ticks/useTickPage';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
-import { mustWait, placeForRule } from '../ruleOrders';
+import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 
 /** Distances from the ATM strike, in intervals out of the money. */
@@ -39,6 +40,8 @@ export const rangeCheckStrike = (row: PositionsStoryRow, { from, to }: Range, at
 const levelOf = ({ from, to }: Range): string => `${from} ${to}`;
 
 const nameOf = ({ tradingSymbol }: PositionsStoryRow): string => `Range check of ${tradingSymbol}`;
+
+const message = 'Range Check Rule Triggered';
 
 /** Milliseconds for which a leg counts as being rolled, and after which the trader's new save ends that. */
 const IN_FLIGHT = 5000;
@@ -111,11 +114,10 @@ export class RangeCheck {
 
   async #roll(page: TickPage, row: PositionsStoryRow, strike: number): Promise<void> {
     const { cache } = page;
-    const { instrumentId: id, tradingSymbol, strikePrice, derivativeType } = row;
+    const { instrumentId: id, strikePrice, derivativeType } = row;
     this.#startTimes.set(id, performance.now());
     this.#quantities.set(id, -row.netQuantity);
     cache.setQueryData(rangeCheckRuleKey(id), (rule) => ({ ...rule, isApplied: true }));
-    const message = 'Range Check Rule Triggered';
     const logContext = {
       strike: strikePrice,
       derivativeType,
@@ -123,11 +125,15 @@ export class RangeCheck {
       targetStrike: strikePrice,
       executedAt: now(),
     };
-    const result = await placeForRule(page, nameOf(row), {
-      orders: rollLegs(row, strike),
-      logContext,
-      isRoll: true,
-    });
+    const name = nameOf(row);
+    const orders = rollLegs(row, strike);
+    const answer = placeForRule(page, name, { orders, logContext, isRoll: true });
+    const told = answer.then((result) => this.#tellOutcome(cache, row, strike, result));
+    await Promise.race([told, ordersEnded(page, name)]);
+  }
+
+  #tellOutcome(cache: QueryClient, row: PositionsStoryRow, strike: number, result: FlowResult): void {
+    const { instrumentId: id, tradingSymbol } = row;
     if (result === 'successful') {
       enqueueSnackbar(`${message}: ${tradingSymbol} rolled to ${strike}`, { variant: 'success' });
       return;

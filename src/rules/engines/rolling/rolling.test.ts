@@ -146,7 +146,10 @@ it.each([
 ])('a straddle whose roll a reload has cut off: its new legs %s', async (_, legs, order, left) => {
   vi.useFakeTimers();
   vi.mocked(enqueueSnackbar).mockClear();
-  book.answer.mockReturnValue(new Promise(() => {}));
+  book.answer.mockImplementation(() => {
+    sideOrdersOf(book.cache, 1, held('CE 24050', 0).tradingSymbol, 'SELL').add({ quantity: 65 });
+    return new Promise(() => {});
+  });
   book.hold(...straddleAt(24_000));
   addRollingRule(straddle, place());
   book.tick(NIFTY, 24_101);
