@@ -72,6 +72,9 @@ export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): P
 
 type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 
+const isAnyOnItsWay = ({ cache, primary }: RulePage, legs: readonly OrderLeg[]): boolean =>
+  legs.some(({ tradingSymbol, action }) => quantityOnItsWay(cache, primary.id, tradingSymbol, action) > 0);
+
 /**
  * Whether a family account may still open what the primary has refused: the next try would double it there. A roll sells
  * only where it has bought back.
@@ -86,12 +89,9 @@ const mayOpenTwice = ({ cache, primary }: RulePage, { legs, isRoll, placedAt, is
 
 /** Whether a rule's last orders are not yet in the primary's positions, from which it would size the next. */
 export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
-  const { cache, primary } = page;
-  const last = lastOrders.get(cache)?.get(rule);
+  const last = lastOrders.get(page.cache)?.get(rule);
   if (!last) return false;
-  const isOnItsWay = (leg: OrderLeg) =>
-    quantityOnItsWay(cache, primary.id, leg.tradingSymbol, leg.action) > 0;
-  return !last.isCounted || last.legs.some(isOnItsWay) || mayOpenTwice(page, last);
+  return !last.isCounted || isAnyOnItsWay(page, last.legs) || mayOpenTwice(page, last);
 };
 
 /** Settles when none of a rule's last orders is on its way at the primary any more, whatever has become of them. */
@@ -126,14 +126,17 @@ const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
  * Whether another exit is closing the position. A stop loss of the same tick has been handed over, but has not
  * reached the placement core yet.
  */
-export const isBeingClosed = ({ cache, primary }: TickPage, row: PositionsStoryRow): boolean => {
+export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean => {
+  const { cache, primary } = page;
   const closesIt = ({ isExit, tradingSymbol }: FlowInput) =>
     isExit === true && tradingSymbol === row.tradingSymbol;
-  const isClosing = (input: FlowInput) => closesIt(input) || (input.orders ?? []).some(closesIt);
-  return (
-    isLeaving(cache, primary.id, row) ||
-    isFlowRunning(cache, (input, flow) => isClosing(input) && !isCounted(cache, flow))
-  );
+  const isClosing = (input: FlowInput, flow: Mutation) => {
+    const { orders = [] } = input;
+    if (!closesIt(input) && !orders.some(closesIt)) return false;
+    // A roll is over with its sale.
+    return !isCounted(cache, flow) || isAnyOnItsWay(page, orders);
+  };
+  return isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
 };
 
 /** Whether a rule that is due stays armed for now. */
