@@ -385,6 +385,16 @@ it.each([
   expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(`Order rejected for ${CALL}, reason: No margin`);
 });
 
+it('places a later entry again, also where its rejection is heard before its answer', () => {
+  const entries = sideOrdersOf(cache, PRIMARY, CALL, 'BUY');
+  entries.callOffEntries();
+  vi.advanceTimersByTime(1);
+  entries.add({ quantity: 130 });
+  streamOf(PRIMARY).updatedOrder(order({ OrderStatus: 'Rejected', OrderUniqueIdentifier: 'PV' }));
+  vi.advanceTimersByTime(1000);
+  expect(placed()).toEqual(['PV R1 130']);
+});
+
 it('places no real order on paper', () => {
   const stream = streamOf(FAMILY);
   stream.updatedOrder(order({ OrderStatus: 'Rejected' }));

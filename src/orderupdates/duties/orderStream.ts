@@ -69,6 +69,12 @@ const RECONCILE_PATIENCE_MS = 5000;
 const EVENT_PATIENCE_MS = 2000;
 const EVENT_LOOK_MS = 50;
 
+interface EndedOrder {
+  isExit: boolean;
+  /** It was to open something, and an exit of everything came after it. */
+  isExited: boolean;
+}
+
 /** Whether an exit of everything came after the order. */
 const isCalledOff = (order: ReportedOrder, { cache, account }: OrderDesk): boolean =>
   order.side !== undefined && isBeforeExitOfAll(cache, account.id, { ...order, side: order.side });
@@ -303,10 +309,12 @@ export class OrderStream {
     if (this.format.duties.keepsStopOrders) this.#tellTooFar(order);
     const isNews = isFirstEnd(this.#memory, order);
     const isExit = isNews && isExitOrder(desk, order) === true;
+    // Before it is taken off: an order without an answer is known by what it has open.
+    const isExited = isNews && !isExit && isCalledOff(order, desk);
     if (isNews) takeOffEnded(desk, order);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);
-    else this.#follow(order, { isNews, isExit });
+    else this.#follow(order, { isNews, isExit, isExited });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -334,7 +342,7 @@ export class OrderStream {
   }
 
   /** An order that concerns this account alone. */
-  #follow(order: ReportedOrder, { isNews, isExit }: { isNews: boolean; isExit: boolean }): void {
+  #follow(order: ReportedOrder, { isNews, ...end }: { isNews: boolean } & EndedOrder): void {
     const { rearmsPriceRules, ignoresEndedOrders } = this.format.duties;
     if (rearmsPriceRules) this.#priceRules.hear(order);
     this.#latency.note(order);
@@ -343,15 +351,15 @@ export class OrderStream {
 
     if (!isOutdated(this.#memory, order)) this.#books.writeOrder(order);
     this.#books.readLaterAfter(order.state === 'rejected' ? 'rejection' : 'order');
-    if (isNews) this.#answerEnd(order, isExit);
+    if (isNews) this.#answerEnd(order, end);
   }
 
-  #answerEnd(order: ReportedOrder, isExit: boolean): void {
+  #answerEnd(order: ReportedOrder, { isExit, isExited }: EndedOrder): void {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
-    const isExited = isStopped(cache, this.mounted.id) || (!isExit && isCalledOff(order, this.#desk));
-    const retries = isExited || this.#isDayUnread ? undefined : duties.retries;
+    const isFinal = isExited || isStopped(cache, this.mounted.id);
+    const retries = isFinal || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
