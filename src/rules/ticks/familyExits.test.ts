@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { exitMultiplePositions, registerBookReader, sideOrdersOf } from '../../execution/page';
 import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
@@ -91,6 +92,7 @@ it('the next page goes on where a reload has cut an exit off, once it knows what
   void followOn(next.cache, cutOff);
   await vi.advanceTimersByTimeAsync(8000);
   expect(exitMultiplePositions).not.toHaveBeenCalled();
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toContain('it is not known yet whether');
   isRead = true;
   // Without instruments no position can be read.
   lists.isEmpty = true;

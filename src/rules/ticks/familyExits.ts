@@ -111,6 +111,23 @@ const readBooks = async (cache: QueryClient, account: BrokerAccount): Promise<bo
   return readings.every(Boolean);
 };
 
+/** Until the books come nobody else says that the account may be open. */
+const learnBooks = async (
+  { cache, ofPrimary }: Follower,
+  account: BrokerAccount,
+  notice: ReturnType<typeof createStandingNotice>,
+): Promise<boolean> => {
+  const unknown = `it is not known yet whether ${ofPrimary.tradingSymbol} is closed. Check the order book`;
+  const tell = () => notice.show(unknown, accountLabel(account));
+  const telling = setTimeout(tell, FIRST_PAUSE_MS);
+  const isRead = await readBooks(cache, account);
+  clearTimeout(telling);
+  if (isRead) return true;
+  tell();
+  await pause(FIRST_PAUSE_MS);
+  return false;
+};
+
 const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<void> => {
   const { cache, accountId, ofPrimary } = follower;
   let areBooksKnown = !isCutOff;
@@ -125,9 +142,8 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
     // A safe exit asks the trader by itself.
     const isFollowing = account && multiplierOf(account, ofPrimary.instrument) > 0;
     if (!isFollowing || isStopped(cache, accountId) || hasPrimaryReopened(follower)) break;
-    areBooksKnown ||= await readBooks(cache, account);
     if (!areBooksKnown) {
-      await pause(FIRST_PAUSE_MS);
+      areBooksKnown = await learnBooks(follower, account, notice);
       continue;
     }
     const surplus = surplusOf(follower);
@@ -136,10 +152,9 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
       await pause(LOOK_AGAIN_MS);
       continue;
     }
-    const label = accountLabel(account);
     notice.show(
       `the exit of ${ofPrimary.tradingSymbol} has failed. It is tried again. Check the order book`,
-      label,
+      accountLabel(account),
     );
     await exitAgain(follower, account, surplus);
     await pause(wait);
