@@ -271,3 +271,18 @@ test.each<[string, () => unknown, string[]]>([
   // What is being bought back there is bought back once, and nothing is sold before.
   expect(silent.asked.sort()).toEqual(rolled.map((option) => `BUY ${idOf(option)}`).sort());
 });
+
+test('a silent family broker does not hold back the roll of what a stop loss has left', async () => {
+  const [primary] = await openDay();
+  Object.assign(silent, { id: 2, asked: [] });
+  const stopLoss = { value: priceOf('CE 24500') - 5, qty: '1/2 E' };
+  writeSlTarget(page.cache, 'sl', idOf('CE 24500'), stopLoss);
+  let looks = 0;
+  const sees = (spot: number, count: number) => () => {
+    moveTo(spot + (looks++ % 10) / 10);
+    return primary!.orders.length === count;
+  };
+  await vi.waitUntil(sees(24_500, 1), { timeout: 5000, interval: 100 });
+  setRollingRules(straddle);
+  await vi.waitUntil(sees(24_560, 5), { timeout: 5000, interval: 100 });
+});
