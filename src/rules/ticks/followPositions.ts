@@ -148,7 +148,7 @@ const exitFunction = (
  */
 const spend = (
   kind: SlTargetKind,
-  { records, orders }: LevelDecision,
+  { records }: LevelDecision,
   { instrumentId }: PositionsStoryRow,
   cache: QueryClient,
 ): Pick<TriedLevel, 'armAgain' | 'forget' | 'isArmed'> => {
@@ -156,7 +156,8 @@ const spend = (
   const before = changes.map((changed) => readSlTarget(cache, changed, instrumentId));
   const isWhole = changes.length > 1;
   const write = isWhole ? writeSlTargetForNow : writeSlTarget;
-  if (isWhole && orders.length > 1)
+  // Storage may not know yet where a stop loss has trailed to.
+  if (isWhole)
     writeSlTarget(cache, kind, instrumentId, { ...readSlTarget(cache, kind, instrumentId), qty: '1 E' });
   for (const changed of changes) write(cache, changed, instrumentId, records[changed]!);
   /** Unless the trader has changed it meanwhile. */

@@ -6,7 +6,7 @@ import { atmValuesKey } from '../../marketdata';
 import type { PositionsStoryRow } from '../../model';
 import { getStoredValue } from '../../model/page';
 import { storedSlTarget, storedSpotWiseSlTarget } from '../../orderupdates';
-import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
+import { moveStopLoss, readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { followSpotLevels, writeSpotLevel } from '../engines/spotWise';
 import { held, type ManagedBook, openManagedBook } from '../testing/managedBook';
 
@@ -155,12 +155,16 @@ const takeExits = () => {
 };
 
 it('a page that is loaded anew finds the exit of a level, until it has closed the position', async () => {
-  const id = openWith('1 Away1');
+  const qty = '1 Away1';
+  const id = openWith(qty);
   const stored = () => getStoredValue(storedSlTarget('sl', Number(id)))?.data;
   const fill = takeExits();
+  // It has trailed a moment ago, which storage does not know yet.
+  moveStopLoss(book.cache, id, { value: 101, qty, trailing: true, isManual: true });
   await goOn(1, id);
   expect(readSlTarget(book.cache, 'sl', id)?.value).toBeNull();
-  expect(stored()).toMatchObject({ value: 100, qty: '1 E' });
+  dispatchEvent(new Event('pagehide'));
+  expect(stored()).toMatchObject({ value: 101, qty: '1 E' });
   await fill();
   expect(stored()?.value).toBeNull();
 });

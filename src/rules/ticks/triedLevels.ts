@@ -214,7 +214,5 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
 /** The same for a level whose record stands meanwhile: a reload does not lose it. */
 export const isSpentStanding = async (exit: Promise<unknown>, tried: TriedLevel): Promise<boolean> => {
   const acting = actingOn(tried.cache).add(tried.level);
-  const isSpent = await isSpentBy(exit, tried);
-  acting.delete(tried.level);
-  return isSpent;
+  return isSpentBy(exit, tried).finally(() => acting.delete(tried.level));
 };
