@@ -460,6 +460,18 @@ it('answers a trade once, and adds it to the positions only if they do not hold 
   expect(page.refetch.tradeBook).toHaveBeenCalledOnce();
 });
 
+it('counts a trade once that has taken the place of several of its order in the trade book', async () => {
+  const stream = streamOf(FAMILY);
+  const part = (ExecutionID: string, LastTradedQuantity: number) =>
+    trade({ ExecutionID, LastTradedQuantity });
+  await read(tradeBookKey(FAMILY), { data: { result: [part('1', 65), part('2', 65)] } });
+  cache.setQueryData(positionsKey(FAMILY), positions(130));
+  stream.updatedTrade(part('3', 520));
+  await read(positionsKey(FAMILY), positions(715));
+  stream.updatedTrade({ ...part('4', 65), AppOrderID: 501 });
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(715).data);
+});
+
 it('keeps a fill that comes while the positions are being read', async () => {
   const held = (Quantity: number) => ({
     data: { result: { positionList: [{ TradingSymbol: CALL, Quantity }] } },

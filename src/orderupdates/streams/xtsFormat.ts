@@ -85,9 +85,10 @@ export const xtsFormat: StreamFormat = {
     positionAfter,
     withTrade: (trades, { row }) => {
       const isOfOrder = (trade: BrokerRow) => textIn(trade.AppOrderID) === textIn(row.AppOrderID);
-      return trades.some(isOfOrder)
-        ? trades.map((trade) => (isOfOrder(trade) ? row : trade))
-        : [...trades, row];
+      const place = trades.findIndex(isOfOrder);
+      if (place < 0) return [...trades, row];
+      // In the place of several, it would count as often.
+      return trades.with(place, row).filter((trade) => trade === row || !isOfOrder(trade));
     },
   },
 
