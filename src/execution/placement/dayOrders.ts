@@ -44,9 +44,9 @@ export class DayOrders {
     return (this.#reported(report)?.begunAt ?? 0) <= this.#allExitedAt;
   }
 
-  /** Whether an exit of everything has kept one from leaving. */
+  /** Whether an exit of everything has kept the last one from leaving. */
   get wasCalledOff(): boolean {
-    return this.#placed.some(({ isCalledOff }) => isCalledOff);
+    return this.#placed.at(-1)?.isCalledOff === true;
   }
 
   /** The units of entries that have been decided since a moment of the page's clock. */

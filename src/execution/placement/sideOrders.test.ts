@@ -59,7 +59,7 @@ it('counts a trade of somebody else’s as well until the story shows it, and be
   expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);
 });
 
-it('an exit of everything calls off the entries that have not left, though they are counted anew, and no exit', () => {
+it('an exit of everything calls off the entries that have not left, though they are counted anew, and no exit', async () => {
   const terms = { quantity: 65, isQueued: true };
   const copy = orders.add(terms);
   const kept = [orders.add({ ...terms, isExit: true }), orders.add({ ...terms, isSafeExit: true })];
@@ -69,6 +69,10 @@ it('an exit of everything calls off the entries that have not left, though they 
   const order = orders.add(terms);
   expect([order, ...kept].map(({ isCalledOff }) => isCalledOff())).toEqual([true, false, false]);
   expect(orders.inFlight()).toBe(325);
+  expect(orders.day.wasCalledOff).toBe(true);
+  await Promise.resolve();
+  orders.add(terms);
+  expect(orders.day.wasCalledOff).toBe(false);
 });
 
 it('knows a position that an order from before an exit of everything has opened from a new one', () => {
