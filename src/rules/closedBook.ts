@@ -2,18 +2,21 @@ import type { QueryClient } from '@tanstack/react-query';
 import { isLeaving, quantityResting } from '../execution/page';
 import { type PositionsStoryRow, pause, primaryBrokerKey } from '../model';
 import { storyOf } from './engines/heldPositions';
+import { ordersCounted } from './ordersCounted';
 
 const LOOK_AGAIN_MS = 200;
 
-/** Answers when an exit of everything is over: whether it has left the primary nothing. */
+/** Answers when an exit of everything is over at the primary: whether it has left nothing there. */
 export const hasClosedBook = async (cache: QueryClient, exit: Promise<unknown>): Promise<boolean> => {
   const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
   const isClosing = (row: PositionsStoryRow) =>
     isLeaving(cache, primaryId, row) ||
     quantityResting(cache, primaryId, row.tradingSymbol, row.netQuantity < 0 ? 'BUY' : 'SELL') > 0;
-  await exit.catch(() => {});
+  const heldNow = () => storyOf(cache, primaryId)?.filter(({ netQuantity }) => netQuantity !== 0);
+  // What is only about to be opened is exited later.
+  await (heldNow()?.length ? ordersCounted(cache, exit) : exit.catch(() => {}));
   for (;;) {
-    const held = storyOf(cache, primaryId)?.filter(({ netQuantity }) => netQuantity !== 0);
+    const held = heldNow();
     if (!held?.some(isClosing)) return held?.length === 0;
     await pause(LOOK_AGAIN_MS);
   }

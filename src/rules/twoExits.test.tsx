@@ -241,6 +241,9 @@ test('an exit of everything by the clock is tried again at the one family accoun
   await open([call(0)]);
   const refusal = refuseOrders(clients[2]!);
   void exitShare({ exitQty: 1, logContext: {} });
+  // The trader goes on at once.
+  await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0, { interval: 5 });
+  grid.trade('SELL', call(1), 65, 'Sell');
   await vi.waitFor(() => expect(errors().join()).toContain(`the exit of ${call(0)} has failed`), 10_000);
   refusal.mockRestore();
   await vi.waitUntil(() => Object.keys(clients[2]!.holdings()).length === 0, 10_000);

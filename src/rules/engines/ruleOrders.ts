@@ -1,15 +1,9 @@
 import type { Mutation, QueryClient } from '@tanstack/react-query';
 import type { FlowResult, OrderLeg } from '../../execution';
-import {
-  decisionsMade,
-  isLeaving,
-  quantityOnItsWay,
-  quantityOrderedSince,
-  sideOrdersOf,
-} from '../../execution/page';
+import { isLeaving, quantityOnItsWay, quantityOrderedSince, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { type PositionsStoryRow, pause, setting, userSettingsKey } from '../../model';
-import { isTradingOnPaper } from '../reconcile/family';
+import type { PositionsStoryRow } from '../../model';
+import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
 import type { TickPage } from '../ticks/followPositions';
 
 /**
@@ -38,17 +32,6 @@ interface RuleOrders {
   isLevel?: boolean;
 }
 
-/** Whether only the answers tell of orders: the primary takes none, or its book is on paper. */
-const isToldByAnswers = (cache: QueryClient): boolean =>
-  isTradingOnPaper(cache) || setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-
-/** Settles when the orders of a flow that has just been started count as on their way. */
-const ordersCounted = async (cache: QueryClient): Promise<void> => {
-  // It begins its lookups a moment after it has been started.
-  await pause(0);
-  await decisionsMade(cache);
-};
-
 export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
   const { cache } = page;
   const { orders: legs, isRoll } = input;
@@ -59,11 +42,7 @@ export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): P
     last.isAnswered = true;
     last.isCounted = true;
   });
-  const answered = answer.then(
-    () => {},
-    () => {},
-  );
-  last.counted = isToldByAnswers(cache) ? answered : Promise.race([answered, ordersCounted(cache)]);
+  last.counted = ordersCounted(cache, answer);
   void last.counted.then(() => {
     last.isCounted = true;
   });
@@ -117,7 +96,7 @@ const isCounted = (cache: QueryClient, flow: Mutation): boolean => {
   if (isToldByAnswers(cache)) return false;
   if (!flowsCounted.has(flow)) {
     flowsCounted.set(flow, false);
-    void ordersCounted(cache).then(() => flowsCounted.set(flow, true));
+    void flowDecided(cache).then(() => flowsCounted.set(flow, true));
   }
   return flowsCounted.get(flow) === true;
 };

@@ -15,7 +15,8 @@ const closeWithFamily = async (cache: QueryClient, exit: Promise<unknown>): Prom
     held.filter(({ netQuantity }) => netQuantity !== 0),
   );
   const isClosed = await hasClosedBook(cache, exit);
-  followFamily(isClosed);
+  // What the primary has kept, or has opened since, the family keeps as well.
+  followFamily(true);
   return isClosed;
 };
 

@@ -1,11 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import {
-  decisionsMade,
-  outcomeOfExit,
-  quantityOnItsWay,
-  quantityResting,
-  sideOrdersOf,
-} from '../../execution/page';
+import { outcomeOfExit, quantityOnItsWay, quantityResting, sideOrdersOf } from '../../execution/page';
 import { createStandingNotice, isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
@@ -18,6 +12,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
+import { ordersCounted } from '../ordersCounted';
 import { nextPause, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
@@ -87,7 +82,7 @@ const awaitAnswer = async (exit: Promise<unknown>, { cache, primary, exitId }: T
   const awaitPrimary = async () => {
     while (isLeaving()) await pause(LOOK_AGAIN_MS);
   };
-  await Promise.race([exit, decisionsMade(cache)]);
+  await ordersCounted(cache, exit);
   if (isLeaving()) await Promise.race([exit, awaitPrimary()]);
   else await exit;
 };
