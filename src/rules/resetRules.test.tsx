@@ -24,7 +24,7 @@ import {
   storedTimeBasedEntryRules,
   timeBasedEntryRulesKey,
 } from '../rules';
-import { clearPrimaryAccountRules, handleResetActiveRules } from './resetRules';
+import { clearPrimaryAccountRules, endRulesBesideExit, handleResetActiveRules } from './resetRules';
 import { useTimeRule } from './ruleEntries';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -78,6 +78,13 @@ it('clears the stop losses, too, after a full exit', async () => {
     slAnchorMtm: null,
   });
   expect(JSON.parse(getStoredValue(storedMtmSlTarget('SL')) ?? '')).toEqual(cache.getQueryData(key));
+});
+
+it('lets spot levels open nothing beside an exit of everything', () => {
+  const levels = ['away_1', '1/2', '1 A'].map((qty) => ({ qty }) as never);
+  setLocalStorageData(storedSpotWiseSlTarget, { data: levels });
+  endRulesBesideExit(cache);
+  expect(getStoredValue(storedSpotWiseSlTarget)).toEqual({ data: [{ qty: '1' }, { qty: '1/2' }] });
 });
 
 it('tells the screens that show a rule', async () => {

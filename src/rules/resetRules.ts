@@ -14,6 +14,7 @@ import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
 import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
+import { letSpotLevelsOnlyClose } from './engines/spotWise';
 import {
   isResetRulesKey,
   mtmMultiplierRulesKey,
@@ -207,6 +208,7 @@ const letLevelsOnlyClose = (cache: QueryClient): void => {
     if (cache.getQueryData(mtmSlTargetKey(kind))?.qty?.endsWith('A')) clearMtmLimit(cache, kind);
     if (readAtmLevel(cache, kind)?.qty?.startsWith('A')) clearAtmLevel(cache, kind);
   }
+  letSpotLevelsOnlyClose(cache);
 };
 
 const sayFailure = (error: unknown): void => console.error('Error resetting active rules:', error);

@@ -49,6 +49,21 @@ export const writeSpotLevel = (cache: QueryClient, id: InstrumentId, entry: Spot
     { orAppend: entry ?? undefined, isWrapped: true },
   );
 
+/** Beside an exit of everything a level may close what the exit leaves, and open nothing. */
+export const letSpotLevelsOnlyClose = (cache: QueryClient) =>
+  changeListEntry<SpotWiseSlTargetEntry>(
+    cache,
+    spotWiseSlTargetKey,
+    storedSpotWiseSlTarget,
+    () => true,
+    (entry) => {
+      const { fraction, action } = readQtyCode(entry.qty);
+      if (action === 'A') return null;
+      return moves[fraction] ? { ...entry, qty: '1' } : entry;
+    },
+    { isWrapped: true },
+  );
+
 /**
  * What the level may act on now, a smaller exit on its way or not. One that has been handed over, but has not reached the
  * placement core yet, could be closing all.
