@@ -410,6 +410,19 @@ test('under direct copy a second exit is not passed on while the copy of the fir
   expect(enqueueSnackbar).toHaveBeenCalledWith(`${call(0)} is being closed already`, { variant: 'info' });
 });
 
+test('no copy of an outside sale follows an exit of everything that came while it waited', async () => {
+  await open([call(0)], {}, { copyDelay: 1000 });
+  const [primary, ...family] = clients;
+  const contract = sandbox.market.contract(call(1))!;
+  primary!.place({ contract, side: 'SELL', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: '' });
+  await vi.waitUntil(() => quantityOnItsWay(page.cache, 2, call(1), 'SELL') === 65);
+  await exitShare({ logContext: {}, exitQty: 1 });
+  await pause(2000);
+  expect(family.map(({ orders }) => orders.map((order) => [order.side, order.contract.symbol]))).toEqual(
+    family.map(() => [['BUY', call(0)]]),
+  );
+});
+
 test('a stop loss that moves a sold position sells only where the buy-back has gone through', async () => {
   await open([call(0)]);
   const refusing = clients[1]!;

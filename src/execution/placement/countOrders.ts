@@ -105,14 +105,18 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   };
 };
 
-/** Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come. */
+/**
+ * Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come, or before.
+ * What has been called off by then stays so when it is placed.
+ */
 export const announceOrders = (ticket: OrderTicket): (() => void) => {
   const { slices } = decideOrders(ticket, takeSnapshot(ticket.queryClient));
-  const orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
+  let orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
   return () => {
-    for (const { slice, counted } of orders.splice(0)) {
+    for (const { slice, counted } of orders) {
       counted.takeBack();
       if (isSwitchedOff(ticket.queryClient, slice.account)) nameSwitchedOff(slice);
     }
+    orders = orders.filter(({ counted }) => counted.isCalledOff());
   };
 };
