@@ -410,6 +410,20 @@ test('under direct copy a second exit is not passed on while the copy of the fir
   expect(enqueueSnackbar).toHaveBeenCalledWith(`${call(0)} is being closed already`, { variant: 'info' });
 });
 
+test.each(['outside', 'unmarked'])(
+  'an %s buy-back reaches the family though everything is exited while its copy waits',
+  async (kind) => {
+    await open([call(0)], { isDirectCopy: 1 }, { copyDelay: 1000 });
+    const contract = sandbox.market.contract(call(0))!;
+    if (kind === 'unmarked') grid.trade('BUY', call(0), 130, 'Buy');
+    else clients[0]!.place({ contract, side: 'BUY', quantity: 130, limitPrice: 0, triggerPrice: 0, tag: '' });
+    await vi.waitUntil(() => rowOf(call(0)).netQuantity === 0, { interval: 5 });
+    await exitShare({ logContext: {}, exitQty: 1 });
+    await pause(2500);
+    expect([errors(), clients.map((client) => client.holdings())]).toEqual([[], [{}, {}, {}]]);
+  },
+);
+
 test('no copy of an outside sale follows an exit of everything that came while it waited', async () => {
   await open([call(0)], {}, { copyDelay: 1000 });
   const [primary, ...family] = clients;

@@ -15,8 +15,10 @@ import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { tellOfExit } from '../placement/exitNews';
-import { callOffEntries } from '../placement/ordersOnTheirWay';
+import { netQuantity } from '../placement/orderLimits';
+import { callOffEntries, type Side } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
+import { copiedSymbol } from '../placement/ticket';
 import type { FlowResult } from '../records';
 import { exitWhatComes } from './exitWhatComes';
 import { nameCalledOff, nameNotExited } from './nameNotExited';
@@ -125,14 +127,28 @@ const tellOfClosed = (action: BulkAction): void => {
     if (!filters || passesFilters(row, filters)) tellOfExit(cache, account.id, row.tradingSymbol);
 };
 
-/** Nothing is opened any more by what was ordered before an exit of everything, on any account that takes it. */
-const callOffWaiting = ({ cache, account, isSingleOrder, filters }: BulkAction): void => {
+/**
+ * Nothing is opened any more by what was ordered before an exit of everything, on any account that takes it. What only
+ * closes a family account's position goes on where the primary holds none of the option: no exit comes there.
+ */
+const callOffWaiting = (action: BulkAction): void => {
+  const { cache, account, isSingleOrder, filters } = action;
+  const market = takeSnapshot(cache);
+  const exited = storyOf(action).filter((row) => row.netQuantity !== 0);
   const isMeant = (tradingSymbol: string) =>
     !filters || passesFilters(positionOf(tradingSymbol, -1), filters);
-  const { accounts } = takeSnapshot(cache);
+  const callOffAt = (taker: BrokerAccount) => {
+    const exitedThere = new Set(exited.map((row) => copiedSymbol(row, taker, market)));
+    const isAlone = (tradingSymbol: string, side: Side) => {
+      if (taker.id === account.id || exitedThere.has(tradingSymbol)) return false;
+      const closable = netQuantity(market, taker.id, tradingSymbol) * (side === 'BUY' ? -1 : 1);
+      return closable > 0 && market.onItsWay(taker.id, tradingSymbol, side) <= closable;
+    };
+    nameCalledOff(taker, callOffEntries(cache, taker.id, isMeant, isAlone));
+  };
   const callOff = () => {
-    for (const taker of isSingleOrder ? [account] : [account, ...accounts.filter(takesPart)])
-      nameCalledOff(taker, callOffEntries(cache, taker.id, isMeant));
+    for (const taker of isSingleOrder ? [account] : [account, ...market.accounts.filter(takesPart)])
+      callOffAt(taker);
   };
   callOff();
   // What a key or a rule has just begun may not be counted yet.

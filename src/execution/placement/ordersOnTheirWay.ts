@@ -269,11 +269,16 @@ export const callOffEntries = (
   cache: QueryClient,
   accountId: number,
   isMeant: (tradingSymbol: TradingSymbol) => boolean,
+  /** Whether what is ordered there only closes a position, and no exit does. */
+  isAlone: (tradingSymbol: TradingSymbol, side: Side) => boolean,
 ): TradingSymbol[] =>
-  Object.values(ordersOf(cache, accountId).sides).flatMap((options) =>
-    [...options].flatMap(([tradingSymbol, orders]) =>
-      isMeant(tradingSymbol) && orders.callOffEntries() ? tradingSymbol : [],
-    ),
+  Object.entries(ordersOf(cache, accountId).sides).flatMap(([side, options]) =>
+    [...options].flatMap(([tradingSymbol, orders]) => {
+      if (!isMeant(tradingSymbol)) return [];
+      if (!isAlone(tradingSymbol, side as Side)) return orders.callOffEntries() ? tradingSymbol : [];
+      orders.day.noteExitOfAll();
+      return [];
+    }),
   );
 
 /** Whether an exit of everything came after an order that a stream tells of. */
