@@ -3,13 +3,9 @@ import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, takesPart } from '../../model';
 import { orderLabel } from '../placement/decideOrders';
 import { nameApart } from '../placement/nameApart';
+import { readPositionsAtLast } from '../placement/occasions';
 import { netQuantity } from '../placement/orderLimits';
-import {
-  type ListedOrder,
-  orderBookOf,
-  readPositionsAnew,
-  sideOrdersOf,
-} from '../placement/ordersOnTheirWay';
+import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import { rowsToCome } from './exitWhatComes';
@@ -43,7 +39,7 @@ const isRestingEntry = (cache: QueryClient, { id }: BrokerAccount, held: Positio
 
 /**
  * Names the orders that rest. Answers whether one has ended that the page still took for open: it may have filled, so
- * the positions have been read anew.
+ * the positions have been read until they show it.
  */
 const nameRestingEntries = async (
   cache: QueryClient,
@@ -63,8 +59,9 @@ const nameRestingEntries = async (
   const list = resting.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);
   if (resting.length > 0)
     name(account, `${list.join(', ')} waits at the broker and may still open a position.`);
-  const hasEnded = known.some(({ id }) => !open.some((order) => order.id === id));
-  return hasEnded && readPositionsAnew(cache, account.id);
+  const ended = known.filter(({ id }) => !open.some((order) => order.id === id));
+  const areShown = ended.map(({ tradingSymbol }) => readPositionsAtLast(cache, { account, tradingSymbol }));
+  return (await Promise.all(areShown)).some(Boolean);
 };
 
 /** The primary has nothing there that an exit could be copied from, or stands on the other side. */
