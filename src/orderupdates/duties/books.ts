@@ -193,6 +193,8 @@ export class CachedBooks {
       this.#readTogether.ask();
       return this.#writeUnshown(fill);
     }
+    // The two books are asked for together, but a trade may fall between their answers.
+    if (this.format.tradeFields && this.#heard.isJustRead && this.#late.isShown(fill)) return undefined;
     return this.#writePosition(fill);
   }
 

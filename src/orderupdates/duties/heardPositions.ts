@@ -6,6 +6,8 @@ import type { Fill } from './format';
 
 /** Requests that begin within so many milliseconds see the same trades. */
 const TOGETHER_MS = 20;
+/** An event may come for so long after a reading that has seen its trade. */
+const EVENT_LATE_MS = 2000;
 
 type Held = Pick<HeldOption, 'netQuantity' | 'closedBuyQuantity' | 'closedSellQuantity'>;
 type WatchedBook = 'positions' | 'tradeBook';
@@ -61,6 +63,11 @@ export class HeardPositions {
   isApart(option: TradingSymbol): boolean {
     const { positions, tradeBook } = this.#readAt;
     return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
+  }
+
+  /** Whether the positions may have been read after a trade whose event comes now. */
+  get isJustRead(): boolean {
+    return performance.now() < this.#readAt.positions + EVENT_LATE_MS;
   }
 
   /** The trade book may list what the positions lack. */

@@ -36,6 +36,8 @@ export class LateReadings {
   readonly #beyond: Beyond = new Map();
   /** Where the positions show more than that: how it stands, and since when. Nobody may have told of a trade yet. */
   readonly #ahead = new Map<string, { units: number; since: number }>();
+  /** Whether the positions are the broker's own answer. What the page has written into them proves nothing. */
+  #isAnswer = false;
   #ordersAskedAt = Number.NEGATIVE_INFINITY;
   /** When the order book was asked for that stands in the cache. */
   #ordersReadAt = Number.NEGATIVE_INFINITY;
@@ -67,6 +69,7 @@ export class LateReadings {
       const areOrders = query.queryHash === orders;
       if (!areOrders && query.queryHash !== positions) return;
       if (areOrders && action.type === 'fetch') this.#ordersAskedAt = performance.now();
+      if (!areOrders && action.type === 'success') this.#isAnswer = !action.manual && !action.data?.isBehind;
       if (action.type !== 'success' || action.manual) return;
       if (areOrders) this.#ordersReadAt = this.#ordersAskedAt;
       this.#look();
@@ -91,12 +94,22 @@ export class LateReadings {
     return this.#unshownOf(fill, this.heardOrders(fill.tradingSymbol));
   }
 
-  #unshownOf({ side, tradingSymbol }: SidedOption, orders: ReportedOrder[]): number {
+  /** Whether the positions show just what the orders have filled, with this fill. */
+  isShown(fill: SidedOption): boolean {
+    return this.#beyondLast(fill, this.heardOrders(fill.tradingSymbol)) === 0;
+  }
+
+  #unshownOf(fill: SidedOption, orders: ReportedOrder[]): number {
+    return Math.max(0, this.#beyondLast(fill, orders));
+  }
+
+  /** What the orders have filled beyond the positions, less what it was when these held last. */
+  #beyondLast({ side, tradingSymbol }: SidedOption, orders: ReportedOrder[]): number {
     const positions = this.cache.getQueryData(positionsKey(this.account.id));
     if (!positions || !side) return 0;
     const beyond = this.#filledBeyond(positions.data, orders);
     const unitsIn = (units: Beyond) => units.get(tradingSymbol)?.[side] ?? 0;
-    return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
+    return unitsIn(beyond) - unitsIn(this.#beyond);
   }
 
   end(): void {
@@ -117,7 +130,8 @@ export class LateReadings {
     const beyond = this.#filledBeyond(positions.data);
     for (const option of this.#beyond.keys())
       if (!beyond.has(option)) beyond.set(option, { BUY: 0, SELL: 0 });
-    for (const [option, units] of beyond) for (const side of SIDES) this.#learn(option, side, units[side]);
+    if (this.#isAnswer)
+      for (const [option, units] of beyond) for (const side of SIDES) this.#learn(option, side, units[side]);
     return this.#isLacking(beyond, tradingSymbol);
   }
 

@@ -472,6 +472,14 @@ it('counts a trade once that has taken the place of several of its order in the 
   expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(715).data);
 });
 
+it('counts no trade twice that has fallen between the answers of the two books', async () => {
+  const stream = streamOf(FAMILY);
+  await read(tradeBookKey(FAMILY), { data: { result: [] } });
+  await read(positionsKey(FAMILY), positions(65));
+  stream.updatedTrade(trade({ ExecutionID: '9', LastTradedQuantity: 65 }));
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(65).data);
+});
+
 it('keeps a fill that comes while the positions are being read', async () => {
   const held = (Quantity: number) => ({
     data: { result: { positionList: [{ TradingSymbol: CALL, Quantity }] } },
