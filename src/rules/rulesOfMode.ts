@@ -15,7 +15,8 @@ const putAside = (mode: TradingMode): void => {
   const before = storedEntries();
   removeStoredRules();
   const removed = before.filter(([entry]) => getStoredValue(entry) === null);
-  if (removed.length > 0) setLocalStorageData(storedRulesAside(mode), removed);
+  // Also where there are none: an account’s own limits wait as well, and every page has to say so.
+  setLocalStorageData(storedRulesAside(mode), removed);
 };
 
 const takeBack = (mode: TradingMode): void => {
