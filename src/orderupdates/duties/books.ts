@@ -7,7 +7,7 @@ import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows'
 import { overwriteAsItIs } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
-import { readOrders, readRows } from './changes';
+import { readOrders } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
@@ -57,13 +57,13 @@ export class CachedBooks {
       positions: positionsKey(accountId),
     };
     this.#heard = new HeardPositions(cache, this.#keys, brokerName);
+    const readPositions = () => void this.read('positions');
     this.#late = new LateReadings(
       cache,
       account,
       () => this.orders,
-      (tradingSymbol) => this.#heardOrders(tradingSymbol),
-      () => void this.read('positions'),
-      () => void this.read('orderBook'),
+      () => this.#heardOrders(),
+      readPositions,
     );
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
@@ -157,17 +157,11 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
-  /** An order has ended of which the trade book lists so many units: the positions may lack them. */
-  writeListed(order: ReportedOrder, quantity: number): void {
-    this.#readIfBehind();
-    this.#writeUnshown({ ...order, quantity, price: order.averagePrice });
-  }
-
   /**
-   * The positions may have been read before the trade book. A reading that is under way is made again if another event
-   * breaks it off.
+   * An order has ended whose trades the trade book lists: the positions may have been read before them. A reading that
+   * is under way is made again if another event breaks it off.
    */
-  #readIfBehind(): void {
+  readIfBehind(): void {
     if (!this.#heard.isTradeBookAhead) return;
     const { positions } = this.#keys;
     if (this.#isUnderWay('positions'))
@@ -181,40 +175,18 @@ export class CachedBooks {
     if (!fills) return undefined;
     if (this.isListed(fill)) {
       if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
-      return this.#writeUnshown(fill);
+      return undefined;
     }
+    const { positions, isPositionOf, positionAfter, withTrade } = fills;
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
-    const { withTrade } = fills;
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
     if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
       this.#heard.add(fill);
       this.#readTogether.ask();
-      return this.#writeUnshown(fill);
+      return undefined;
     }
-    // The two books are asked for together, but a trade may fall between their answers.
-    if (this.format.tradeFields && this.#heard.isJustRead && this.#late.isShown(fill)) return undefined;
-    return this.#writePosition(fill);
-  }
-
-  /**
-   * Of a fill that the positions may hold already: what they lack of it by all that is known of the day's orders. Their
-   * broker may be behind with them, though not with the other books.
-   */
-  #writeUnshown(fill: Fill): BrokerRow | undefined {
-    if (fill.unpatched || !fill.side) return undefined;
-    const quantity = Math.min(fill.quantity, this.#late.unshownOf(fill));
-    if (quantity <= 0) return undefined;
-    const position = this.#writePosition({ ...fill, quantity });
-    this.#heard.shows(fill.tradingSymbol);
-    return position;
-  }
-
-  #writePosition(fill: Fill): BrokerRow | undefined {
-    const { fills } = this.format;
-    if (!fills) return undefined;
-    const { positions, isPositionOf, positionAfter } = fills;
     let position: BrokerRow | undefined;
     this.#changePositions(positions, (rows) => {
       const place = rows.findIndex((row) => isPositionOf(row, fill));
@@ -285,51 +257,36 @@ export class CachedBooks {
     return sums;
   }
 
-  /** The day's orders, of one option or of all, each with all that the books or the stream have told of its fills. */
-  #heardOrders(tradingSymbol?: TradingSymbol): ReportedOrder[] {
-    const isMeant = (order: ReportedOrder) => !tradingSymbol || order.tradingSymbol === tradingSymbol;
-    const orders = new Map(this.orders.filter(isMeant).map((order) => [this.#nameOf(order), order]));
-    // Where the trade book does not tell their orders apart, the order book has to do.
-    const filled = this.format.tradeFields ? this.#filledBy(isMeant) : [];
-    for (const [name, { order, units }] of filled) {
-      const { quantity, unfilled } = orders.get(name) ?? { quantity: 0, unfilled: 0 };
-      orders.set(name, { ...order, unfilled: order.quantity - Math.max(units, quantity - unfilled) });
+  /** The day's orders, each with all that the order book or the stream has told of its fills. */
+  #heardOrders(): ReportedOrder[] {
+    const orders = new Map(this.orders.map((order) => [order.id, order]));
+    for (const [id, { order, units }] of this.#filled) {
+      const { quantity, unfilled } = orders.get(id) ?? { quantity: 0, unfilled: 0 };
+      orders.set(id, { ...order, unfilled: order.quantity - Math.max(units, quantity - unfilled) });
     }
     return [...orders.values()];
   }
 
   #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {
-    const name = this.#nameOf(order);
+    const { readOrder, fills, tradeFields } = this.format;
+    const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
     const isBeside = (other: ReportedOrder) =>
-      other.tradingSymbol === order.tradingSymbol && this.#nameOf(other) !== name;
-    return this.#filledBy(isBeside).values();
-  }
-
-  /** As the trade book names an order. */
-  #nameOf({ row, id }: ReportedOrder): string {
-    const { tradeFields } = this.format;
-    return tradeFields ? textIn(row[tradeFields.orderId]) : id;
-  }
-
-  /** What the meant orders have filled, by the trade book and the stream. */
-  #filledBy(isAny: (order: ReportedOrder) => boolean): Map<string, { order: ReportedOrder; units: number }> {
-    const { fills, tradeFields } = this.format;
-    const isMeant = (order: ReportedOrder) => order.isCarried && isAny(order);
+      other.isCarried && other.tradingSymbol === order.tradingSymbol && idOf(other) !== idOf(order);
     const filled = new Map<string, { order: ReportedOrder; units: number }>();
-    for (const trade of readRows(this.format, this.trades)) {
-      if (!isMeant(trade)) continue;
-      const { row } = trade;
+    for (const row of this.trades) {
+      const trade = readOrder(row);
+      if (!isBeside(trade)) continue;
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
-      const key = tradeFields ? this.#nameOf(trade) : String(filled.size);
+      const key = tradeFields ? idOf(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
       filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
     }
     // The trade book may lack fills that the stream has told of.
     for (const [id, heard] of this.#filled)
-      if (isMeant(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
-    return filled;
+      if (isBeside(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
+    return filled.values();
   }
 
   /**

@@ -22,8 +22,6 @@ export interface ReportedOrder {
   reason: string;
   /** False for a product that the stream leaves alone: the program trades only what is carried to the next day. */
   isCarried: boolean;
-  /** Of a product that the stream deals with, but that is not among the positions. */
-  isUnshown?: boolean;
   /** Nothing tells whether the program has placed it, so nothing is placed for it. */
   isDoubtful?: boolean;
   /** Empty when the instrument list lacks the option. */

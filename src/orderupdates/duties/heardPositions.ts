@@ -6,8 +6,6 @@ import type { Fill } from './format';
 
 /** Requests that begin within so many milliseconds see the same trades. */
 const TOGETHER_MS = 20;
-/** An event may come for so long after a reading that has seen its trade. */
-const EVENT_LATE_MS = 2000;
 
 type Held = Pick<HeldOption, 'netQuantity' | 'closedBuyQuantity' | 'closedSellQuantity'>;
 type WatchedBook = 'positions' | 'tradeBook';
@@ -65,11 +63,6 @@ export class HeardPositions {
     return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
   }
 
-  /** Whether the positions may have been read after a trade whose event comes now. */
-  get isJustRead(): boolean {
-    return performance.now() < this.#readAt.positions + EVENT_LATE_MS;
-  }
-
   /** The trade book may list what the positions lack. */
   get isTradeBookAhead(): boolean {
     return this.#readAt.tradeBook > this.#readAt.positions + TOGETHER_MS;
@@ -86,12 +79,6 @@ export class HeardPositions {
     const option = fill.tradingSymbol;
     const shown = this.#shown(option);
     this.#keep(option, withFill(this.#apart.get(option) ?? shown, fill), shown);
-  }
-
-  /** What has been heard of an option is written into the positions, or some of it. */
-  shows(option: TradingSymbol): void {
-    const heard = this.#apart.get(option);
-    if (heard) this.#keep(option, heard, this.#shown(option));
   }
 
   /** The broker has told of positions, maybe before it tells of their fills. */

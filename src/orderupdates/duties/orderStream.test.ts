@@ -449,10 +449,12 @@ it('answers a trade once, and adds it to the positions only if they do not hold 
       LastTradedQuantity: 65,
       LastTradedPrice: 100,
     });
-  cache.setQueryData(positionsKey(FAMILY), positions(65));
+  cache.setQueryData(positionsKey(FAMILY), { data: { result: { positionList: [] } } });
   cache.setQueryData(tradeBookKey(FAMILY), { data: { result: [trade('late')] } });
   for (const id of ['new', 'late', 'new']) stream.updatedTrade(trade(id));
-  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(130).data);
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject({
+    result: { positionList: [{ TradingSymbol: CALL, Quantity: 65 }] },
+  });
   expect(page.sell).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(3000);
   expect(page.syncStopOrders).not.toHaveBeenCalled();
@@ -470,14 +472,6 @@ it('counts a trade once that has taken the place of several of its order in the 
   await read(positionsKey(FAMILY), positions(715));
   stream.updatedTrade({ ...part('4', 65), AppOrderID: 501 });
   expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(715).data);
-});
-
-it('counts no trade twice that has fallen between the answers of the two books', async () => {
-  const stream = streamOf(FAMILY);
-  await read(tradeBookKey(FAMILY), { data: { result: [] } });
-  await read(positionsKey(FAMILY), positions(65));
-  stream.updatedTrade(trade({ ExecutionID: '9', LastTradedQuantity: 65 }));
-  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(65).data);
 });
 
 it('keeps a fill that comes while the positions are being read', async () => {

@@ -323,8 +323,7 @@ export class OrderStream {
     const fill = fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
     // No trade is to follow where the end of an order stands for its fills.
-    const listed = filled - (fill?.quantity ?? 0);
-    if (isNews && fills?.within && !fills.idOf && listed > 0) this.#books.writeListed(order, listed);
+    if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
     const { tradingSymbol, side } = order;
     if (filled > 0 && side && isOutsideTrade(desk, order)) {
       const unshown = this.#books.lackingBy(order);

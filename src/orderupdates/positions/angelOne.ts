@@ -21,8 +21,6 @@ export const angelOne: PositionsFormat = {
     exchangeSegment: textIn(row.exchange),
     closedBuyQuantity: numberIn(row.buyqty) + numberIn(row.cfbuyqty),
     closedSellQuantity: numberIn(row.sellqty) + numberIn(row.cfsellqty),
-    boughtToday: numberIn(row.buyqty),
-    soldToday: numberIn(row.sellqty),
     netQuantity: numberIn(row.netqty),
     avgBuyPrice: numberIn(row.totalbuyavgprice),
     avgSellPrice: numberIn(row.totalsellavgprice),

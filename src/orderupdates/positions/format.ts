@@ -16,9 +16,6 @@ export interface HeldOption
   > {
   /** Stands in where the broker leaves out the average price of the open side. */
   netPrice?: number;
-  /** Without what was carried in, where the broker tells them apart. */
-  boughtToday?: number;
-  soldToday?: number;
 }
 
 /** How one broker answers with an account's positions. Every broker's file fills this record. */

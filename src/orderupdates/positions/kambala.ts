@@ -24,8 +24,6 @@ export const kambala: PositionsFormat = {
       exchangeSegment: textIn(row.exch),
       closedBuyQuantity: bought,
       closedSellQuantity: sold,
-      boughtToday: numberIn(row.daybuyqty),
-      soldToday: numberIn(row.daysellqty),
       netQuantity: numberIn(row.netqty) || bought - sold,
       avgBuyPrice: average(row.totbuyavgprc, buyAmount, bought, row.daybuyavgprc),
       avgSellPrice: average(row.totsellavgprc, sellAmount, sold, row.daysellavgprc),

@@ -16,8 +16,6 @@ export const kotak: PositionsFormat = {
       exchangeSegment: textIn(row.exSeg),
       closedBuyQuantity: bought,
       closedSellQuantity: sold,
-      boughtToday: numberIn(row.flBuyQty),
-      soldToday: numberIn(row.flSellQty),
       netQuantity: bought - sold,
       avgBuyPrice: bought && (numberIn(row.buyAmt) + numberIn(row.cfBuyAmt)) / bought,
       avgSellPrice: sold && (numberIn(row.sellAmt) + numberIn(row.cfSellAmt)) / sold,

@@ -13,8 +13,6 @@ export const upstox: PositionsFormat = {
       exchangeSegment: textIn(row.exchange),
       closedBuyQuantity: numberIn(row.overnight_buy_quantity) + numberIn(row.day_buy_quantity),
       closedSellQuantity: numberIn(row.overnight_sell_quantity) + numberIn(row.day_sell_quantity),
-      boughtToday: numberIn(row.day_buy_quantity),
-      soldToday: numberIn(row.day_sell_quantity),
       netQuantity: numberIn(row.quantity),
       avgBuyPrice: numberIn(row.buy_price),
       avgSellPrice: numberIn(row.sell_price),

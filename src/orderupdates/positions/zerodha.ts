@@ -14,8 +14,6 @@ export const zerodha: PositionsFormat = {
       exchangeSegment: textIn(row.exchange),
       closedBuyQuantity: numberIn(row.buy_quantity),
       closedSellQuantity: numberIn(row.sell_quantity),
-      boughtToday: numberIn(row.buy_quantity) - Math.max(numberIn(row.overnight_quantity), 0),
-      soldToday: numberIn(row.sell_quantity) - Math.max(-numberIn(row.overnight_quantity), 0),
       netQuantity: numberIn(row.quantity),
       avgBuyPrice: numberIn(row.buy_price),
       avgSellPrice: numberIn(row.sell_price),

@@ -12,16 +12,12 @@ const triggerOf = ({ trgprc, rprc, prctyp, status, st_intrn }: BrokerRow): numbe
   return numberIn(trgprc) || (isStop ? numberIn(rprc) : 0);
 };
 
-const productOf = (row: BrokerRow): string => textIn(row.s_prdt_ali || row.prd || row.pcode);
-const isCarriedOver = (product: string): boolean => product === 'NRML' || product === 'M';
-
 const readOrder = (row: BrokerRow): ReportedOrder => {
   const option = listedOption(BrokersAlias.KAMBALA, { id: row.token, symbol: row.tsym });
   const name = textIn(row.cname || row.dname);
   // An open order's own word for how far it is comes first.
   const state = stateIn(row.st_intrn, row.status);
   const reason = textIn(row.rejreason).trim() || textIn(row.reason).trim();
-  const product = productOf(row);
   return {
     row,
     id: textIn(row.norenordno),
@@ -31,7 +27,6 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     state,
     reason: reason || (state === 'rejected' ? 'Order rejected' : ''),
     isCarried: true,
-    isUnshown: product !== '' && !isCarriedOver(product),
     ...option,
     shownSymbol: name && name !== row.tsym ? name : option.tradingSymbol || textIn(row.tsym || row.token),
     brokerSymbol: textIn(row.cname || row.tsym),
@@ -56,7 +51,7 @@ const readFill = (row: BrokerRow): Fill => {
     // The order book keeps the order's own quantity: this row is the trade book's.
     row: row.status === 'OPEN' ? { ...row, qty: row.flqty } : row,
     id: fillId(row),
-    isCarried: isCarriedOver(productOf(row)),
+    isCarried: ['NRML', 'M'].includes(textIn(row.s_prdt_ali || row.prd || row.pcode)),
     quantity: numberIn(row.flqty || row.fillshares || row.qty),
     price,
     copy: {

@@ -3,32 +3,26 @@ import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { adding, averageOf, orNone, plainChange, plainOrder, replacing, sidesOf } from './rows';
 
-/**
- * `parent_order_id` stays with an order, `exchange_order_id` finds its row, `order_id` changes and cancels it. "CNC" is the
- * product that is carried over here; the positions show no other.
- */
+/** `parent_order_id` stays with an order, `exchange_order_id` finds its row, `order_id` changes and cancels it. */
 const readOrder = (row: BrokerRow): ReportedOrder => {
   const order = plainOrder(BrokersAlias.MULTITRADE, row);
   return {
     ...order,
     id: textIn(row.parent_order_id ?? row.order_id),
     isCarried: true,
-    isUnshown: (row.product ?? 'CNC') !== 'CNC',
     shownSymbol: order.tradingSymbol || order.shownSymbol,
   };
 };
 
 const fillId = (row: BrokerRow): string => textIn(row.trade_id).replace(/^0+/, '');
 
-const readFill = (row: BrokerRow): Fill => {
-  const order = readOrder(row);
-  return {
-    ...order,
-    id: fillId(row) || JSON.stringify(row),
-    price: numberIn(row.average_price),
-    ...(order.isUnshown && { unpatched: row.product === 'NRML' ? 'unread' : 'read' }),
-  };
-};
+/** "CNC" is the product that is carried over here; the positions show no other. */
+const readFill = (row: BrokerRow): Fill => ({
+  ...readOrder(row),
+  id: fillId(row) || JSON.stringify(row),
+  price: numberIn(row.average_price),
+  ...((row.product ?? 'CNC') !== 'CNC' && { unpatched: row.product === 'NRML' ? 'unread' : 'read' }),
+});
 
 const newPosition = ({ row, tag, tradingSymbol }: Fill): BrokerRow => {
   const [symbol = '', expiry_date = '', option_type = '', strike_price = ''] = tradingSymbol.split(' ');

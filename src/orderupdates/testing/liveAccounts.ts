@@ -32,9 +32,12 @@ export const hurryReconnects = (): void => {
 };
 
 /** Entries that are only ever written count as being fetched for good. */
-export const BOOKS = {
+const BOOKS = {
   predicate: ({ queryKey }: Query) => /^(orderBook|tradebook|positions)$/.test(String(queryKey[2])),
 };
+
+/** After a day full of faults the books may be asked for again and again for a minute. */
+const QUIET_PATIENCE_MS = 200_000;
 
 /** Waits until every line stands and the books that its join has asked for are read. */
 export const allAreLive = async (
@@ -48,5 +51,5 @@ export const allAreLive = async (
       sandbox.orderStreams.isHeard(client) && cache.getQueryData(positionsStoryKey(place + 1));
     quietLooks = clients.every(isLive) && cache.isFetching(BOOKS) === 0 ? quietLooks + 1 : 0;
     return quietLooks >= 3;
-  });
+  }, QUIET_PATIENCE_MS);
 };
