@@ -19,21 +19,24 @@ it('gives a listener the event first, then every value in order', () => {
   expect(listener.mock.calls).toEqual([[{ channel: 'interactive-order-7' }, { id: 1 }, 7]]);
 });
 
-it('keeps an exit that is asked for while the page loads until the page hears, but not for long', async () => {
-  const time = vi.spyOn(performance, 'now').mockReturnValue(0);
-  push('execute-exit', 7);
-  time.mockReturnValue(20_000);
-  push('execute-exit', 8);
-  time.mockReturnValue(40_000);
-  const listener = vi.fn();
-  for (const _ of [1, 2]) {
-    facade.ipcBridge.on('execute-exit', listener);
-    await Promise.resolve();
-    facade.ipcBridge.off('execute-exit', listener);
-  }
-  expect(listener.mock.calls).toEqual([[{ channel: 'execute-exit' }, 8]]);
-  time.mockRestore();
-});
+it.each(['execute-exit', 'broker-multiplier', 'auto-reconcile'] as const)(
+  'keeps "%s" that is asked for while the page loads until the page hears, but not for long',
+  async (channel) => {
+    const time = vi.spyOn(performance, 'now').mockReturnValue(0);
+    push(channel, 7);
+    time.mockReturnValue(20_000);
+    push(channel, 8);
+    time.mockReturnValue(40_000);
+    const listener = vi.fn();
+    for (const _ of [1, 2]) {
+      facade.ipcBridge.on(channel, listener);
+      await Promise.resolve();
+      facade.ipcBridge.off(channel, listener);
+    }
+    expect(listener.mock.calls).toEqual([[{ channel }, 8]]);
+    time.mockRestore();
+  },
+);
 
 it.each<{ how: string; remove: (kept: () => void, gone: () => void) => void; left: string[] }>([
   {

@@ -6,9 +6,9 @@ type Listener = (event: ChannelEvent, ...values: unknown[]) => void;
 /** How long the lines of the socket log gather before they are sent together. */
 const ORDER_LINES_MS = 100;
 
-/** The trader presses "Exit All" in another window, also while this page loads. After this time it would surprise him. */
-const EXIT = 'execute-exit';
-const EXIT_WAITS_MS = 30_000;
+/** What the trader asks for in another window, also while this page loads. After some time it would surprise him. */
+const ASKED_ELSEWHERE = ['execute-exit', 'broker-multiplier', 'auto-reconcile'];
+const ASKED_FOR_MS = 30_000;
 
 /** `ipcBridge` and `logger`, over any way to send a message. What comes back is given to `receive`. */
 export const createChannelFacade = (send: (message: FromPage) => void) => {
@@ -21,17 +21,17 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
   const load = Math.random().toString(36).slice(2);
   let requestCount = 0;
 
-  let unheardExits: { message: ToPage; at: number }[] = [];
-  const carryOutExits = () => {
-    const due = unheardExits.filter(({ at }) => performance.now() - at < EXIT_WAITS_MS);
-    unheardExits = [];
-    for (const { message } of due) receive(message);
+  let unheard: { message: ToPage; at: number }[] = [];
+  const hearLate = (channel: string) => {
+    const due = unheard.filter(({ message }) => message[1] === channel);
+    unheard = unheard.filter((each) => !due.includes(each));
+    for (const { message, at } of due) if (performance.now() - at < ASKED_FOR_MS) receive(message);
   };
 
   const ipcBridge = {
     on: (channel: string, listener: Listener) => {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
-      if (channel === EXIT) queueMicrotask(carryOutExits);
+      if (unheard.length > 0) queueMicrotask(() => hearLate(channel));
     },
     off: (channel: string, listener: Listener) => {
       const left = [...(listeners.get(channel) ?? [])];
@@ -81,7 +81,8 @@ export const createChannelFacade = (send: (message: FromPage) => void) => {
     const [kind, name] = message;
     if (kind === 'push') {
       const heardBy = listeners.get(name) ?? [];
-      if (name === EXIT && heardBy.length === 0) unheardExits.push({ message, at: performance.now() });
+      if (heardBy.length === 0 && ASKED_ELSEWHERE.includes(name))
+        unheard.push({ message, at: performance.now() });
       for (const listener of heardBy) callSafely(listener, name, message[2]);
       return;
     }
