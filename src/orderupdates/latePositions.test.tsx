@@ -5,7 +5,7 @@ import { quantityOnItsWay } from '../execution/page';
 import { pause } from '../model';
 import { readPositions } from './freshReading';
 import { positionsKey } from './keys';
-import { accountsOf, allAreLive, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
+import { accountsOf, allAreLive, BOOKS, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
 import { openStreamPage } from './testing/streamPage';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
@@ -57,6 +57,32 @@ test('a position stays as its fills have made it, whatever older positions its b
       expect(shown().filter(isTold)).toEqual(truth.filter(isTold));
     await vi.waitFor(() => expect(shown()).toEqual(truth), 5000);
   }
+  page.close();
+}, 60_000);
+
+test('a fill that the other books have told of first is shown with its event, though the positions lack it', async () => {
+  // Upstox tells of no fills.
+  const kinds = LIVE_KINDS.filter((kind) => kind !== 'Upstox');
+  const clients = kinds.map((kind) => sandbox.exchange.open(kind));
+  const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
+  for (const client of clients) {
+    client.carry(contract, -130, 90);
+    delayPositions(client);
+  }
+  const page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
+  await allAreLive(sandbox, clients, page);
+  // What was carried in is known once trading has paused.
+  await pause(11_000);
+  for (const kind of kinds)
+    sandbox.faults.set(`${kind.toLowerCase().replace('angle', 'angel')}orders`, { kind: 'late', delay: 300 });
+  const sale = { contract, side: 'SELL', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: 'PV' } as const;
+  const due = Date.now() + LAG_MS;
+  for (const client of clients) client.place(sale);
+  await page.cache.refetchQueries(BOOKS);
+  const held = () => clients.map(({ broker }, place) => [broker, page.holdings(place + 1)[contract.symbol]]);
+  await vi.waitFor(() => expect(held()).toEqual(clients.map(({ broker }) => [broker, -195])));
+  // By then the broker’s own positions show it.
+  expect(Date.now()).toBeLessThan(due);
   page.close();
 }, 60_000);
 

@@ -2,20 +2,25 @@ import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import type { BrokerAccount, TradingSymbol } from '../../model';
+import { loadedInstruments } from '../../model/page';
 import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
 import { positionsKey } from '../keys';
+import { heldOptions } from '../positions/heldOptions';
+import { LATE_MS } from '../positions/newestPositions';
 import { readAfresh } from '../readAfresh';
-import { readOrders } from './changes';
+import { readOrders, readRows } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
+import { memoryOf } from './memory';
 
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
 type Side = NonNullable<ReportedOrder['side']>;
+const SIDES: Side[] = ['BUY', 'SELL'];
 
 /** What has been copied of the other orders in an option. */
 interface OtherCopies {
@@ -37,6 +42,8 @@ export class CachedBooks {
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
   readonly #heard: HeardPositions;
   readonly #late: LateReadings;
+  /** By option: the units on each side that the day has begun with. */
+  readonly #carried = new Map<TradingSymbol, Record<Side, number>>();
   /** By order: the units that the account is known to hold by it. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
@@ -46,7 +53,7 @@ export class CachedBooks {
 
   constructor(
     private readonly cache: QueryClient,
-    account: BrokerAccount,
+    private readonly account: BrokerAccount,
     private readonly format: StreamFormat,
     private readonly refetch: Record<Book, Refetch>,
   ) {
@@ -56,14 +63,17 @@ export class CachedBooks {
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
-    this.#heard = new HeardPositions(cache, this.#keys, brokerName);
-    const readPositions = () => void this.read('positions');
+    const memory = memoryOf(cache, accountId);
+    const areSettled = (askedAt: number) => askedAt >= memory.tradedAt + LATE_MS;
+    this.#heard = new HeardPositions(cache, this.#keys, brokerName, areSettled, () => this.#learnCarried());
     this.#late = new LateReadings(
       cache,
       account,
       () => this.orders,
       () => this.#heardOrders(),
-      readPositions,
+      (positions, option) => SIDES.some((side) => this.#toldBeyond(positions, option, side) > 0),
+      () => void this.read('positions'),
+      () => void this.#readSettled(),
     );
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
@@ -157,11 +167,17 @@ export class CachedBooks {
     if (withOrder) this.#change('orderBook', orderBook, (rows = []) => withOrder(rows, order));
   }
 
+  /** An order has ended of which the trade book lists so many units: the positions may lack them. */
+  writeListed(order: ReportedOrder, quantity: number): void {
+    this.#readIfBehind();
+    this.#writeUnshown({ ...order, quantity, price: order.averagePrice });
+  }
+
   /**
-   * An order has ended whose trades the trade book lists: the positions may have been read before them. A reading that
-   * is under way is made again if another event breaks it off.
+   * The positions may have been read before the trade book. A reading that is under way is made again if another event
+   * breaks it off.
    */
-  readIfBehind(): void {
+  #readIfBehind(): void {
     if (!this.#heard.isTradeBookAhead) return;
     const { positions } = this.#keys;
     if (this.#isUnderWay('positions'))
@@ -175,18 +191,39 @@ export class CachedBooks {
     if (!fills) return undefined;
     if (this.isListed(fill)) {
       if (this.#heard.isTradeBookAhead) this.#readTogether.ask();
-      return undefined;
+      return this.#writeUnshown(fill);
     }
-    const { positions, isPositionOf, positionAfter, withTrade } = fills;
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
+    const { withTrade } = fills;
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
     if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
       this.#heard.add(fill);
       this.#readTogether.ask();
-      return undefined;
+      return this.#writeUnshown(fill);
     }
+    return this.#addToPosition(fill);
+  }
+
+  /**
+   * Of a fill that the positions may hold already: what they lack of it by the trade book and the stream. Their broker may
+   * be behind with them alone.
+   */
+  #writeUnshown(fill: Fill): BrokerRow | undefined {
+    const { tradingSymbol, side, unpatched } = fill;
+    if (unpatched || !side) return undefined;
+    const quantity = Math.min(fill.quantity, this.#toldBeyond(this.#body('positions'), tradingSymbol, side));
+    if (quantity <= 0) return undefined;
+    const position = this.#addToPosition({ ...fill, quantity });
+    this.#heard.shows(tradingSymbol);
+    return position;
+  }
+
+  #addToPosition(fill: Fill): BrokerRow | undefined {
+    const { fills } = this.format;
+    if (!fills) return undefined;
+    const { positions, isPositionOf, positionAfter } = fills;
     let position: BrokerRow | undefined;
     this.#changePositions(positions, (rows) => {
       const place = rows.findIndex((row) => isPositionOf(row, fill));
@@ -267,25 +304,68 @@ export class CachedBooks {
     return [...orders.values()];
   }
 
+  /** Only a trade book that was asked for after the positions had come lists all that they show. */
+  async #readSettled(): Promise<void> {
+    if ((await this.read('positions')) && this.format.fills) await this.read('tradeBook');
+  }
+
+  #learnCarried(): void {
+    this.#carried.clear();
+    const positions = this.#body('positions');
+    for (const { tradingSymbol } of heldOptions(this.account.brokerName, positions)) {
+      const carriedBy = (side: Side) => Math.max(0, -this.#toldBeyond(positions, tradingSymbol, side));
+      this.#carried.set(tradingSymbol, { BUY: carriedBy('BUY'), SELL: carriedBy('SELL') });
+    }
+  }
+
+  /**
+   * The units that have been carried in, or that the trade book and the stream tell of, beyond those positions. In doubt it is
+   * less: not every trade need be told of yet, and what was carried in shows only when trading has paused.
+   */
+  #toldBeyond(positions: unknown, option: TradingSymbol, side: Side): number {
+    // Both are read with the instrument lists.
+    if (!option || !loadedInstruments()) return 0;
+    let units = this.#carried.get(option)?.[side] ?? 0;
+    const isMeant = (order: ReportedOrder) => order.tradingSymbol === option && order.side === side;
+    // A part of an order may be listed with the quantity of the whole.
+    for (const { order, units: filled } of this.#filledBy(isMeant))
+      units += this.format.tradeFields ? filled : Math.min(filled, order.quantity - order.unfilled);
+    for (const held of heldOptions(this.account.brokerName, positions))
+      if (held.tradingSymbol === option)
+        units -= side === 'BUY' ? held.closedBuyQuantity : held.closedSellQuantity;
+    return units;
+  }
+
   #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {
-    const { readOrder, fills, tradeFields } = this.format;
-    const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
-    const isBeside = (other: ReportedOrder) =>
-      other.isCarried && other.tradingSymbol === order.tradingSymbol && idOf(other) !== idOf(order);
+    const name = this.#nameOf(order);
+    return this.#filledBy(
+      (other) => other.tradingSymbol === order.tradingSymbol && this.#nameOf(other) !== name,
+    );
+  }
+
+  /** As the trade book names an order. */
+  #nameOf({ row, id }: ReportedOrder): string {
+    const { tradeFields } = this.format;
+    return tradeFields ? textIn(row[tradeFields.orderId]) : id;
+  }
+
+  /** What the meant orders have filled, by the trade book and the stream. */
+  #filledBy(isMeant: (order: ReportedOrder) => boolean): Iterable<{ order: ReportedOrder; units: number }> {
+    const { fills, tradeFields } = this.format;
     const filled = new Map<string, { order: ReportedOrder; units: number }>();
-    for (const row of this.trades) {
-      const trade = readOrder(row);
-      if (!isBeside(trade)) continue;
+    for (const trade of readRows(this.format, this.trades)) {
+      if (!trade.isCarried || !isMeant(trade)) continue;
+      const { row } = trade;
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
-      const key = tradeFields ? idOf(trade) : String(filled.size);
+      const key = tradeFields ? this.#nameOf(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
       filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
     }
     // The trade book may lack fills that the stream has told of.
     for (const [id, heard] of this.#filled)
-      if (isBeside(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
+      if (isMeant(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
     return filled.values();
   }
 

@@ -32,8 +32,9 @@ import { OrderStream, type StreamPage } from './orderStream';
 const CALL = 'NIFTY 18AUG2026 CE 24500';
 /** Every broker lists this one option, under the id 41 and as "CALL". */
 const list = vi.hoisted(() => ({
-  byId: (id: string) => (Number(id) === 41 ? {} : undefined),
+  byId: (id: string) => (Number(id) === 41 ? { name: 'NIFTY', instrument_type: 'CE' } : undefined),
   byBrokerSymbol: (symbol: string) => (symbol === 'CALL' ? {} : undefined),
+  bySymbol: () => undefined,
   symbolOf: () => 'NIFTY 18AUG2026 CE 24500',
   idOf: () => 41,
 }));
@@ -47,7 +48,7 @@ vi.mock('../../execution/page', async (original) => ({
 }));
 vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
-  loadedInstruments: () => ({}),
+  loadedInstruments: () => ({ zerodhaInstruments: list, kambalaInstruments: list, greekInstruments: list }),
   getInstrumentData: async () => ({}),
   getExchangeId: async () => 41,
   instrumentsOf: () => list,
@@ -388,14 +389,70 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [other, after]) as object);
   });
 
+  const half = {
+    Zerodha: { exchange: 'NFO', product: 'NRML', instrument_token: 41, buy_quantity: 75, quantity: 75 },
+    AngleOne: {
+      ...{ symbolname: 'NIFTY', exchange: 'NFO', instrumenttype: 'OPTIDX', producttype: 'CARRYFORWARD' },
+      ...{ expirydate: '18AUG2026', strikeprice: '24500', tradingsymbol: 'NIFTY18AUG2624500CE' },
+      ...{ symboltoken: '41', buyqty: '75', netqty: '75' },
+    },
+  };
   it.each([
-    ['Zerodha', { ...complete, filled_quantity: 150 }, { order_id: '7', quantity: 75 }, { quantity: 75 }],
-    ['AngleOne', { ...angel, filledshares: '150' }, { orderid: '7', fillsize: '75' }, { netqty: '75' }],
-  ] as const)('gain at %s what the trade book does not list yet', (kind, fill, trade, after) => {
-    cache.setQueryData(positionsKey(1), { data: bodyOf(kind, []) });
-    cache.setQueryData(tradeBookKey(1), { data: { data: [trade] } });
-    streamOf(kind).order(fill);
-    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [after]) as object);
+    ['Zerodha', { ...complete, filled_quantity: 150 }, { order_id: '7', quantity: 75 }, { quantity: 150 }],
+    ['AngleOne', { ...angel, filledshares: '150' }, { orderid: '7', fillsize: '75' }, { netqty: '150' }],
+  ] as const)(
+    'hold a whole order at %s, whether they are as late as the trade book or older',
+    (kind, fill, trade, after) => {
+      for (const before of [[half[kind]], []]) {
+        cache.setQueryData(positionsKey(1), { data: bodyOf(kind, before) });
+        cache.setQueryData(tradeBookKey(1), { data: { data: [trade] } });
+        streamOf(kind).order({ ...fill, order_id: '7' });
+        expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(bodyOf(kind, [after]) as object);
+        cache = page.cache = new QueryClient();
+      }
+    },
+  );
+
+  it.each<[Kind, intraday: BrokerRow, listed: BrokerRow, position: BrokerRow, trade: BrokerRow]>([
+    [
+      'multitrade',
+      { order_id: '1', product: 'NRML', status: 'Execute' },
+      { trade_id: '5', quantity: '75' },
+      {
+        ...{
+          product: 'CNC',
+          exchange: 'NSEFO',
+          symbol: 'NIFTY',
+          expiry_date: '18AUG2026',
+          option_type: 'CE',
+        },
+        ...{ strike_price: '24500', security_id: '41', buy_qty: '75', net_qty: '75' },
+      },
+      { trade_id: '5', quantity: '75' },
+    ],
+    [
+      'Kambala',
+      { norenordno: '1', prd: 'I', status: 'COMPLETE', fillshares: '150' },
+      { flid: '5', flqty: '75' },
+      {
+        tsym: 'CALL',
+        exch: 'NFO',
+        symname: 'NIFTY',
+        cname: 'NIFTY CALL',
+        prd: 'M',
+        daybuyqty: '75',
+        netqty: '75',
+      },
+      { reporttype: 'Fill', status: 'OPEN', fillshares: '75', flid: '5', flqty: '75' },
+    ],
+  ])('gain nothing at %s by an order of another product', (kind, intraday, listed, position, trade) => {
+    const put = (key: readonly unknown[], row: BrokerRow) =>
+      cache.setQueryData(key, { data: bodyOf(kind, [{ ...rows[kind], ...row }]) });
+    put(orderBookKey(1), intraday);
+    put(tradeBookKey(1), listed);
+    cache.setQueryData(positionsKey(1), { data: bodyOf(kind, [position]) });
+    streamOf(kind)[kind === 'Kambala' ? 'order' : 'trade'](trade);
+    expect(cache.getQueryData(positionsKey(1))?.data).toEqual(bodyOf(kind, [position]));
   });
 
   it.each([75, 150])(
@@ -413,11 +470,25 @@ describe('the positions after a fill', () => {
     },
   );
 
+  it('do not gain a fill again that they have shown before anything else told of it', async () => {
+    const read = (queryKey: readonly unknown[], data: unknown) =>
+      cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data } }) });
+    const { order } = streamOf('Zerodha');
+    await read(orderBookKey(1), []);
+    vi.advanceTimersByTime(10_000);
+    const held = { net: [{ ...half.Zerodha, buy_quantity: 150, quantity: 150 }] };
+    await read(positionsKey(1), held);
+    await read(tradeBookKey(1), [{ order_id: '7', quantity: 150 }]);
+    order({ ...complete, filled_quantity: 150 });
+    expect(cache.getQueryData(positionsKey(1))?.data).toEqual({ data: held });
+  });
+
   it('hold the part of an order at Greek that has been listed with them, and gain the next', async () => {
     const read = (queryKey: readonly unknown[], row: BrokerRow) =>
       cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data: [row] } }) });
     const { trade } = streamOf('Greek');
-    await read(positionsKey(1), { token: 41, buyQty: 75 });
+    const option = { tradeSymbol: 'NIFTY', instrument: 'OPTIDX', description: 'NIFTY 18AUG26 CE 24500' };
+    await read(positionsKey(1), { ...option, token: 41, buyQty: 75 });
     await read(tradeBookKey(1), { ...rows.Greek, order_status: 'Pending', pending_qty: 75 });
     const bought = () =>
       numberIn(positionsFormats.Greek.rowsOf(cache.getQueryData(positionsKey(1))?.data)?.[0]?.buyQty);

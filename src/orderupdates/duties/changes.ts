@@ -49,9 +49,13 @@ export const withdrawOrder = ({ account }: OrderDesk, order: ReportedOrder): Pro
 const knownOrders = new WeakMap<BrokerRow, { order: ReportedOrder; instruments: unknown }>();
 
 /** A message changes one row of hundreds, and only that one is read again. */
-export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] => {
+export const readOrders = (format: StreamFormat, orderBook: unknown): ReportedOrder[] =>
+  readRows(format, format.orderBook.rowsOf(orderBook) ?? []);
+
+/** Also those of the trade book, each as the order that it is of. */
+export const readRows = (format: StreamFormat, rows: BrokerRow[]): ReportedOrder[] => {
   const instruments = loadedInstruments();
-  return (format.orderBook.rowsOf(orderBook) ?? []).map((row) => {
+  return rows.map((row) => {
     const known = knownOrders.get(row);
     if (known && known.instruments === instruments) return known.order;
     const order = format.readOrder(row);

@@ -38,12 +38,18 @@ export class HeardPositions {
   /** The options of which the cached positions say something else. */
   readonly #apart = new Map<TradingSymbol, Held>();
   #beforeReading: unknown;
+  /** The positions with which the trade book was asked for, if they were settled. */
+  #settled: unknown;
   readonly end: () => void;
 
   constructor(
     private readonly cache: QueryClient,
     private readonly keys: Keys,
     private readonly brokerName: BrokersAlias,
+    /** Whether positions that were asked for then lack no trade that anything has told of. */
+    private readonly areSettled: (askedAt: number) => boolean,
+    /** The cached positions are settled, and the trade book lists all that they show. */
+    private readonly onSettled: () => void,
   ) {
     const books = new Map<string, WatchedBook>([
       [hashKey(keys.positions), 'positions'],
@@ -81,6 +87,12 @@ export class HeardPositions {
     this.#keep(option, withFill(this.#apart.get(option) ?? shown, fill), shown);
   }
 
+  /** What has been heard of an option is written into the positions, or some of it. */
+  shows(option: TradingSymbol): void {
+    const heard = this.#apart.get(option);
+    if (heard) this.#keep(option, heard, this.#shown(option));
+  }
+
   /** The broker has told of positions, maybe before it tells of their fills. */
   compare(before: unknown): void {
     if (before === undefined) return;
@@ -98,12 +110,15 @@ export class HeardPositions {
   #asked(book: WatchedBook): void {
     this.#askedAt[book] = performance.now();
     if (book === 'positions') this.#beforeReading = this.#body;
+    else this.#settled = this.areSettled(this.#readAt.positions) ? this.#body : undefined;
   }
 
   #answered(book: WatchedBook): void {
     this.#readAt[book] = this.#askedAt[book];
     if (this.#readAt.positions <= this.#readAt.tradeBook + TOGETHER_MS) this.#apart.clear();
     else if (book === 'positions') this.compare(this.#beforeReading);
+    const isSettled = book === 'tradeBook' && this.#settled !== undefined && this.#settled === this.#body;
+    if (isSettled && this.areSettled(this.#readAt.positions)) this.onSettled();
   }
 
   #keep(option: TradingSymbol, heard: Held, shown: Held): void {

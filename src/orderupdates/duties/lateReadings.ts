@@ -37,14 +37,18 @@ export class LateReadings {
     private readonly ordersNow: () => ReportedOrder[],
     /** With the fills that only the stream has told of. */
     heardOrders: () => ReportedOrder[],
+    /** Whether the trade book tells of more than those positions show of an option. */
+    isListedBeyond: (positions: unknown, tradingSymbol: TradingSymbol) => boolean,
     readAgain: () => void,
+    readSettled: () => void,
   ) {
     this.#memory = memoryOf(cache, account.id);
     this.#memory.lacksFill = (positions, option) =>
-      this.#isLacking(this.#filledBeyond(positions, heardOrders()), option);
+      this.#isLacking(this.#filledBeyond(positions, heardOrders()), option) ||
+      (option !== undefined && isListedBeyond(positions, option));
     // While other answers keep coming, too.
     this.#soon = debounce(readAgain, READ_AGAIN_MS, { every: READ_AGAIN_MS, run: readAgain });
-    this.#last = debounce(readAgain, LATE_MS);
+    this.#last = debounce(readSettled, LATE_MS);
     const books = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
     this.#stopListening = cache.getQueryCache().subscribe((event) => {
       const isAnswer =

@@ -449,12 +449,10 @@ it('answers a trade once, and adds it to the positions only if they do not hold 
       LastTradedQuantity: 65,
       LastTradedPrice: 100,
     });
-  cache.setQueryData(positionsKey(FAMILY), { data: { result: { positionList: [] } } });
+  cache.setQueryData(positionsKey(FAMILY), positions(65));
   cache.setQueryData(tradeBookKey(FAMILY), { data: { result: [trade('late')] } });
   for (const id of ['new', 'late', 'new']) stream.updatedTrade(trade(id));
-  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject({
-    result: { positionList: [{ TradingSymbol: CALL, Quantity: 65 }] },
-  });
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(130).data);
   expect(page.sell).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(3000);
   expect(page.syncStopOrders).not.toHaveBeenCalled();

@@ -323,7 +323,8 @@ export class OrderStream {
     const fill = fills?.within?.(order, { isNews, unheard });
     if (fill) this.#takeFill(fill);
     // No trade is to follow where the end of an order stands for its fills.
-    if (isNews && fills?.within && !fills.idOf && filled > (fill?.quantity ?? 0)) this.#books.readIfBehind();
+    const listed = filled - (fill?.quantity ?? 0);
+    if (isNews && fills?.within && !fills.idOf && listed > 0) this.#books.writeListed(order, listed);
     const { tradingSymbol, side } = order;
     if (filled > 0 && side && isOutsideTrade(desk, order)) {
       const unshown = this.#books.lackingBy(order);

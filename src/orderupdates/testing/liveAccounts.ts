@@ -32,7 +32,7 @@ export const hurryReconnects = (): void => {
 };
 
 /** Entries that are only ever written count as being fetched for good. */
-const BOOKS = {
+export const BOOKS = {
   predicate: ({ queryKey }: Query) => /^(orderBook|tradebook|positions)$/.test(String(queryKey[2])),
 };
 
