@@ -65,6 +65,20 @@ it('names an exit that turns round what was to keep a rest, also if that is soon
   expect(told()).toEqual([TURNED]);
 });
 
+it('names it also if that is made up for before the broker has told of his positions', async () => {
+  exitHalf();
+  show(130, 195);
+  read.mockImplementationOnce(async () => {
+    await new Promise((later) => setTimeout(later, 4000));
+    return true;
+  });
+  await vi.advanceTimersByTimeAsync(2000);
+  sideOrdersOf(cache, account.id, CALL, 'SELL').add({ quantity: 65 }).answered('2');
+  show(195, 195);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(told()).toEqual([TURNED]);
+});
+
 it.each([
   { what: 'nothing else happens', buys: 0, bought: 65 },
   { what: 'more is bought on purpose', buys: 195, bought: 260 },

@@ -96,6 +96,9 @@ const rowOf = ({ cache, accountId, tradingSymbol }: Option) =>
 const openedToday = (option: Option): number =>
   rowOf(option)?.[option.side === 'BUY' ? 'closedSellQuantity' : 'closedBuyQuantity'] ?? 0;
 
+const closedToday = (option: Option): number =>
+  rowOf(option)?.[option.side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
+
 const hasStory = ({ cache, accountId }: Option): boolean => stories.read(cache, accountId) !== undefined;
 
 /** In units, above 0 for what the exit is to close. */
@@ -106,8 +109,9 @@ const netOf = (option: Option): number =>
 const oppositeOf = (option: Option, exits: SideOrders): number =>
   Math.max(0, -netOf(option)) + exits.entriesInFlight - exits.enteredToday;
 
-const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch): boolean =>
-  -netOf(option) > Math.max(0, opposite + exits.enteredToday);
+/** What has been opened since a turn was seen does not undo it. */
+const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch, openedSince = 0): boolean =>
+  openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
 const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): SideOrders =>
   sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
@@ -126,8 +130,13 @@ const outcomes = {
 } as const;
 type Outcome = keyof typeof outcomes;
 
-const outcomeOf = (option: Option, exits: SideOrders, watch: Watch): Outcome | undefined => {
-  if (isTurned(option, exits, watch)) return 'turned';
+const outcomeOf = (
+  option: Option,
+  exits: SideOrders,
+  watch: Watch,
+  openedSince: number,
+): Outcome | undefined => {
+  if (isTurned(option, exits, watch, openedSince)) return 'turned';
   return isOpen(option, watch) ? 'open' : undefined;
 };
 
@@ -203,10 +212,30 @@ const followResting = async (
   }
 };
 
+/**
+ * Gives the question how much has been opened since this call, less what has been closed of that, in units. Only orders
+ * that were decided later count.
+ */
+const watchOpened = (option: Option, exits: SideOrders): (() => number) => {
+  const since = performance.now();
+  const entries = entriesOf(option).day;
+  const [openedBefore, closedBefore] = [openedToday(option), closedToday(option)];
+  return () => {
+    const opened = Math.min(
+      openedToday(option) - openedBefore,
+      entries.enteredSince(since) + entries.exitedSince(since),
+    );
+    const closed = Math.min(closedToday(option) - closedBefore, exits.day.exitedSince(since));
+    return Math.max(0, opened - Math.max(0, closed));
+  };
+};
+
 /** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
 const settleOutcome = async (option: Option, account: BrokerAccount, exits: SideOrders, watch: Watch) => {
+  // The readings may take seconds.
+  const openedSince = isTurned(option, exits, watch) ? watchOpened(option, exits) : () => 0;
   await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
-  const outcome = outcomeOf(option, exits, watch);
+  const outcome = outcomeOf(option, exits, watch, openedSince());
   if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
   const { cache, accountId, tradingSymbol } = option;
   // A shared reading may be that by which a fill has been counted twice.
@@ -217,7 +246,7 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
       : await insist(LATE_BOOKS_PATIENCE_MS, () => readAccountBooks(cache, accountId, tradingSymbol));
   if (!isRead) return outcome ?? 'open';
   await withdrawNeedless(option, account, exits);
-  return outcomeOf(option, exits, watch);
+  return outcomeOf(option, exits, watch, openedSince());
 };
 
 let notices = 0;
