@@ -1,13 +1,7 @@
-import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { useBrokerCredential } from '../execution/page';
 import { createStandingNotice } from '../marketdata/page';
-import {
-  accountLabel,
-  type BrokerAccount,
-  brokerAccountsKey,
-  type InstrumentData,
-  takesPart,
-} from '../model';
+import { accountLabel, type BrokerAccount, type InstrumentData, takesPart } from '../model';
 import { instrumentsOf } from '../model/page';
 
 const MISSING =
@@ -15,17 +9,17 @@ const MISSING =
 
 /** Without its broker's list an account seems to hold nothing, and nobody would miss its stop losses. */
 export const useMissingLists = (lists: InstrumentData | undefined, primary: BrokerAccount): void => {
-  const cache = useQueryClient();
+  const { data: accounts } = useBrokerCredential();
   const [notice] = useState(createStandingNotice);
   useEffect(() => notice.takeDown, [notice]);
   useEffect(() => {
     if (!lists) return;
     // The family trades no paper.
-    const copying = primary.isPaperTrade ? undefined : cache.getQueryData(brokerAccountsKey)?.data;
+    const copying = primary.isPaperTrade ? undefined : accounts?.data;
     const family = copying?.filter(takesPart) ?? [];
-    const accounts = [primary, ...family.filter(({ role }) => role !== 'primary')];
-    const lacking = accounts.filter(({ brokerName }) => instrumentsOf(lists, brokerName).isEmpty);
+    const trading = [primary, ...family.filter(({ role }) => role !== 'primary')];
+    const lacking = trading.filter(({ brokerName }) => instrumentsOf(lists, brokerName).isEmpty);
     if (lacking.length === 0) notice.takeDown();
     else notice.show(MISSING, lacking.map(accountLabel).join(', '));
-  }, [cache, lists, primary, notice]);
+  }, [accounts, lists, primary, notice]);
 };

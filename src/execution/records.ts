@@ -196,6 +196,8 @@ export interface BrokerWisePositions {
   brokerDetails: ShownAccount;
   brokerId: number;
   positions: PricedPosition[];
+  /** Its positions are not known yet: it may hold any. */
+  isUnread?: boolean;
   mtm: { data: number } | null;
   brokerName: BrokersAlias | '';
   multiplier: number;

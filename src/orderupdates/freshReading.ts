@@ -1,14 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { loadOrderBook } from '../execution/page';
 import { type BrokerAccount, type TradingSymbol, within } from '../model';
-import { getInstrumentData, instrumentsOf } from '../model/page';
+import { getInstrumentData } from '../model/page';
 import { isNoData, rowsIn } from './brokerAnswers';
 import type { BrokerRow } from './brokerRows';
 import { memoryOf } from './duties/memory';
 import { bookRows } from './orderRows/bookRows';
 import { buildStory } from './positions/constructPositionsStory';
 import { fetchNewestPositions, LATE_MS } from './positions/newestPositions';
-import { positionsFormats } from './positions/table';
 import type { Holding } from './records';
 
 /*
@@ -48,10 +47,6 @@ export const readPositions = async (
     movesByExchangeInterval: false,
     initialMoveTo: 0,
   });
-  // Some brokers' rows are known as options only by the instrument list.
-  const isUnread = rows.length === 0 && positionsFormats[brokerName].rowsOf(data)?.length;
-  if (isUnread && instrumentsOf(instruments, brokerName).rows.length === 0)
-    throw new Error('The positions cannot be read without the instrument list.');
   const memory = memoryOf(cache, id);
   const mayBeLate = () => performance.now() < memory.tradedAt + LATE_MS;
   return { held: rows, lacks: (tradingSymbol) => mayBeLate() && memory.lacksFill(data, tradingSymbol) };

@@ -77,6 +77,7 @@ export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: Acco
                   <td className="opened" colSpan={shown.length}>
                     <CollapsiblePositions
                       positions={account.positions}
+                      isUnread={account.isUnread}
                       mismatches={results[place]!}
                       hidesPnl={hidesPnl}
                     />

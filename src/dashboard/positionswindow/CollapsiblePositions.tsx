@@ -51,11 +51,12 @@ const SideHead = memo(({ word }: { word: string }) => (
 
 interface CollapsiblePositionsProps {
   positions: readonly PositionRow[];
+  isUnread?: boolean;
   mismatches: ReconcileResult;
   hidesPnl: boolean;
 }
 
-const SideTables = ({ positions, mismatches, hidesPnl }: CollapsiblePositionsProps) => {
+const SideTables = ({ positions, isUnread, mismatches, hidesPnl }: CollapsiblePositionsProps) => {
   const outOfLine = new Set(Array.isArray(mismatches) ? mismatches.map((leg) => leg.tradingSymbol) : []);
   const table = (side: keyof typeof sides, sign: number) => {
     const rows = inShownOrder(positions.filter((row) => Math.sign(row?.netQuantity) === sign));
@@ -74,7 +75,7 @@ const SideTables = ({ positions, mismatches, hidesPnl }: CollapsiblePositionsPro
           {rows.length === 0 && (
             <tr>
               <td colSpan={8} className="nothing">
-                {sides[side].nothing}
+                {isUnread ? 'The positions have not been read yet' : sides[side].nothing}
               </td>
             </tr>
           )}

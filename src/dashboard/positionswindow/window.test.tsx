@@ -84,6 +84,13 @@ it('opens the first account of a start record, and is emptied by a live one alon
   expect(expanded()).toEqual([false]);
 });
 
+it('says that there are no positions only of an account whose positions have been read', () => {
+  start(account(1));
+  expect(rows('.sold tbody tr')).toEqual(['No Sold Positions Found']);
+  live([account(1, [], { isUnread: true })]);
+  expect(rows('.sold tbody tr')).toEqual(['The positions have not been read yet']);
+});
+
 it('shows the figures of each account, and hides profit and loss but not the booked value', () => {
   const closed = position('PE', 24_000, 0, {
     avgBuyPrice: 80,

@@ -71,11 +71,12 @@ it('values the open positions of each account, leaves flat ones at 0 and takes n
   expect(empty).toMatchObject({
     brokerId: 8,
     positions: [],
+    isUnread: true,
     mtm: null,
     multiplier: 0,
     nifty_multiplier: null,
   });
-  expect(account?.multiplier).toBe(2);
+  expect(account).toMatchObject({ multiplier: 2, isUnread: false });
   expect(account?.positions).toEqual([
     { ...open, marketFeedId: undefined, ltp: 112.5, pnl: -650 },
     { ...flat, marketFeedId: undefined, ltp: 0, pnl: 0 },

@@ -140,6 +140,7 @@ export const getBrokerWisePositions = (
     brokerDetails: shownAccount(account),
     brokerId: account.id,
     positions: pricedPositions(cache, account.id),
+    isUnread: !cache.getQueryData(positionsStoryKey(account.id)),
     mtm: cache.getQueryData(mtmKey(account.id)) ?? null,
     brokerName: account.brokerName ?? '',
     multiplier: account.multiplier ?? 0,

@@ -17,6 +17,7 @@ import {
   changeListEntry,
   getInstrumentData,
   type InstrumentStore,
+  instrumentsOf,
   removeLocalStorageData,
 } from '../../model/page';
 import { logWarn } from '../../shell/logging/page';
@@ -54,7 +55,10 @@ export const constructPositionsStory = async (
   return { data: rows };
 };
 
-/** A row that cannot be read is left out, with the reason; the others still count. */
+/**
+ * A row that cannot be read is left out, with the reason; the others still count. Some brokers' rows are known as options
+ * only by the instrument list: without it the story fails, for the account may hold anything.
+ */
 export const buildStory = (
   brokerName: BrokersAlias,
   body: unknown,
@@ -69,7 +73,8 @@ export const buildStory = (
     return held ? [storyRow(held, market)] : [];
   };
   const all = rowsOf(body) ?? [];
-  const rows = (merge ? merge(all) : all).flatMap((row) => {
+  const merged = merge ? merge(all) : all;
+  const rows = merged.flatMap((row) => {
     try {
       const story = finished.get(row) ?? toStory(row);
       finished.set(row, story);
@@ -79,6 +84,9 @@ export const buildStory = (
       return [];
     }
   });
+  const isUnread = rows.length === 0 && merged.some((row) => !isTraded || isTraded(row));
+  if (isUnread && instrumentsOf(market.instruments, brokerName).isEmpty)
+    throw new Error('The positions cannot be read without the instrument list.');
   return { rows, unreadable };
 };
 

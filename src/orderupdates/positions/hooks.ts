@@ -24,7 +24,7 @@ import {
 } from '../../model';
 import { onNewInstruments, useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
-import { overwrite } from '../cacheWrites';
+import { overwrite, removeEntry } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { constructPositionsStory } from './constructPositionsStory';
 import { fetchNewestPositions } from './newestPositions';
@@ -103,19 +103,22 @@ export const usePositionsStory = (
   // Another primary account has other instrument ids.
   useWhenChanged([cache, account.id, hashKey(source), primaryBroker], () => {
     let isMounted = true;
+    const key = positionsStoryKey(account.id);
     const writeStory = async (): Promise<boolean> => {
       if (cache.getQueryData(source) === undefined) return false;
       try {
-        if (ordersKnown && !cache.getQueryData(positionsStoryKey(account.id)))
+        if (ordersKnown && !cache.getQueryData(key))
           await within(ORDERS_PATIENCE_MS, ordersKnown).catch(() => {});
         const story = await build();
         if (!isMounted) return false;
-        overwrite(cache, positionsStoryKey(account.id), story);
+        overwrite(cache, key, story);
         settleOrders(cache, account.id);
         watchLeftOver(cache, account);
         return true;
       } catch (failure) {
         logError('A positions story cannot be built', { failure: String(failure) });
+        // The last one still counts, but not as the word that nothing is held.
+        if (isMounted && cache.getQueryData(key)?.data.length === 0) removeEntry(cache, key);
         return false;
       }
     };

@@ -14,8 +14,8 @@ const LOOK_AGAIN = 250;
 export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: () => void): void => {
   const cache = useQueryClient();
   const { primaryBroker } = useInstrumentStoreContext();
-  const { data: story = noStory } = usePositionStories(primaryBroker.id);
-  const flatStory = story.data.some(counts) ? undefined : story;
+  const { data: story } = usePositionStories(primaryBroker.id);
+  const flatStory = story?.data.some(counts) ? undefined : story;
   const since = useRef<number>(undefined);
   const actNow = useEffectEvent(act);
 
@@ -31,5 +31,3 @@ export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: ()
     return () => clearInterval(timer);
   }, [cache, flatStory]);
 };
-
-const noStory = { data: [] as PositionsStoryRow[] };

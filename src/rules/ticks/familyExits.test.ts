@@ -15,12 +15,6 @@ vi.mock('../../execution/page', async (original) => ({
   ...(await original<object>()),
   exitMultiplePositions: vi.fn(),
 }));
-const lists = vi.hoisted(() => ({ isEmpty: false }));
-vi.mock('../../model/page', async (original) => ({
-  ...(await original<object>()),
-  getInstrumentData: async () => ({}),
-  instrumentsOf: () => lists,
-}));
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-08-10T10:00:00') });
@@ -94,12 +88,6 @@ it('the next page goes on where a reload has cut an exit off, once it knows what
   expect(exitMultiplePositions).not.toHaveBeenCalled();
   expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toContain('it is not known yet whether');
   isRead = true;
-  // Without instruments no position can be read.
-  lists.isEmpty = true;
-  next.cache.setQueryData(positionsStoryKey(2), { data: [] });
-  await vi.advanceTimersByTimeAsync(8000);
-  next.cache.setQueryData(positionsStoryKey(2), { data: [held(CALL, 130)] });
-  lists.isEmpty = false;
   await vi.advanceTimersByTimeAsync(3000);
   expect(exitMultiplePositions).toHaveBeenCalledOnce();
   for (const { cache } of [last, next]) cache.clear();

@@ -15,7 +15,6 @@ import {
   setting,
   userSettingsKey,
 } from '../../model';
-import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { storyOf } from '../engines/heldPositions';
 import { legOfSymbol } from '../engines/orderLegs';
 import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/family';
@@ -102,11 +101,9 @@ const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, unit
   });
 };
 
-/** What the last page has sent must show first. Without its broker's instruments an account seems to hold nothing. */
+/** What the last page has sent must show first. */
 const readBooks = async (cache: QueryClient, account: BrokerAccount): Promise<boolean> => {
   const accounts = [account, cache.getQueryData(primaryBrokerKey) ?? account];
-  const instruments = await getInstrumentData();
-  if (accounts.some(({ brokerName }) => instrumentsOf(instruments, brokerName).isEmpty)) return false;
   const readings = await Promise.all(accounts.map(({ id }) => readAccountBooks(cache, id)));
   return readings.every(Boolean);
 };

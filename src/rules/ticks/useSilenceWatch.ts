@@ -21,7 +21,7 @@ import {
   takesPart,
   within,
 } from '../../model';
-import { readList } from '../../model/page';
+import { instrumentsOf, loadedInstruments, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
 import { storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
@@ -81,11 +81,20 @@ interface Missing {
   accounts: string;
 }
 
+/** `useMissingLists` tells of an account whose broker's instrument list is missing: no reload would help. */
+const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
+  const lists = loadedInstruments();
+  return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
+};
+
 /** What keeps the levels of a page from acting though prices come. */
 const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): Missing | undefined => {
   const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
   const unread = accounts.filter(
-    (account) => (account.id === primary.id || takesPart(account)) && !storyOf(cache, account.id),
+    (account) =>
+      (account.id === primary.id || takesPart(account)) &&
+      !storyOf(cache, account.id) &&
+      !isListMissing(account),
   );
   if (unread.length > 0)
     return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };

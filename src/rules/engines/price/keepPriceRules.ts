@@ -76,6 +76,6 @@ export const usePriceRuleKeeping = (): void => {
   const selection = { underlying: instrumentName, expiry: formatDate(instrumentExpiry) };
   useWhenFlat(
     (row) => isShort(row) && isSelected(row, selection),
-    () => story && endPriceRules(rows, bookNow()),
+    () => endPriceRules(rows, bookNow()),
   );
 };

@@ -12,7 +12,6 @@ import {
   setting,
   userSettingsKey,
 } from '../../../model';
-import { getInstrumentData, instrumentsOf } from '../../../model/page';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, ordersEnded } from '../ruleOrders';
@@ -106,8 +105,6 @@ const legsAtBroker = async (
   primary: BrokerAccount,
   next: BandRule,
 ): Promise<'missing' | 'open' | 'unknown'> => {
-  // Without instruments the account seems to hold nothing.
-  if (instrumentsOf(await getInstrumentData(), primary.brokerName).isEmpty) return 'unknown';
   if (!primary.isPaperTrade) {
     const orders = await readOpenOrders(cache, primary.id);
     const isRead = orders && (await readAccountBooks(cache, primary.id));

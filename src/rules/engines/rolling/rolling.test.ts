@@ -24,11 +24,6 @@ import { followRollingRules } from './rollingEngine';
 import { validateForm } from './validateForm';
 
 vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
-vi.mock('../../../model/page', async (original) => ({
-  ...(await original<object>()),
-  getInstrumentData: async () => ({}),
-  instrumentsOf: () => ({ isEmpty: false }),
-}));
 
 const NIFTY = InstrumentIDs.NIFTY!;
 const rowOf = (values: Partial<RollingRuleRow>): RollingRuleRow => ({
