@@ -55,10 +55,10 @@ export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { outcomeOfExit } from './placement/closing';
 export { createOrderPromises } from './placement/createOrderPromises';
-export { listenForExits } from './placement/exitNews';
 export { watchLeftOver } from './placement/leftOver';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { strikeLimitRefusal } from './placement/orderLimits';
+export { listenForExits } from './placement/orderNews';
 export {
   countOutsideTrade,
   exitsUnderWay,

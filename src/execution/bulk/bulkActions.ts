@@ -8,14 +8,15 @@ import {
   indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
+  type TradingSymbol,
   takesPart,
 } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { runLegs, type SetTimestamp } from '../flows/runExecutors';
 import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { tellOfExit } from '../placement/exitNews';
 import { netQuantity } from '../placement/orderLimits';
+import { listenForEntries, tellOfExit } from '../placement/orderNews';
 import { callOffEntries, type Side } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
@@ -137,22 +138,33 @@ const callOffWaiting = (action: BulkAction): void => {
   const exited = storyOf(action).filter((row) => row.netQuantity !== 0);
   const isMeant = (tradingSymbol: string) =>
     !filters || passesFilters(positionOf(tradingSymbol, -1), filters);
-  const callOffAt = (taker: BrokerAccount) => {
+  const others = market.accounts.filter((other) => takesPart(other) && other.id !== account.id);
+  const takers = (isSingleOrder ? [account] : [account, ...others]).map((taker) => ({
+    taker,
+    calledOff: new Set<TradingSymbol>(),
+  }));
+  const callOffAt = ({ taker, calledOff }: (typeof takers)[number]) => {
     const exitedThere = new Set(exited.map((row) => copiedSymbol(row, taker, market)));
     const isAlone = (tradingSymbol: string, side: Side) => {
       if (taker.id === account.id || exitedThere.has(tradingSymbol)) return false;
       const closable = netQuantity(market, taker.id, tradingSymbol) * (side === 'BUY' ? -1 : 1);
       return closable > 0 && market.onItsWay(taker.id, tradingSymbol, side) <= closable;
     };
-    nameCalledOff(taker, callOffEntries(cache, taker.id, isMeant, isAlone));
+    for (const option of callOffEntries(cache, taker.id, isMeant, isAlone)) calledOff.add(option);
   };
-  const callOff = () => {
-    for (const taker of isSingleOrder ? [account] : [account, ...market.accounts.filter(takesPart)])
-      callOffAt(taker);
-  };
-  callOff();
-  // What a key or a rule has just begun may not be counted yet.
-  void decisionsMade(cache).then(callOff);
+  takers.forEach(callOffAt);
+  // What a key or a rule has just begun is not counted yet, and may leave in the moment when it is.
+  const stopListening = listenForEntries(cache, (accountId, tradingSymbol, order) => {
+    const place = takers.find(({ taker }) => taker.id === accountId);
+    if (!place) return;
+    callOffAt(place);
+    if (order.isCalledOff()) place.calledOff.add(tradingSymbol);
+  });
+  void decisionsMade(cache).then(() => {
+    stopListening();
+    takers.forEach(callOffAt);
+    for (const { taker, calledOff } of takers) nameCalledOff(taker, [...calledOff]);
+  });
 };
 
 interface ExitAll extends SizedAction {

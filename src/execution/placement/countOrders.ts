@@ -2,7 +2,7 @@ import { PAPER_ACCOUNT_ID, pause, readOrderTag } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { decideOrders, type OrderSlice } from './decideOrders';
-import { tellOfExit } from './exitNews';
+import { tellOfEntry, tellOfExit } from './orderNews';
 import { sideOrdersOf } from './ordersOnTheirWay';
 import type { CountedOrder } from './sideOrders';
 import { takeSnapshot } from './snapshot';
@@ -89,6 +89,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const terms = { quantity, isExit, isSafeExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
   const counted = orders.add(terms);
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
+  if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;
   return {

@@ -13,6 +13,7 @@ import {
   type UserSettings,
   userSettingsKey,
 } from '../../model';
+import { getInstrumentData } from '../../model/page';
 import { exitAllPositions } from '../bulk/bulkActions';
 import { orderBookKey } from '../keys';
 import { verifyOrder } from '../orderBook';
@@ -118,6 +119,27 @@ describe('live orders', () => {
       { orderSide: 'SELL', orderQuantity: 1755 },
       { orderSide: 'BUY', orderQuantity: 1755 },
     ]);
+    expect(notices()).toEqual([
+      `user1 : its waiting orders for ${CALL} were not sent, as everything is exited.`,
+    ]);
+  });
+
+  it.each([
+    { of: 'sold', netQuantity: -65, exit: 'BUY' },
+    { of: 'bought', netQuantity: 65, exit: 'SELL' },
+  ])('an exit of everything $of calls off a buy that begins in its moment', async ({ netQuantity, exit }) => {
+    const account = primaryAccount();
+    const cache = cacheWith([account]);
+    await getInstrumentData();
+    const option = { tradingSymbol: CALL, marketFeedId: CALL_ID, strikePrice: 24_500, derivativeType: 'CE' };
+    const row = { ...option, instrument: 'NIFTY', netQuantity } as unknown as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(1), { data: [row] });
+    const bought = Promise.resolve().then(() => place(cache));
+    const action = { cache, setTimestamp: () => {}, account, quantity: 1, isPercentage: true };
+    await Promise.all([bought, exitAllPositions(action)]);
+    await vi.waitUntil(() => notices().length > 0);
+    const orders = invoke.mock.calls.map(([, { reqPayload }]) => reqPayload);
+    expect(orders).toMatchObject([{ orderSide: exit, orderQuantity: 65 }]);
     expect(notices()).toEqual([
       `user1 : its waiting orders for ${CALL} were not sent, as everything is exited.`,
     ]);
