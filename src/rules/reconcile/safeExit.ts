@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type FailedBrokerEntry, failedBrokersKey, type OrderLeg } from '../../execution';
 import { resumeOrders, stopOrders } from '../../execution/page';
-import { type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
+import { createStandingNotice } from '../../marketdata/page';
+import { accountLabel, type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { logWarn } from '../../shell/logging/page';
 import { cachedPositions } from './cachedBooks';
@@ -20,6 +21,8 @@ import type { PlaceOrderLegs } from './reconcilePass';
 import type { SaveAccount } from './saveAccount';
 
 const POLL_MS = 6000;
+/** A broker may take half a minute to answer, and the dialog comes after several rounds only. */
+const LATE_MS = 8000;
 const INITIATING = 'Initiating safe exit process for broker';
 
 /** What a safe exit uses of its page. */
@@ -160,7 +163,19 @@ export class SafeExit {
 
     this.#hasExited = true;
     const orders = legs.map((leg) => ({ ...leg, positionBroker: this.account, isExitSecondary: true }));
-    await this.page().placeOrderLegs({ orders, logContext });
+    const notice = createStandingNotice();
+    const tell = () =>
+      notice.show(
+        'the broker has not answered its exit yet. Check the order book',
+        accountLabel(this.account),
+      );
+    const late = setTimeout(tell, LATE_MS);
+    try {
+      await this.page().placeOrderLegs({ orders, logContext });
+    } finally {
+      clearTimeout(late);
+      notice.takeDown();
+    }
   }
 
   async #finish(run: symbol, poll: number): Promise<void> {

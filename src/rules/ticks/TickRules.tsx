@@ -4,6 +4,7 @@ import type { MarketTick } from '../../marketdata';
 import { registerTickHandler } from '../../marketdata/page';
 import { useInstrumentStoreContext } from '../../model/page';
 import { registerFailedPriceRuleHandler, registerPrimaryFillHandler } from '../../orderupdates/page';
+import { useAtmPremiumNow } from '../engines/atmLimits/atmPremium';
 import { useMtm } from '../mtm/mtmHooks';
 import { useMtmLimitWatch } from '../mtm/watchMtmLimits';
 import { useStopOrderFills } from '../stopOrders/stopOrderFills';
@@ -30,7 +31,7 @@ export const TickRules = () => {
   useStopOrderWithdrawal();
   useStopOrdersGivingWay();
   const protectPositions = usePredefinedLevels();
-  useSilenceWatch(primary);
+  useSilenceWatch(primary, useAtmPremiumNow());
 
   const follow = useEffectEvent((ticks: readonly MarketTick[]) => {
     followPrices(ticks, pageNow());

@@ -13,7 +13,7 @@ import {
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { ordersCounted } from '../ordersCounted';
-import { nextPause, watchFamily } from './familyExits';
+import { LATE_MS, nextPause, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
 /** A level that is still passed is tried by then; otherwise the price has come back. */
@@ -78,12 +78,13 @@ const stillOpen = (tried: TriedLevel, before: PositionsStoryRow, since: number) 
 
 /** Settles with the exit, or as soon as the primary has answered: the broker of a family account may be silent for long. */
 const awaitAnswer = async (exit: Promise<unknown>, { cache, primary, exitId }: TriedLevel) => {
-  const isLeaving = () => outcomeOfExit(cache, primary.id, exitId).leaving > 0;
+  const known = () => outcomeOfExit(cache, primary.id, exitId);
   const awaitPrimary = async () => {
-    while (isLeaving()) await pause(LOOK_AGAIN_MS);
+    while (known().leaving > 0) await pause(LOOK_AGAIN_MS);
   };
   await ordersCounted(cache, exit);
-  if (isLeaving()) await Promise.race([exit, awaitPrimary()]);
+  // The primary may have answered by now.
+  if (Object.values(known()).some((units) => units > 0)) await Promise.race([exit, awaitPrimary()]);
   else await exit;
 };
 
@@ -162,6 +163,26 @@ const letStand = (tried: TriedLevel, outcome: keyof typeof troubles, last?: Fail
   if (!last) void keepNotice(tried, known);
 };
 
+/** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
+const tellWhileLate = (
+  tried: TriedLevel,
+  before: readonly PositionsStoryRow[],
+  since: number,
+): (() => void) => {
+  const notice = createStandingNotice();
+  const trouble = `${tried.level} is passed, but the broker has not carried out its exit yet. Check the order book`;
+  const look = () => {
+    const isLate = performance.now() - since >= LATE_MS && before.some((row) => stillOpen(tried, row, since));
+    if (isLate) notice.show(trouble, accountLabel(tried.primary));
+    else notice.takeDown();
+  };
+  const timer = setInterval(look, LOOK_AGAIN_MS);
+  return () => {
+    clearInterval(timer);
+    notice.takeDown();
+  };
+};
+
 /** Whether a level's record is still the one that was written. */
 export const isEqual = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other);
@@ -188,9 +209,12 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const last = failuresOf(cache).get(level);
   if (last) last.isTriedNow = true;
   const result = exit.catch(() => 'refused');
+  // A failure has its own notice.
+  const endTelling = last ? undefined : tellWhileLate(tried, before, since);
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   if (!isFamilyOnly) await awaitAnswer(result, tried);
   const outcome = isFamilyOnly ? outcomeByAnswer(await result) : await awaitOutcome(tried, before, since);
+  endTelling?.();
   const hasClosed = outcome === 'closed' || outcome === 'grown';
   followFamily(hasClosed);
   if (hasClosed) {

@@ -1,5 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
+import { accountSlTargetKey } from '../../execution';
 import { readAccountBooks } from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
@@ -14,8 +15,10 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   getInstrumentDetails,
+  type InstrumentId,
   indexContractExpirationsKey,
   now,
+  type PositionsStoryRow,
   pause,
   primaryBrokerKey,
   takesPart,
@@ -23,6 +26,7 @@ import {
 } from '../../model';
 import { instrumentsOf, loadedInstruments, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
+import { readAtmLevel } from '../engines/atmLimits/atmLevels';
 import { storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
 
@@ -87,25 +91,29 @@ const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
   return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
 };
 
-/** What keeps the levels of a page from acting though prices come. */
-const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): Missing | undefined => {
-  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
-  const unread = accounts.filter(
-    (account) =>
-      (account.id === primary.id || takesPart(account)) &&
-      !storyOf(cache, account.id) &&
-      !isListMissing(account),
-  );
-  if (unread.length > 0)
-    return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };
-  const held = storyOf(cache, primary.id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
+const heldBy = (cache: QueryClient, { id }: BrokerAccount): PositionsStoryRow[] =>
+  storyOf(cache, id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
+
+const hasPrice = (cache: QueryClient, id: InstrumentId | undefined): boolean =>
+  Boolean(id && cache.getQueryData(quoteKey(id)));
+
+/** Without one of its prices an account's MTM is unknown, and its own limits wait. */
+const lacksMtmForLimits = (cache: QueryClient, account: BrokerAccount): boolean => {
+  const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
+  const isLimited = takesPart(account) && (Number(sl) || Number(target));
+  return Boolean(isLimited) && heldBy(cache, account).some((row) => !hasPrice(cache, row.marketFeedId));
+};
+
+/** What the levels of the primary's positions lack. */
+const lackOf = (cache: QueryClient, primary: BrokerAccount, atmPremium: number): string | undefined => {
+  const held = heldBy(cache, primary);
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const atmValues = cache.getQueryData(atmValuesKey);
   const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
   const lacks = {
     // The MTM looks by the other id.
     price: held.filter(({ instrumentId, marketFeedId }) =>
-      [instrumentId, marketFeedId].some((id) => !id || !cache.getQueryData(quoteKey(id))),
+      [instrumentId, marketFeedId].some((id) => !hasPrice(cache, id)),
     ),
     'synthetic future for the spot level': held.filter(
       ({ instrumentId, instrument }) =>
@@ -117,16 +125,42 @@ const whatIsMissing = (cache: QueryClient, primary: BrokerAccount): Missing | un
     ),
   };
   const [lack] = Object.entries(lacks).filter(([, rows]) => rows.length > 0);
-  if (!lack) return undefined;
-  const symbols = lack[1].map(({ tradingSymbol }) => tradingSymbol).join(', ');
-  return { what: `no ${lack[0]} of ${symbols}`, accounts: accountLabel(primary) };
+  if (lack) return `no ${lack[0]} of ${lack[1].map(({ tradingSymbol }) => tradingSymbol).join(', ')}`;
+  const hasAtmLimit = (['SL', 'Target'] as const).some((kind) => readAtmLevel(cache, kind)?.value);
+  return held.length > 0 && hasAtmLimit && !atmPremium ? 'no price of the ATM straddle' : undefined;
 };
 
-const watchWhatIsMissing = (cache: QueryClient, primary: () => BrokerAccount): Watcher => {
+/** What keeps the levels of a page from acting though prices come. */
+const whatIsMissing = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  atmPremium: number,
+): Missing | undefined => {
+  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
+  const unread = accounts.filter(
+    (account) =>
+      (account.id === primary.id || takesPart(account)) &&
+      !storyOf(cache, account.id) &&
+      !isListMissing(account),
+  );
+  if (unread.length > 0)
+    return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };
+  const lack = lackOf(cache, primary, atmPremium);
+  if (lack) return { what: lack, accounts: accountLabel(primary) };
+  const unpriced = accounts.filter((account) => lacksMtmForLimits(cache, account));
+  if (unpriced.length === 0) return undefined;
+  return { what: 'no MTM for its own limits', accounts: unpriced.map(accountLabel).join(', ') };
+};
+
+const watchWhatIsMissing = (
+  cache: QueryClient,
+  primary: () => BrokerAccount,
+  atmPremium: () => number,
+): Watcher => {
   const notice = createStandingNotice();
   let since: number | undefined;
   const look = () => {
-    const missing = whatIsMissing(cache, primary());
+    const missing = whatIsMissing(cache, primary(), atmPremium());
     since = missing && (since ?? performance.now());
     if (!missing) notice.takeDown();
     else if (performance.now() - since! >= START_MS)
@@ -147,12 +181,19 @@ const readBooks = async (cache: QueryClient, accountId: number): Promise<void> =
  * open and no price moves, a notice stands and all lines are opened anew. The first prices after a lost line wait for the
  * books.
  */
-export const useSilenceWatch = (primary: BrokerAccount): void => {
+export const useSilenceWatch = (primary: BrokerAccount, atmPremium: () => number): void => {
   const cache = useQueryClient();
   useEffect(() => registerCatchUp(() => readBooks(cache, primary.id)), [cache, primary.id]);
   const primaryNow = useEffectEvent(() => primary);
+  const atmPremiumNow = useEffectEvent(atmPremium);
   useEffect(() => {
-    const watchers = [watchPrices, watchWhatIsMissing].map((watch) => watch(cache, () => primaryNow()));
+    const watchers = [watchPrices, watchWhatIsMissing].map((watch) =>
+      watch(
+        cache,
+        () => primaryNow(),
+        () => atmPremiumNow(),
+      ),
+    );
     const timer = setInterval(() => {
       for (const { look } of watchers) look();
     }, LOOK_EVERY_MS);

@@ -16,6 +16,7 @@ const uses = {
   weather: 40,
   // Leaves the lives that CI runs as they were.
   twists: 2631,
+  hangs: 2640,
 };
 
 const diceOf = (seed: number) => {

@@ -19,6 +19,8 @@ interface OutsideFault {
   atFamily?: true;
   /** It only joins another: the first fault of a life goes by the place in this list. */
   isSecond?: true;
+  /** An order service that hangs has dice of its own. */
+  isHang?: true;
   /** The primary's kinds that can meet it. */
   kinds?: readonly BrokersAlias[];
   /** Answers what ends it. */
@@ -36,6 +38,8 @@ const LOGIN = /user\/session|connect\/login|getSessionId|sessiontoken|tradeApiVa
 const BOOKS =
   /GET .*(\/orders|\/trade|retrieve-all|get-trades|OrderBook|TradeBook)|POST .*(OrderBook|TradeBook)/;
 
+const PLACING = /POST .*(\/orders|placeOrder|NewOrderRequest|ms\/place|order\/place)$|POST .*regular/i;
+
 const atService = (service: (scene: Scene) => string, fault: (scene: Scene) => Fault): OutsideFault => ({
   atReload: true,
   begin: (scene) => scene.sandbox.faults.set(service(scene), fault(scene)),
@@ -47,6 +51,15 @@ const refuseOrders = (client: TradingAccount) => {
   };
   return () => {
     client.place = place;
+  };
+};
+const hangOrders = (sandbox: Sandbox, client: TradingAccount) => {
+  const ends = [
+    refuseOrders(client),
+    sandbox.faults.set(serviceOf(client), { kind: 'late', on: PLACING, delay: 25_000 }),
+  ];
+  return () => {
+    for (const end of ends) end();
   };
 };
 const broker = ({ client }: Scene) => serviceOf(client);
@@ -138,5 +151,13 @@ export const faults: Record<string, OutsideFault> = {
         client.matchAll();
       };
     },
+  },
+  'orders hang and are refused': {
+    isHang: true,
+    begin: ({ sandbox, client }) => hangOrders(sandbox, client),
+  },
+  'the family’s orders hang and are refused': {
+    ...{ isHang: true, atFamily: true },
+    begin: ({ sandbox, family }) => hangOrders(sandbox, family!),
   },
 };

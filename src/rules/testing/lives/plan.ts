@@ -4,8 +4,9 @@ import { diceFor } from '../days/dice';
 import { faults } from './faults';
 import { type Guard, guards } from './guards';
 
-const names = Object.keys(faults);
+const names = Object.keys(faults).filter((name) => !faults[name]!.isHang);
 const firstNames = names.filter((name) => !faults[name]!.isSecond);
+const hangs = Object.keys(faults).filter((name) => faults[name]!.isHang);
 
 interface Course {
   seed: number;
@@ -37,6 +38,12 @@ const drawTwists = ({ seed, fault, passesAfter, kind, family }: Course) => {
   return { later, ...(family && chance(0.3) && { guard: 'own limit' as const }) };
 };
 
+const drawHang = ({ seed, family }: Course): LaterFault[] => {
+  const { pick, chance } = diceFor('hangs', seed);
+  const canJoin = (name: string) => family || !faults[name]!.atFamily;
+  return chance(0.15) ? [{ fault: pick(hangs.filter(canJoin)), after: 0 }] : [];
+};
+
 /** Each fault has its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
@@ -55,5 +62,6 @@ export const drawLife = (seed: number) => {
     lasts: between(15, 60) * 1000,
     passesAfter: between(0, 12) * 1000,
   };
-  return { ...life, ...drawTwists(life) };
+  const { later, ...twists } = drawTwists(life);
+  return { ...life, ...twists, later: [...later, ...drawHang(life)] };
 };
