@@ -2,6 +2,8 @@ export type StepName = 'entry' | 'averaging' | 'booking' | 'stop loss' | 'target
 
 interface SentStep {
   takeBack: () => void;
+  /** Its orders may still all be refused. */
+  isWaiting: boolean;
   isRefused: boolean;
 }
 
@@ -13,7 +15,6 @@ let marks = 0;
  */
 export class RuleMark {
   readonly #id = ++marks;
-  #unanswered = 0;
   /** The steps of the last pass that sent any, in their order. */
   #sent: SentStep[] = [];
   #refused = new Set<StepName>();
@@ -23,7 +24,7 @@ export class RuleMark {
   }
 
   get isWaiting(): boolean {
-    return this.#unanswered > 0;
+    return this.#sent.some(({ isWaiting }) => isWaiting);
   }
 
   /**
@@ -35,19 +36,21 @@ export class RuleMark {
     return isDue && !this.isWaiting && !this.#refused.has(step);
   }
 
-  /** The orders of a step go out; the returned function takes their answer. */
-  begin(step: StepName, takeBack: () => void): (isRefused: boolean) => void {
+  /** The orders of a step go out. The next one waits for their answer, or until it is known that some are taken. */
+  begin(step: StepName, takeBack: () => void) {
     if (!this.isWaiting) this.#sent = [];
-    const sent = { takeBack, isRefused: false };
+    const sent: SentStep = { takeBack, isWaiting: true, isRefused: false };
     this.#sent.push(sent);
-    this.#unanswered += 1;
-    return (isRefused) => {
-      this.#unanswered -= 1;
-      sent.isRefused = isRefused;
+    const noteTaken = () => {
+      sent.isWaiting = false;
+    };
+    const answer = (isRefused: boolean) => {
+      Object.assign(sent, { isWaiting: false, isRefused });
       if (isRefused) this.#refused.add(step);
       // A step on which a later one has built stays, unless that one is taken back as well.
       while (this.#sent.at(-1)?.isRefused) this.#sent.pop()?.takeBack();
     };
+    return { noteTaken, answer };
   }
 
   toJSON(): undefined {

@@ -249,6 +249,22 @@ test('an exit of everything by the clock is tried again at the one family accoun
   await vi.waitUntil(() => Object.keys(clients[2]!.holdings()).length === 0, 10_000);
 });
 
+test.each(['1 E', '1/2 E'])(
+  'where the primary takes no orders, a stop loss of "%s" is tried again at the one account that has refused it',
+  async (qty) => {
+    await open([call(0)], {}, { disable_primary: 1 });
+    const left = qty === '1 E' ? {} : { [call(0)]: -65 };
+    const refusal = refuseOrders(clients[2]!);
+    reachStopLoss([call(0)], qty);
+    await vi.waitFor(() => expect(errors().join()).toContain(`the exit of ${call(0)} has failed`), 10_000);
+    refusal.mockRestore();
+    await vi.waitFor(() => expect(clients[2]!.holdings()).toEqual(left), 10_000);
+    // Nobody closes more than that.
+    await pause(5000);
+    expect(clients.map((client) => client.holdings())).toEqual([{ [call(0)]: -130 }, left, left]);
+  },
+);
+
 test.each(['before', 'with'])(
   'what is bought back %s an exit of everything, unmarked and in a lane, closes neither too much nor too little',
   async (when) => {

@@ -32,7 +32,12 @@ interface RuleOrders {
   isLevel?: boolean;
 }
 
-export const placeForRule = (page: TickPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
+interface OrdersPage {
+  cache: QueryClient;
+  placeLegs: (orders: RuleOrders) => Promise<FlowResult>;
+}
+
+export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders): Promise<FlowResult> => {
   const { cache } = page;
   const { orders: legs, isRoll } = input;
   const placedAt = performance.now();
@@ -54,17 +59,15 @@ type RulePage = Pick<TickPage, 'cache' | 'primary'>;
 const isAnyOnItsWay = ({ cache, primary }: RulePage, legs: readonly OrderLeg[]): boolean =>
   legs.some(({ tradingSymbol, action }) => quantityOnItsWay(cache, primary.id, tradingSymbol, action) > 0);
 
+const hasTaken = ({ cache, primary }: RulePage, { tradingSymbol, action }: OrderLeg, since: number) =>
+  quantityOrderedSince(cache, primary.id, tradingSymbol, action, since) > 0;
+
 /**
  * Whether a family account may still open what the primary has refused: the next try would double it there. A roll sells
  * only where it has bought back.
  */
-const mayOpenTwice = ({ cache, primary }: RulePage, { legs, isRoll, placedAt, isAnswered }: LastOrders) =>
-  !isAnswered &&
-  !isRoll &&
-  legs.some(
-    ({ isExit, tradingSymbol, action }) =>
-      !isExit && quantityOrderedSince(cache, primary.id, tradingSymbol, action, placedAt) === 0,
-  );
+const mayOpenTwice = (page: RulePage, { legs, isRoll, placedAt, isAnswered }: LastOrders): boolean =>
+  !isAnswered && !isRoll && legs.some((leg) => !leg.isExit && !hasTaken(page, leg, placedAt));
 
 /** Whether a rule's last orders are not yet in the primary's positions, from which it would size the next. */
 export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
@@ -82,6 +85,13 @@ export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): P
     // A rejection ends one flight, and its retry begins the next.
     while (orders.inFlight() > 0) await orders.ended();
   }
+};
+
+/** The same; answers whether the primary has taken any: then they cannot all be refused any more. */
+export const areTaken = async (page: RulePage, rule: string): Promise<boolean> => {
+  await ordersEnded(page, rule);
+  const last = lastOrders.get(page.cache)?.get(rule);
+  return last?.legs.some((leg) => hasTaken(page, leg, last.placedAt)) === true;
 };
 
 type FlowInput = Partial<RuleOrders & Pick<OrderLeg, 'tradingSymbol' | 'isExit'>>;

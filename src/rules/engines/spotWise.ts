@@ -128,7 +128,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     if (isEqual(levelNow(), meanwhile)) writeSpotLevel(cache, instrumentId, next);
   };
   void (isPart ? isSpentBy : isSpentStanding)(placed, {
-    ...{ cache, primary, level, tradingSymbol, exitId, isPart },
+    ...{ cache, primary, level, tradingSymbol, exitId, isPart, quantity: exit.netQuantity },
     armAgain: () => writeAfterwards(entry),
     forget: () => writeAfterwards(null),
     isArmed: () => levelNow() !== null,

@@ -2,7 +2,13 @@
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { exitMultiplePositions, registerBookReader, sideOrdersOf } from '../../execution/page';
-import { type BrokerAccount, brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  positionsStoryKey,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../model';
 import { held, openManagedBook } from '../testing/managedBook';
 import { followersLeft, followOn, watchFamily } from './familyExits';
 
@@ -38,10 +44,26 @@ it.each([
   { what: 'it holds more of its own', primary: [260, 130], family: [390, 260], ordered: [] },
   { what: 'it copies nothing', primary: [130, 0], family: [130, 130], multiplier: 0, ordered: [] },
   { what: 'the primary opens anew', primary: [130, 0], family: [130, 130], reopens: true, ordered: [130] },
+  {
+    what: 'only the family trades',
+    primary: [130, 130],
+    family: [130, 130],
+    alone: true,
+    ordered: [130, 130, 130],
+  },
+  {
+    what: 'it opens anew itself',
+    primary: [130, 130],
+    family: [130, 130],
+    alone: true,
+    reopens: true,
+    ordered: [130],
+  },
 ])('after an exit of the primary a family account closes $ordered: $what', async (turn) => {
-  const { primary, family, multiplier = 1, reopens, ordered } = turn;
+  const { primary, family, multiplier = 1, alone, reopens, ordered } = turn;
   const { cache, page, hold } = openManagedBook();
   const account = { id: 2, copyTradeStatus: 1, multiplier } as BrokerAccount;
+  cache.setQueryData(userSettingsKey, { disable_primary: alone ? 1 : 0 });
   cache.setQueryData(primaryBrokerKey, page.primary);
   cache.setQueryData(brokerAccountsKey, { data: [page.primary, account] });
   const holdAt = (turn: 0 | 1) => {
@@ -53,7 +75,7 @@ it.each([
   followFamily(true);
   // After 2, 4 and 8 s.
   await vi.advanceTimersByTimeAsync(3000);
-  if (reopens) sideOrdersOf(cache, 1, `NIFTY 29DEC2026 ${CALL}`, 'BUY').add({ quantity: 65 });
+  if (reopens) sideOrdersOf(cache, alone ? 2 : 1, `NIFTY 29DEC2026 ${CALL}`, 'BUY').add({ quantity: 65 });
   await vi.advanceTimersByTimeAsync(6000);
   const legs = vi.mocked(exitMultiplePositions).mock.calls.flatMap(([exit]) => exit.legs);
   expect(legs.map(({ netQuantity }) => netQuantity)).toEqual(ordered);

@@ -38,6 +38,8 @@ interface Follower {
   /** On the page's clock, when the exit began. */
   since: number;
   held: number | undefined;
+  /** What of it the exit closes, where the primary takes no orders: its positions do not tell then what it would keep. */
+  closes?: number;
 }
 
 /** All whose primary is closing, or who have not followed it yet. */
@@ -51,13 +53,14 @@ const heldOn = (cache: QueryClient, accountId: number, tradingSymbol: string, is
 };
 
 /** What the account still holds beyond its share; nothing while that is not known. */
-const surplusOf = ({ cache, accountId, ofPrimary, held = 0 }: Follower): number | undefined => {
+const surplusOf = ({ cache, accountId, ofPrimary, held = 0, closes }: Follower): number | undefined => {
   const { tradingSymbol, netQuantity, instrument, expiry } = ofPrimary;
   const account = accountById(cache, accountId);
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!account || !primary) return 0;
   const isSold = netQuantity < 0;
-  const keeps = heldOn(cache, primary.id, tradingSymbol, isSold);
+  const size = Math.abs(netQuantity);
+  const keeps = closes === undefined ? heldOn(cache, primary.id, tradingSymbol, isSold) : size - closes;
   const holds = heldOn(cache, accountId, shiftedSymbol(account, tradingSymbol), isSold);
   if (keeps === undefined || holds === undefined) return undefined;
   if (keeps === 0) return holds;
@@ -67,10 +70,11 @@ const surplusOf = ({ cache, accountId, ofPrimary, held = 0 }: Follower): number 
     expiry,
   );
   if (!lot) return undefined;
-  const shareOf = (units: number) =>
-    Math.ceil(Number(((units * multiplierOf(account, instrument)) / lot).toFixed(6))) * lot;
+  const lotsOf = (units: number) => Number(((units * multiplierOf(account, instrument)) / lot).toFixed(6));
+  // Alone it is not brought up to the share of what the primary keeps: its exit may have been rounded down.
+  const follows = (closes === undefined ? Math.ceil : Math.floor)(lotsOf(size - keeps)) * lot;
   // Of a part it has to follow no more than its own share: what it held beyond that is its own.
-  const leaves = Math.max(shareOf(keeps), held - shareOf(Math.abs(netQuantity) - keeps));
+  const leaves = Math.max(Math.ceil(lotsOf(keeps)) * lot, held - follows);
   return Math.max(0, holds - leaves);
 };
 
@@ -81,13 +85,14 @@ const isClosing = ({ cache, accountId, ofPrimary }: Follower, account: BrokerAcc
   return exits.inFlight() > 0 || exits.working() > 0;
 };
 
-/** From then on the two are no longer the same trade. */
-const hasPrimaryReopened = ({ cache, ofPrimary, since }: Follower): boolean => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const side = ofPrimary.netQuantity < 0 ? 'SELL' : 'BUY';
-  return (
-    !primary || sideOrdersOf(cache, primary.id, ofPrimary.tradingSymbol, side).day.enteredSince(since) > 0
-  );
+/** From then on the two are no longer the same trade. A primary that takes no orders opens nothing: the account tells. */
+const hasReopened = ({ cache, accountId, ofPrimary, since, closes }: Follower): boolean => {
+  const { tradingSymbol, netQuantity } = ofPrimary;
+  const account = closes === undefined ? cache.getQueryData(primaryBrokerKey) : accountById(cache, accountId);
+  if (!account) return true;
+  const symbol = closes === undefined ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
+  const entries = sideOrdersOf(cache, account.id, symbol, netQuantity < 0 ? 'SELL' : 'BUY');
+  return entries.day.enteredSince(since) > 0;
 };
 
 const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, units: number): Promise<void> => {
@@ -142,7 +147,7 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
     );
     // A safe exit asks the trader by itself.
     const isFollowing = account && multiplierOf(account, ofPrimary.instrument) > 0;
-    if (!isFollowing || isStopped(cache, accountId) || hasPrimaryReopened(follower)) break;
+    if (!isFollowing || isStopped(cache, accountId) || hasReopened(follower)) break;
     if (!areBooksKnown) {
       areBooksKnown = await learnBooks(follower, account, notice);
       continue;
@@ -172,19 +177,23 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
 
 /**
  * To be called before an exit of the primary's positions. The answer is for afterwards: where it has closed them, a family
- * account whose own exit has failed is tried until it holds its share of what the primary keeps.
+ * account whose own exit has failed is tried until it holds its share of what the primary keeps. `part` is what is closed
+ * of each position, where that is not all of it.
  */
 export const watchFamily = (
   cache: QueryClient,
   positions: readonly PositionsStoryRow[],
+  part?: number,
 ): ((hasClosed: boolean) => void) => {
   if (isTradingOnPaper(cache)) return () => {};
+  const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   const since = performance.now();
   const followers = familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).flatMap((account) =>
     positions.map((ofPrimary): Follower => {
       const { tradingSymbol, netQuantity } = ofPrimary;
       const held = heldOn(cache, account.id, shiftedSymbol(account, tradingSymbol), netQuantity < 0);
-      return { cache, accountId: account.id, ofPrimary, since, held };
+      const closes = isFamilyOnly ? (part ?? Math.abs(netQuantity)) : undefined;
+      return { cache, accountId: account.id, ofPrimary, since, held, closes };
     }),
   );
   const following = followers.filter(({ held }) => held !== 0);
@@ -198,10 +207,12 @@ export const watchFamily = (
 };
 
 /** What the next page needs to go on with a follower. */
-export type CutOffFollower = Pick<Follower, 'accountId' | 'ofPrimary' | 'held'>;
+export type CutOffFollower = Pick<Follower, 'accountId' | 'ofPrimary' | 'held' | 'closes'>;
 
 export const followersLeft = (cache: QueryClient): CutOffFollower[] =>
-  [...followersOn(cache)].map(({ accountId, ofPrimary, held }) => ({ accountId, ofPrimary, held }));
+  [...followersOn(cache)]
+    .filter((follower) => !hasReopened(follower))
+    .map(({ accountId, ofPrimary, held, closes }) => ({ accountId, ofPrimary, held, closes }));
 
 /** Goes on where a reload has cut the last page off. */
 export const followOn = (cache: QueryClient, cutOff: CutOffFollower): Promise<void> => {

@@ -137,9 +137,10 @@ const exitFunction = (
     enqueueSnackbar(`${WORDS[kind]} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
   if (action === 'A') return;
   const { tradingSymbol, netQuantity } = row;
-  const isPart = decision.quantity < Math.abs(netQuantity);
+  const { quantity } = decision;
+  const isPart = quantity < Math.abs(netQuantity);
   const { exitId } = logContext;
-  void isSpentBy(placed, { cache, primary, level, tradingSymbol, isPart, exitId, ...armed });
+  void isSpentBy(placed, { cache, primary, level, tradingSymbol, isPart, quantity, exitId, ...armed });
 };
 
 /**

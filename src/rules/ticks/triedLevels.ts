@@ -13,6 +13,7 @@ import {
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { ordersCounted } from '../ordersCounted';
+import { familyAccounts } from '../reconcile/family';
 import { LATE_MS, nextPause, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
@@ -29,6 +30,8 @@ export interface TriedLevel {
   tradingSymbol?: string;
   /** It closes a part only, or some positions: then it is spent when anything has closed. */
   isPart: boolean;
+  /** The units of a part of the option that it names. */
+  quantity?: number;
   /** The same as in the log context of its orders. */
   exitId: string;
   /** Brings the level back as it was, unless the trader has changed it meanwhile. */
@@ -194,18 +197,33 @@ const actingOn = perPage(() => new Set<string>());
 export const isActing = (cache: QueryClient, level: string): boolean =>
   actingOn(cache).has(level) || isPausing(cache, level);
 
-/** Where the primary takes no orders, its positions tell nothing. */
-const outcomeByAnswer = (result: unknown): Outcome => (result === 'refused' ? 'refused' : 'closed');
+/**
+ * Where the primary takes no orders, its positions tell nothing. One account that has closed its own is enough: the others
+ * are followed one by one, and one of their brokers may be silent for long.
+ */
+const outcomeAtFamily = async (
+  exit: Promise<unknown>,
+  { cache, primary, exitId }: TriedLevel,
+): Promise<Outcome> => {
+  let answer: { result: unknown } | undefined;
+  void exit.then((result) => {
+    answer = { result };
+  });
+  const hasClosed = () =>
+    familyAccounts(cache, primary.id).some(({ id }) => outcomeOfExit(cache, id, exitId).closed > 0);
+  while (!answer && !hasClosed()) await pause(LOOK_AGAIN_MS);
+  return answer?.result === 'refused' ? 'refused' : 'closed';
+};
 
 /**
  * A level is spent when its exit has closed what it was to close, and this answers whether it has. Until then it stands
  * and is tried again, after pauses that double, and a notice says so.
  */
 export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Promise<boolean> => {
-  const { cache, level } = tried;
+  const { cache, level, isPart, quantity = 0 } = tried;
   const since = performance.now();
   const before = heldBy(tried);
-  const followFamily = watchFamily(cache, before);
+  const followFamily = watchFamily(cache, before, isPart ? quantity : undefined);
   const last = failuresOf(cache).get(level);
   if (last) last.isTriedNow = true;
   const result = exit.catch(() => 'refused');
@@ -213,7 +231,7 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const endTelling = last ? undefined : tellWhileLate(tried, before, since);
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   if (!isFamilyOnly) await awaitAnswer(result, tried);
-  const outcome = isFamilyOnly ? outcomeByAnswer(await result) : await awaitOutcome(tried, before, since);
+  const outcome = await (isFamilyOnly ? outcomeAtFamily(result, tried) : awaitOutcome(tried, before, since));
   endTelling?.();
   const hasClosed = outcome === 'closed' || outcome === 'grown';
   followFamily(hasClosed);

@@ -3,9 +3,11 @@ import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
 import { strikeLimitRefusal } from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
+import { primaryBrokerKey } from '../../../model';
 import type { RuleList } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { SendLegs } from '../orderLegs';
+import { areTaken, placeForRule } from '../ruleOrders';
 import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 
 /** One thing that a pair, churning, calendar or ratio rule does. */
@@ -70,9 +72,9 @@ export const isSameAs =
     other.mark === mark;
 
 /** Where the trader's strike limit refuses a leg, the others alone would be another trade. */
-const sendAllOrNone = async ({ cache, send }: StepPage, batch: Parameters<SendLegs>[0]) => {
+const sendAllOrNone = async ({ cache, send }: StepPage, step: string, batch: Parameters<SendLegs>[0]) => {
   const refusal = strikeLimitRefusal(cache, batch.orders);
-  if (!refusal) return send(batch);
+  if (!refusal) return placeForRule({ cache, placeLegs: send }, step, batch);
   enqueueSnackbar(refusal, { variant: 'error' });
   return 'refused';
 };
@@ -87,8 +89,12 @@ const sendStep = async <Rule extends Marked>(
   // Only the step's own fields go back: the trader may have saved others meanwhile.
   const fields = Object.fromEntries(Object.keys(change ?? {}).map((key) => [key, before[key as keyof Rule]]));
   const takeBack = () => kind.list.change(page.cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
-  const answer = before.mark.begin(name, takeBack);
-  const result = await sendAllOrNone(page, { orders, logContext });
+  const { noteTaken, answer } = before.mark.begin(name, takeBack);
+  const step = `${before.mark.id} ${name}`;
+  const sending = sendAllOrNone(page, step, { orders, logContext });
+  const primary = page.cache.getQueryData(primaryBrokerKey);
+  if (primary) void areTaken({ cache: page.cache, primary }, step).then((isTaken) => isTaken && noteTaken());
+  const result = await sending;
   const isRefused =
     result === 'refused' && !orders.every((leg) => leg.isExit && isClosedAlready(page.cache, leg));
   answer(isRefused);

@@ -22,6 +22,15 @@ vi.setConfig({ testTimeout: 600_000 });
 
 await vi.hoisted(() => import('../../../marketdata/testing/nodeSockets'));
 
+/** An account whose broker answers no order. */
+const silent = vi.hoisted(() => ({ id: 0 }));
+vi.mock('../../../execution/placement/sendOrder', async (original) => {
+  const { sendOrder } = await original<typeof import('../../../execution/placement/sendOrder')>();
+  const send: typeof sendOrder = (request, account, ...rest) =>
+    account.id === silent.id ? new Promise(() => {}) : sendOrder(request, account, ...rest);
+  return { sendOrder: send };
+});
+
 const kinds = ['pair', 'churning', 'calendar', 'ratio'] as const;
 type Kind = (typeof kinds)[number];
 
@@ -181,6 +190,7 @@ beforeEach(async () => {
   await vi.waitUntil(() => page.cache.getQueryData(indexContractExpirationsKey));
 });
 afterEach(async () => {
+  silent.id = 0;
   page.close();
   await sandbox.stop();
   vi.unstubAllGlobals();
@@ -280,4 +290,23 @@ test('one gap past the stop losses of a position and of its rule leaves every ac
   await vi.waitUntil(() => [1, 2, 3].every((account) => !shortOf(account)?.netQuantity));
   const left = [client, ...family].flatMap((each) => Object.entries(each.holdings()));
   expect(left).toEqual([['NIFTY 11AUG2026 CE 25000', 65]]);
+});
+
+test('a silent family broker does not hold back the target of a rule, which is sent once', async () => {
+  page.close();
+  await openPage([sandbox.exchange.open('xts')]);
+  for (const kind of kinds) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+  silent.id = 2;
+  const openLegs = () => Object.keys(client.holdings()).length - 1;
+  await runFrame(110, 24_500);
+  await vi.waitUntil(() => openLegs() === kinds.flatMap(optionsOf).length);
+
+  const isFlat = async () => {
+    await runFrame(65, 24_500);
+    return openLegs() === 0;
+  };
+  await vi.waitUntil(isFlat, { timeout: 5000, interval: 100 });
+  await runFrame(65, 24_500);
+  const targets = batches.flatMap(({ kind, message }) => (message.includes('target') ? kind : []));
+  expect(targets.sort()).toEqual([...kinds].sort());
 });
