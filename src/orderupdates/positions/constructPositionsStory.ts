@@ -56,8 +56,8 @@ export const constructPositionsStory = async (
 };
 
 /**
- * A row that cannot be read is left out, with the reason; the others still count. Some brokers' rows are known as options
- * only by the instrument list: without it the story fails, for the account may hold anything.
+ * A row that cannot be read is left out, with the reason; the others still count. Some brokers' options are known only by
+ * the instrument list, or have their ids from it: without it the story fails, for no level could be kept for them.
  */
 export const buildStory = (
   brokerName: BrokersAlias,
@@ -84,7 +84,8 @@ export const buildStory = (
       return [];
     }
   });
-  const isUnread = rows.length === 0 && merged.some((row) => !isTraded || isTraded(row));
+  const isNoneKnown = rows.every(({ instrumentId }) => instrumentId === 0);
+  const isUnread = isNoneKnown && merged.some((row) => !isTraded || isTraded(row));
   if (isUnread && instrumentsOf(market.instruments, brokerName).isEmpty)
     throw new Error('The positions cannot be read without the instrument list.');
   return { rows, unreadable };

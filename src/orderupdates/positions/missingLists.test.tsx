@@ -23,7 +23,7 @@ afterEach(async () => {
 
 test('an account whose broker’s instrument list is missing is not taken for flat, and is known once it comes', async () => {
   const lastingFault = sandbox.faults.set('instruments', { kind: 'refuse', status: 503 });
-  const kinds = ['xts', 'Upstox', 'Kotak', 'Zerodha'] as const;
+  const kinds = ['xts', 'Upstox', 'Kotak', 'Zerodha', 'Greek'] as const;
   const holding = kinds.map((kind) => sandbox.exchange.open(kind));
   const empty = sandbox.exchange.open('Zerodha');
   const contract = sandbox.market.contracts.find(({ underlying }) => underlying.name === 'NIFTY')!;
@@ -32,17 +32,17 @@ test('an account whose broker’s instrument list is missing is not taken for fl
   const page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, clients) });
   const stories = () =>
     clients.map((_, place) => page.cache.getQueryData(positionsStoryKey(place + 1))?.data.length);
-  await vi.waitFor(() => expect([stories()[0], stories()[4]]).toEqual([1, 0]));
+  await vi.waitFor(() => expect([stories()[0], stories()[5]]).toEqual([1, 0]));
   const areRead = () => Promise.all(clients.map((_, place) => readAccountBooks(page.cache, place + 1)));
-  expect(await areRead()).toEqual([true, false, false, false, true]);
-  expect(stories()).toEqual([1, undefined, undefined, undefined, 0]);
+  expect(await areRead()).toEqual([true, false, false, false, false, true]);
+  expect(stories()).toEqual([1, undefined, undefined, undefined, undefined, 0]);
 
   // An empty account is no longer known to be so once it has traded.
   empty.place({ contract, side: 'SELL', quantity: 65, limitPrice: 0, triggerPrice: 0, tag: '' });
-  await vi.waitFor(async () => expect((await areRead())[4]).toBe(false));
-  expect(stories()[4]).toBeUndefined();
+  await vi.waitFor(async () => expect((await areRead())[5]).toBe(false));
+  expect(stories()[5]).toBeUndefined();
 
   lastingFault();
-  await vi.waitFor(() => expect(stories()).toEqual([1, 1, 1, 1, 1]), 15_000);
+  await vi.waitFor(() => expect(stories()).toEqual([1, 1, 1, 1, 1, 1]), 15_000);
   page.close();
 }, 30_000);
