@@ -42,8 +42,10 @@ export class CachedBooks {
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
   readonly #heard: HeardPositions;
   readonly #late: LateReadings;
-  /** By option: the units on each side that the day has begun with. */
-  readonly #carried = new Map<TradingSymbol, Record<Side, number>>();
+  /** By option: the units on each side that the day has begun with. Absent until trading has paused. */
+  #carried: Map<TradingSymbol, Record<Side, number>> | undefined;
+  /** The trades that the trade book has told of, also where a later one of their order has taken their place. */
+  readonly #listed = new Set<string>();
   /** By order: the units that the account is known to hold by it. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
@@ -195,7 +197,8 @@ export class CachedBooks {
     }
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
-    const { withTrade } = fills;
+    const { withTrade, idOf } = fills;
+    if (idOf) for (const row of this.trades) this.#listed.add(idOf(row));
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
     if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
@@ -203,7 +206,10 @@ export class CachedBooks {
       this.#readTogether.ask();
       return this.#writeUnshown(fill);
     }
-    return this.#addToPosition(fill);
+    // A trade may fall between the answers of two books that were asked for together.
+    const mayBeShown =
+      this.#carried && this.format.tradeFields && fill.tradingSymbol && this.#heard.isJustRead;
+    return mayBeShown ? this.#writeUnshown(fill) : this.#addToPosition(fill);
   }
 
   /**
@@ -237,6 +243,7 @@ export class CachedBooks {
   isListed(fill: Fill): boolean {
     const { idOf, wholeOrderOf, holdsPart } = this.format.fills ?? {};
     if (!idOf) return false;
+    if (fill.id && this.#listed.has(fill.id)) return true;
     const isOfOrder = (row: BrokerRow) =>
       (fill.copy && wholeOrderOf?.(row) === fill.copy.orderId) || holdsPart?.(row, fill);
     return this.trades.some((row) => (idOf(row) ? idOf(row) === fill.id : isOfOrder(row)));
@@ -310,12 +317,17 @@ export class CachedBooks {
   }
 
   #learnCarried(): void {
-    this.#carried.clear();
+    this.#carried = undefined;
+    if (!loadedInstruments()) return;
     const positions = this.#body('positions');
-    for (const { tradingSymbol } of heldOptions(this.account.brokerName, positions)) {
-      const carriedBy = (side: Side) => Math.max(0, -this.#toldBeyond(positions, tradingSymbol, side));
-      this.#carried.set(tradingSymbol, { BUY: carriedBy('BUY'), SELL: carriedBy('SELL') });
-    }
+    const carriedBy = (option: TradingSymbol, side: Side) =>
+      Math.max(0, -this.#toldBeyond(positions, option, side));
+    this.#carried = new Map(
+      heldOptions(this.account.brokerName, positions).map(({ tradingSymbol }) => [
+        tradingSymbol,
+        { BUY: carriedBy(tradingSymbol, 'BUY'), SELL: carriedBy(tradingSymbol, 'SELL') },
+      ]),
+    );
   }
 
   /**
@@ -325,7 +337,7 @@ export class CachedBooks {
   #toldBeyond(positions: unknown, option: TradingSymbol, side: Side): number {
     // Both are read with the instrument lists.
     if (!option || !loadedInstruments()) return 0;
-    let units = this.#carried.get(option)?.[side] ?? 0;
+    let units = this.#carried?.get(option)?.[side] ?? 0;
     const isMeant = (order: ReportedOrder) => order.tradingSymbol === option && order.side === side;
     // A part of an order may be listed with the quantity of the whole.
     for (const { order, units: filled } of this.#filledBy(isMeant))

@@ -483,6 +483,24 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toEqual({ data: held });
   });
 
+  it.each([
+    ['gain a fill that the trade book has told of first', [{ ...rows.Zerodha, quantity: 75 }], 75],
+    ['hold a fill that has fallen between the answers of two books', [], 150],
+  ])('%s, beside what was carried in', async (_, trades, quantity) => {
+    const read = (queryKey: readonly unknown[], data: unknown) =>
+      cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data } }) });
+    const holding = (units: number) => ({ net: [{ ...half.Zerodha, buy_quantity: units, quantity: units }] });
+    const { order } = streamOf('Zerodha');
+    vi.advanceTimersByTime(10_000);
+    await read(positionsKey(1), holding(75));
+    await read(tradeBookKey(1), []);
+    vi.advanceTimersByTime(5000);
+    await read(tradeBookKey(1), trades);
+    await read(positionsKey(1), holding(quantity));
+    order({ ...complete, quantity: 75, filled_quantity: 75 });
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: holding(150) });
+  });
+
   it('hold the part of an order at Greek that has been listed with them, and gain the next', async () => {
     const read = (queryKey: readonly unknown[], row: BrokerRow) =>
       cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data: [row] } }) });

@@ -472,6 +472,16 @@ it('counts a trade once that has taken the place of several of its order in the 
   expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(715).data);
 });
 
+it('counts a listed trade once, also where a later one of its order is told of first', async () => {
+  const stream = streamOf(FAMILY);
+  await read(tradeBookKey(FAMILY), {
+    data: { result: [trade({ ExecutionID: '1', LastTradedQuantity: 65 })] },
+  });
+  cache.setQueryData(positionsKey(FAMILY), positions(65));
+  for (const ExecutionID of ['2', '1']) stream.updatedTrade(trade({ ExecutionID, LastTradedQuantity: 65 }));
+  expect(cache.getQueryData(positionsKey(FAMILY))?.data).toMatchObject(positions(130).data);
+});
+
 it('keeps a fill that comes while the positions are being read', async () => {
   const held = (Quantity: number) => ({
     data: { result: { positionList: [{ TradingSymbol: CALL, Quantity }] } },
