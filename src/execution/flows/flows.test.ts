@@ -2,7 +2,12 @@ import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { atmValuesKey } from '../../marketdata';
-import { indexContractExpirationsKey, type UserSettings, userSettingsKey } from '../../model';
+import {
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+  type UserSettings,
+  userSettingsKey,
+} from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import type { OrderTicket } from '../records';
@@ -158,6 +163,28 @@ describe('ready-made legs', () => {
     order.mockReturnValue([]);
     await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), isRoll: true, ...fields });
     expect(placed).toEqual(orders);
+  });
+
+  it.each([
+    { what: 'is closed also where the new one is below a lot', buyers: [1], sellers: [1, 2] },
+    { what: 'stays where the primary keeps it', buyers: [2], sellers: [2] },
+  ])('roll what has been bought: it $what', async ({ buyers, sellers }) => {
+    const page = surroundings();
+    page.cache.setQueryData(primaryBrokerKey, primaryAccount());
+    const sold: number[] = [];
+    order.mockImplementation(({ orderSide, isExit }) =>
+      (orderSide === 'BUY' ? buyers : [1, 2]).map((brokerId) => {
+        const execute = async () => {
+          if (orderSide === 'SELL') sold.push(brokerId);
+          return { result: { data: {} }, brokerAlias: 'xts' };
+        };
+        return { brokerId, brokerName: 'xts', isExit, execute, drop: () => {} };
+      }),
+    );
+    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550 };
+    const legs = [leg('SELL', 65, { isExit: true }), leg('BUY', 65, next)];
+    await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), isRoll: true });
+    expect(sold.toSorted()).toEqual(sellers);
   });
 
   it('say so when they fail as a whole', async () => {

@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { PAPER_ACCOUNT_ID } from '../../model';
+import { PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
 import { type FlowPage, isOnPaper, OrderRun } from './runExecutors';
 
@@ -32,6 +32,7 @@ const buysOn = (accountId: number, { buys }: Roll): OrderExecutor[][] => {
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const sells = roll.makeSells();
   run.expectOrders(sells);
+  const buysOfPrimary = buysOn(roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0, roll);
   const drop = (orders: OrderExecutor[], reason: string) => {
     if (!orders[0]) return;
     run.drop(orders);
@@ -43,8 +44,12 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
     // An account that has none of one option gives up the sale that goes with it, and not the whole roll.
     const hasPairs = buys.length === own.length;
+    const isWithout = (bought: OrderExecutor[][], place: number) =>
+      hasPairs ? bought[place]?.length === 0 : bought.some((orders) => orders.length === 0);
+    // An account that is too small for the new option follows its primary out of the old one all the same.
     const isMissing = (place: number) =>
-      hasPairs ? buys[place]?.length === 0 : buys.some((orders) => orders.length === 0);
+      isWithout(buys, place) &&
+      (!own[place]?.every(({ isExit }) => isExit) || isWithout(buysOfPrimary, place));
     drop(own.filter((_, place) => isMissing(place)).flat(), 'nothing was left to buy back there');
     const due = own.filter((_, place) => !isMissing(place)).flat();
     if (await run.all(buys.flat())) await run.all(due);
