@@ -65,6 +65,21 @@ it('names an exit that turns round what was to keep a rest, also if that is soon
   expect(told()).toEqual([TURNED]);
 });
 
+it('says that the broker has not answered an exit, for as long as its position is open', async () => {
+  show(130, 0);
+  sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity: 130, isExit: true });
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(told()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(told()).toEqual([expect.stringContaining(`has not carried out the exit of ${CALL} yet`)]);
+  expect(closeSnackbar).not.toHaveBeenCalled();
+  show(130, 130);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(closeSnackbar).toHaveBeenCalledOnce();
+});
+
 it('names it also if that is made up for before the broker has told of his positions', async () => {
   exitHalf();
   show(130, 195);

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { createStandingNotice } from '../../marketdata/page';
 import { type BrokerAccount, pause, within } from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
@@ -24,6 +25,8 @@ const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
 /** For so long after a trade a broker's positions may lack it. */
 const LATE_BOOKS_PATIENCE_MS = 12_000;
+/** On a sound day an exit has closed its position by then, also where it had to withdraw a waiting order first. */
+const LATE_MS = 6000;
 const LOOK_AGAIN_MS = 500;
 /** A reading asks the broker for his whole order book. */
 const READ_AGAIN_MS = 5000;
@@ -280,6 +283,21 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   closeSnackbar(key);
 };
 
+/** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
+const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrders) => {
+  const notice = createStandingNotice();
+  const trouble = `the broker has not carried out the exit of ${option.tradingSymbol} yet. Check the order book`;
+  let since = performance.now();
+  const look = () => {
+    const time = performance.now();
+    if (exits.inFlight() === 0 || netOf(option) <= 0) {
+      since = time;
+      notice.takeDown();
+    } else if (time - since >= LATE_MS) notice.show(trouble, orderLabel(account));
+  };
+  return { look, end: notice.takeDown };
+};
+
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
 const watchExits = async (
   option: Option,
@@ -288,7 +306,9 @@ const watchExits = async (
   closing: Closing,
   watch: Watch,
 ): Promise<Outcome | undefined> => {
+  const delay = createDelayWatch(option, account, exits);
   for (;;) {
+    delay.look();
     const { begunAt } = watch;
     const isOver = haveEnded(exits, closing, watch);
     if (!isOver && !isTurned(option, exits, watch)) {
@@ -302,7 +322,10 @@ const watchExits = async (
       watch.opposite = oppositeOf(option, exits);
     }
     // Another exit may have come meanwhile.
-    else if (isOver && begunAt === watch.begunAt) return outcome;
+    else if (isOver && begunAt === watch.begunAt) {
+      delay.end();
+      return outcome;
+    }
   }
 };
 

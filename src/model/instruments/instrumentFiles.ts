@@ -30,7 +30,11 @@ interface SourceFile {
 
 const contractFile: SourceFile = {
   name: 'index_contract_expirations.json',
-  read: async (file) => contractsIn(JSON.parse(await file.text())),
+  read: async (file) => {
+    const contracts: ContractExpirations = JSON.parse(await file.text()) ?? {};
+    if (Object.keys(contracts).length === 0) throw new Error('The list is empty');
+    return contractsIn(contracts);
+  },
   without: () => contractsIn(null),
 };
 

@@ -22,7 +22,7 @@ import type { SaveAccount } from './saveAccount';
 
 const POLL_MS = 6000;
 /** A broker may take half a minute to answer, and the dialog comes after several rounds only. */
-const LATE_MS = 8000;
+const LATE_MS = 6000;
 const INITIATING = 'Initiating safe exit process for broker';
 
 /** What a safe exit uses of its page. */

@@ -22,8 +22,6 @@ import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/fami
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 16_000;
 const LOOK_AGAIN_MS = 500;
-/** On a sound day an exit has closed its positions by then, also where it had to withdraw a waiting order first. */
-export const LATE_MS = 8000;
 
 /** Between two tries of an exit, with the one before: a broker that refuses everything must not be flooded. */
 export const nextPause = (last?: number): number =>
@@ -138,9 +136,7 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
   const notice = createStandingNotice();
   let wait = nextPause();
   // Copies come with the fills of the primary.
-  const copyDelay = setting(cache.getQueryData(userSettingsKey), 'copyDelay');
-  const lateAt = follower.since + copyDelay + LATE_MS;
-  await pause(wait + copyDelay);
+  await pause(wait + setting(cache.getQueryData(userSettingsKey), 'copyDelay'));
   for (;;) {
     const account = familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).find(
       ({ id }) => id === accountId,
@@ -155,11 +151,6 @@ const follow = async (follower: Follower, { isCutOff = false } = {}): Promise<vo
     const surplus = surplusOf(follower);
     if (surplus === 0) break;
     if (surplus === undefined || isClosing(follower, account) || !isMarketOpen()) {
-      if (surplus && performance.now() >= lateAt)
-        notice.show(
-          `the broker has not carried out the exit of ${ofPrimary.tradingSymbol} yet. Check the order book`,
-          accountLabel(account),
-        );
       await pause(LOOK_AGAIN_MS);
       continue;
     }

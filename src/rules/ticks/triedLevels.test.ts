@@ -118,19 +118,6 @@ it('tries a refused exit again though a family account has not answered yet', as
   expect(told('It is tried again')).toBe(1);
 });
 
-it('says that the broker has not carried out an exit, for as long as the position is open', async () => {
-  const id = openWith('1 E');
-  book.answer.mockReturnValue(new Promise(() => {}));
-  await goOn(7, id);
-  expect(enqueueSnackbar).toHaveBeenCalledOnce();
-  await goOn(3, id);
-  expect(told('has not carried out its exit yet')).toBe(1);
-  expect(closeSnackbar).not.toHaveBeenCalled();
-  book.hold(held(CALL, 0));
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(closeSnackbar).toHaveBeenCalledOnce();
-});
-
 it('closes at once what a late fill has added to the position meanwhile', async () => {
   const id = openWith('1 E');
   const exits = sideOrdersOf(book.cache, 1, SYMBOL, 'SELL');

@@ -14,7 +14,7 @@ import {
 import { storyOf } from '../engines/heldPositions';
 import { ordersCounted } from '../ordersCounted';
 import { familyAccounts } from '../reconcile/family';
-import { LATE_MS, nextPause, watchFamily } from './familyExits';
+import { nextPause, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
 /** A level that is still passed is tried by then; otherwise the price has come back. */
@@ -166,26 +166,6 @@ const letStand = (tried: TriedLevel, outcome: keyof typeof troubles, last?: Fail
   if (!last) void keepNotice(tried, known);
 };
 
-/** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
-const tellWhileLate = (
-  tried: TriedLevel,
-  before: readonly PositionsStoryRow[],
-  since: number,
-): (() => void) => {
-  const notice = createStandingNotice();
-  const trouble = `${tried.level} is passed, but the broker has not carried out its exit yet. Check the order book`;
-  const look = () => {
-    const isLate = performance.now() - since >= LATE_MS && before.some((row) => stillOpen(tried, row, since));
-    if (isLate) notice.show(trouble, accountLabel(tried.primary));
-    else notice.takeDown();
-  };
-  const timer = setInterval(look, LOOK_AGAIN_MS);
-  return () => {
-    clearInterval(timer);
-    notice.takeDown();
-  };
-};
-
 /** Whether a level's record is still the one that was written. */
 export const isEqual = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other);
@@ -227,12 +207,9 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const last = failuresOf(cache).get(level);
   if (last) last.isTriedNow = true;
   const result = exit.catch(() => 'refused');
-  // A failure has its own notice.
-  const endTelling = last ? undefined : tellWhileLate(tried, before, since);
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   if (!isFamilyOnly) await awaitAnswer(result, tried);
   const outcome = await (isFamilyOnly ? outcomeAtFamily(result, tried) : awaitOutcome(tried, before, since));
-  endTelling?.();
   const hasClosed = outcome === 'closed' || outcome === 'grown';
   followFamily(hasClosed);
   if (hasClosed) {

@@ -120,9 +120,11 @@ const lackOf = (cache: QueryClient, primary: BrokerAccount, atmPremium: number):
         spotLevels.some((level) => level.instrumentId === instrumentId) &&
         !atmValues?.[instrument]?.syntheticFuturesPrice,
     ),
-    'lot size': held.filter(
-      ({ instrument, expiry }) => !getInstrumentDetails(contracts, instrument, expiry).LotSize,
-    ),
+    'lot size': held.filter(({ instrument, expiry, netQuantity }) => {
+      const { LotSize: lotSize } = getInstrumentDetails(contracts, instrument, expiry);
+      // One that is larger than the position is not that of its contract.
+      return !lotSize || lotSize > Math.abs(netQuantity);
+    }),
   };
   const [lack] = Object.entries(lacks).filter(([, rows]) => rows.length > 0);
   if (lack) return `no ${lack[0]} of ${lack[1].map(({ tradingSymbol }) => tradingSymbol).join(', ')}`;
