@@ -1,5 +1,5 @@
 import { QueryClient, QueryObserver } from '@tanstack/react-query';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { pause } from '../model';
 import { overwrite } from './cacheWrites';
 import { readAfresh } from './readAfresh';
@@ -16,4 +16,16 @@ it('reads a book after all whose request is cancelled by one event after the oth
   }
   expect(await reading).toBe(true);
   expect(cache.getQueryData(queryKey)).toBe('of the broker');
+});
+
+it('makes one request again for all who read a book, when an event has cancelled it', async () => {
+  const cache = new QueryClient();
+  const queryKey = ['orders'];
+  const ask = vi.fn(() => pause(40).then(() => 'of the broker'));
+  const observer = new QueryObserver<unknown>(cache, { queryKey, queryFn: ask, initialData: 'old' });
+  const readings = Array.from({ length: 5 }, () => readAfresh(cache, queryKey, observer.refetch));
+  ask.mockClear();
+  overwrite(cache, queryKey as never, 'event' as never);
+  expect(await Promise.all(readings)).toEqual(Array(5).fill(true));
+  expect(ask).toHaveBeenCalledOnce();
 });

@@ -1,7 +1,7 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { pause } from '../model';
 
-/** With a pause before each that is twice as long as the last, together some three seconds. */
+/** With a pause before each that is twice as long as the last, mostly together some three seconds. */
 const MOST_ATTEMPTS = 7;
 const FIRST_PAUSE_MS = 50;
 
@@ -12,7 +12,8 @@ const FIRST_PAUSE_MS = 50;
 export const readAfresh = async (
   cache: QueryClient,
   key: readonly unknown[],
-  refetch: () => unknown,
+  refetch: (options?: { cancelRefetch: boolean }) => unknown,
+  firstPause = FIRST_PAUSE_MS,
 ): Promise<boolean> => {
   const hash = hashKey(key);
   let isRead: boolean | undefined;
@@ -23,9 +24,9 @@ export const readAfresh = async (
     if (action.type === 'error') isRead ??= false;
   });
   for (let attempt = 0; attempt < MOST_ATTEMPTS && isRead === undefined; attempt++) {
-    if (attempt > 0) await pause(FIRST_PAUSE_MS * 2 ** (attempt - 1));
-    // Another reading may have told it meanwhile.
-    if (isRead === undefined) await refetch();
+    if (attempt > 0) await pause(firstPause * 2 ** (attempt - 1));
+    // Another reading may have told it meanwhile. One that is under way has begun later than this one.
+    if (isRead === undefined) await refetch(attempt > 0 ? { cancelRefetch: false } : undefined);
   }
   stopListening();
   return isRead === true;

@@ -30,6 +30,9 @@ interface OtherCopies {
   early: readonly ReportedOrder[];
 }
 
+/** A broker answers only a few readings of his trade book a second. */
+const TRADES_EVERY_MS = 300;
+
 export type Refetch = (options?: { cancelRefetch: boolean }) => unknown;
 
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
@@ -50,8 +53,11 @@ export class CachedBooks {
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
     void this.read('positions');
-    void this.read('tradeBook');
+    this.#readTradesInTurn();
   }, 0);
+  /** When the trade book is read next, or was read last, to tell what the positions hold. */
+  #tradesDue = Number.NEGATIVE_INFINITY;
+  #tradesTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly cache: QueryClient,
@@ -127,6 +133,17 @@ export class CachedBooks {
     return isEmpty || (isFresh && !this.isMissing(book));
   }
 
+  /** No fill waits for it: the positions are read at once. */
+  #readTradesInTurn(): void {
+    const now = performance.now();
+    if (this.#tradesDue > now) return;
+    this.#tradesDue = Math.max(now, this.#tradesDue + TRADES_EVERY_MS);
+    const read = () =>
+      void readAfresh(this.cache, this.#keys.tradeBook, this.refetch.tradeBook, TRADES_EVERY_MS);
+    if (this.#tradesDue === now) read();
+    else this.#tradesTimer = setTimeout(read, this.#tradesDue - now);
+  }
+
   /** Whether the positions are known to be older than a trade of the option. */
   lacks(tradingSymbol: TradingSymbol): boolean {
     return this.#late.areLacking(tradingSymbol);
@@ -151,6 +168,7 @@ export class CachedBooks {
     this.#heard.end();
     this.#late.end();
     this.#readTogether.cancel();
+    clearTimeout(this.#tradesTimer);
     for (const refetch of this.#later.values()) refetch.cancel();
   }
 

@@ -1,4 +1,4 @@
-import { QueryClient } from '@tanstack/react-query';
+import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { orderBookKey, reconcileIsResetKey, reconcileIsResetNowKey, tradeBookKey } from '../../execution';
@@ -8,6 +8,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   type PositionsStoryRow,
+  pause,
   positionsStoryKey,
   primaryBrokerKey,
   type UserSettings,
@@ -283,6 +284,42 @@ it('does not add a fill to positions that may hold it already, but reads both bo
   await read(positionsKey(FAMILY), positions(130));
   stream.updatedTrade(trade({ ExecutionID: 'T2', AppOrderID: 501 }));
   expect(quantity()).toMatchObject(positions(260, [260, 0]).data);
+});
+
+it('shows a burst of fills with their events, and asks for the trade book a few times a second', async () => {
+  const stream = streamOf(FAMILY);
+  const fills: object[] = [];
+  const tradeBook = vi.fn(() => ({ data: { result: [...fills] } }));
+  const slowly = (queryKey: readonly unknown[], answer: () => unknown) => {
+    const queryFn = async () => {
+      await pause(100);
+      const body = answer();
+      return pause(100).then(() => body);
+    };
+    return new QueryObserver<unknown>(cache, { queryKey, queryFn, enabled: false }).refetch;
+  };
+  page.refetch.positions = slowly(positionsKey(FAMILY), () => positions(65 * fills.length));
+  page.refetch.tradeBook = slowly(tradeBookKey(FAMILY), tradeBook);
+  await read(positionsKey(FAMILY), positions(0));
+  await read(tradeBookKey(FAMILY), { data: { result: [] } });
+  // From now on the positions are ahead of the trade book, and both of the events.
+  vi.advanceTimersByTime(30);
+  void page.refetch.positions();
+  const shown: boolean[] = [];
+  for (let count = 1; count <= 25; count++) {
+    const fill = trade({ ExecutionID: `T${count}`, AppOrderID: 500 + count, LastTradedQuantity: 65 });
+    fills.push(fill);
+    setTimeout(() => {
+      stream.updatedTrade(fill);
+      const held = cache.getQueryData(positionsKey(FAMILY)) as ReturnType<typeof positions>;
+      shown.push(held.data.result.positionList[0]!.Quantity >= 65 * count);
+    }, 300);
+    await vi.advanceTimersByTimeAsync(40);
+  }
+  await vi.advanceTimersByTimeAsync(300);
+  expect(shown).toEqual(Array(25).fill(true));
+  expect(tradeBook.mock.calls.length).toBeLessThan(8);
+  stream.end();
 });
 
 it('reads the books after a reconnect until they have come, and names then what was missed', async () => {
