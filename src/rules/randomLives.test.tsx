@@ -88,7 +88,11 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const fieldsOf = (place: number) => (place ? { multiplier: 1 } : { role: 'primary' as const });
   const user = await signInFamily(sandbox, clients, fieldsOf);
   const signedIn = getUserData().access_token;
-  const settings = { isNetWise: 1, ...(plan.guard === 'settings' && { predefined_sl: 20 }) };
+  const settings = {
+    isNetWise: 1,
+    sl_broker: Number(plan.areStopsAtBroker),
+    ...(plan.guard === 'settings' && { predefined_sl: 20 }),
+  };
   sandbox.accountService.store.save({ id: user.id, settings });
 
   let spot = SPOT;
@@ -129,7 +133,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const place = location;
   vi.stubGlobal('location', { ...place, reload, toString: () => place.href });
   const shown = { standing: () => [...board.standing.values(), lives.dialog()], screen: lives.screen };
-  const law = watchStop(plan.guard === 'own limit' ? [family!] : clients, CALL, shown, plan.guard);
+  const law = watchStop(plan.guard === 'own limit' ? [family!] : clients, CALL, shown, plan);
   try {
     await lives.open();
     await pass(60_000, lives.isLive);

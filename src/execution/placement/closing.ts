@@ -290,7 +290,7 @@ const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrd
   let since = performance.now();
   const look = () => {
     const time = performance.now();
-    if (exits.inFlight() === 0 || netOf(option) <= 0) {
+    if (exits.unansweredExits === 0 || netOf(option) <= 0) {
       since = time;
       notice.takeDown();
     } else if (time - since >= LATE_MS) notice.show(trouble, orderLabel(account));

@@ -17,6 +17,7 @@ const uses = {
   // Leaves the lives that CI runs as they were.
   twists: 2631,
   hangs: 2640,
+  stops: 2647,
 };
 
 const diceOf = (seed: number) => {

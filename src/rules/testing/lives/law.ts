@@ -5,6 +5,8 @@ import type { Guard } from './guards';
 
 /** How long a passed stop may take, and how long its trader may not know that it does not act. */
 const PATIENCE_MS = 12_000;
+/** A stop order at the broker has 3 s to fill, and is withdrawn before the program exits. */
+const MORE_WITH_STOP_ORDERS_MS = 4000;
 /** That of an account's own limit tries five times before it asks the trader. */
 const PATIENCE_WITH_SAFE_EXIT_MS = 35_000;
 /** A broker that refuses everything is not to be flooded. */
@@ -29,9 +31,11 @@ export const watchStop = (
   clients: readonly TradingAccount[],
   symbol: string,
   { standing, screen }: Shown,
-  guard: Guard,
+  { guard, areStopsAtBroker }: { guard: Guard; areStopsAtBroker: boolean },
 ) => {
-  const patience = guard === 'own limit' ? PATIENCE_WITH_SAFE_EXIT_MS : PATIENCE_MS;
+  const patience =
+    (guard === 'own limit' ? PATIENCE_WITH_SAFE_EXIT_MS : PATIENCE_MS) +
+    (areStopsAtBroker ? MORE_WITH_STOP_ORDERS_MS : 0);
   const broken = new Set<string>();
   const breach = (what: string) => {
     if (!broken.has(what)) diary.note(`BROKEN ${what}`);

@@ -44,6 +44,10 @@ const drawHang = ({ seed, family }: Course): LaterFault[] => {
   return chance(0.15) ? [{ fault: pick(hangs.filter(canJoin)), after: 0 }] : [];
 };
 
+/** Only XTS keeps stop losses itself. */
+const drawsStopsAtBroker = ({ seed, kind }: Course) =>
+  kind === BrokersAlias.XTS && diceFor('stops', seed).chance(0.5);
+
 /** Each fault has its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
@@ -63,5 +67,10 @@ export const drawLife = (seed: number) => {
     passesAfter: between(0, 12) * 1000,
   };
   const { later, ...twists } = drawTwists(life);
-  return { ...life, ...twists, later: [...later, ...drawHang(life)] };
+  return {
+    ...life,
+    ...twists,
+    later: [...later, ...drawHang(life)],
+    areStopsAtBroker: drawsStopsAtBroker(life),
+  };
 };
