@@ -1,9 +1,10 @@
 import { pause } from '../../model';
 import { getInstrumentData } from '../../model/page';
-import { ipcBridge } from '../../shell/bridge/page';
+import { inDesktop, ipcBridge } from '../../shell/bridge/page';
 import { startLogService } from '../../shell/logging/page';
 import { usePercentageLoading } from '../overlays';
 import { keepInstrumentFiles } from './keepInstrumentFiles';
+import { keepTimersOnTime } from './keepTimersOnTime';
 import { keepEarlyLink } from './pushes/earlyLink';
 
 /** The page beneath may have to tell that stop losses cannot act. */
@@ -14,6 +15,7 @@ const LONGEST_COVER_MS = 8000;
  * there, and go on loading while the first screen already stands.
  */
 export const rendererEntry = async (): Promise<void> => {
+  if (!inDesktop()) keepTimersOnTime();
   startLogService();
   keepEarlyLink();
   const { appendLoading, removeLoading, setPercent } = usePercentageLoading();
