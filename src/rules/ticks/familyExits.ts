@@ -50,6 +50,16 @@ const heldOn = (cache: QueryClient, accountId: number, tradingSymbol: string, is
   return story && Math.max(0, isSold ? -net : net);
 };
 
+/** Whether any account that copies the primary holds one of its positions, or may. */
+export const doesFamilyHold = (cache: QueryClient, positions: readonly PositionsStoryRow[]): boolean =>
+  familyAccounts(cache, cache.getQueryData(primaryBrokerKey)?.id).some((account) =>
+    positions.some(
+      ({ tradingSymbol, netQuantity, instrument }) =>
+        multiplierOf(account, instrument) > 0 &&
+        heldOn(cache, account.id, shiftedSymbol(account, tradingSymbol), netQuantity < 0) !== 0,
+    ),
+  );
+
 /** What the account still holds beyond its share; nothing while that is not known. */
 const surplusOf = ({ cache, accountId, ofPrimary, held = 0, closes }: Follower): number | undefined => {
   const { tradingSymbol, netQuantity, instrument, expiry } = ofPrimary;

@@ -3,7 +3,13 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
-import type { PositionsStoryRow } from '../../model';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  userSettingsKey,
+} from '../../model';
 import { getStoredValue } from '../../model/page';
 import { storedSlTarget, storedSpotWiseSlTarget } from '../../orderupdates';
 import { moveStopLoss, readSlTarget, writeSlTarget } from '../../orderupdates/page';
@@ -116,6 +122,21 @@ it('tries a refused exit again though a family account has not answered yet', as
   await goOn(4, id);
   expect(sell).toHaveBeenCalledTimes(2);
   expect(told('It is tried again')).toBe(1);
+});
+
+it.each([
+  { family: 130, sent: 2 },
+  { family: 0, sent: 1 },
+])('where only the family trades and holds $family, a refused exit is sent $sent times', async (turn) => {
+  const account = { id: 2, copyTradeStatus: 1, multiplier: 1 } as BrokerAccount;
+  book.cache.setQueryData(userSettingsKey, { disable_primary: 1 });
+  book.cache.setQueryData(brokerAccountsKey, { data: [account] });
+  book.cache.setQueryData(positionsStoryKey(2), { data: [held(CALL, turn.family)] });
+  const id = openWith('1 E');
+  book.answer.mockResolvedValue('refused');
+  await goOn(4, id);
+  expect(book.sent).toHaveLength(turn.sent);
+  expect(told('It is tried again')).toBe(turn.sent - 1);
 });
 
 it('closes at once what a late fill has added to the position meanwhile', async () => {

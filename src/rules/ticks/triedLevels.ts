@@ -14,7 +14,7 @@ import {
 import { storyOf } from '../engines/heldPositions';
 import { ordersCounted } from '../ordersCounted';
 import { familyAccounts } from '../reconcile/family';
-import { nextPause, watchFamily } from './familyExits';
+import { doesFamilyHold, nextPause, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
 /** A level that is still passed is tried by then; otherwise the price has come back. */
@@ -184,6 +184,7 @@ export const isActing = (cache: QueryClient, level: string): boolean =>
 const outcomeAtFamily = async (
   exit: Promise<unknown>,
   { cache, primary, exitId }: TriedLevel,
+  before: readonly PositionsStoryRow[],
 ): Promise<Outcome> => {
   let answer: { result: unknown } | undefined;
   void exit.then((result) => {
@@ -192,7 +193,8 @@ const outcomeAtFamily = async (
   const hasClosed = () =>
     familyAccounts(cache, primary.id).some(({ id }) => outcomeOfExit(cache, id, exitId).closed > 0);
   while (!answer && !hasClosed()) await pause(LOOK_AGAIN_MS);
-  return answer?.result === 'refused' ? 'refused' : 'closed';
+  // Where the family is flat already, no order is sent.
+  return answer?.result === 'refused' && doesFamilyHold(cache, before) ? 'refused' : 'closed';
 };
 
 /**
@@ -209,7 +211,9 @@ export const isSpentBy = async (exit: Promise<unknown>, tried: TriedLevel): Prom
   const result = exit.catch(() => 'refused');
   const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
   if (!isFamilyOnly) await awaitAnswer(result, tried);
-  const outcome = await (isFamilyOnly ? outcomeAtFamily(result, tried) : awaitOutcome(tried, before, since));
+  const outcome = await (isFamilyOnly
+    ? outcomeAtFamily(result, tried, before)
+    : awaitOutcome(tried, before, since));
   const hasClosed = outcome === 'closed' || outcome === 'grown';
   followFamily(hasClosed);
   if (hasClosed) {
