@@ -7,19 +7,17 @@ import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
 import { positionsKey } from '../keys';
-import { heldOptions } from '../positions/heldOptions';
-import { LATE_MS } from '../positions/newestPositions';
 import { readAfresh } from '../readAfresh';
+import { CarriedIn, tradedIn } from './carriedIn';
 import { readOrders, readRows } from './changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
-import { memoryOf } from './memory';
+import { type Side, ToldTrades } from './toldTrades';
 
 export type ListedBook = Exclude<Book, 'balance'>;
 /** They tell what has happened earlier in the day. */
 export type DayBook = Exclude<ListedBook, 'positions'>;
-type Side = NonNullable<ReportedOrder['side']>;
 const SIDES: Side[] = ['BUY', 'SELL'];
 
 /** What has been copied of the other orders in an option. */
@@ -45,8 +43,8 @@ export class CachedBooks {
   readonly #later = new Map<string, ReturnType<typeof debounce<[]>>>();
   readonly #heard: HeardPositions;
   readonly #late: LateReadings;
-  /** By option: the units on each side that the day has begun with. Absent until trading has paused. */
-  #carried: Map<TradingSymbol, Record<Side, number>> | undefined;
+  readonly #told: ToldTrades;
+  readonly #carried: CarriedIn;
   /** The trades that the trade book has told of, also where a later one of their order has taken their place. */
   readonly #listed = new Set<string>();
   /** By order: the units that the account is known to hold by it. */
@@ -71,9 +69,9 @@ export class CachedBooks {
       tradeBook: tradeBookKey(accountId),
       positions: positionsKey(accountId),
     };
-    const memory = memoryOf(cache, accountId);
-    const areSettled = (askedAt: number) => askedAt >= memory.tradedAt + LATE_MS;
-    this.#heard = new HeardPositions(cache, this.#keys, brokerName, areSettled, () => this.#learnCarried());
+    this.#heard = new HeardPositions(cache, this.#keys, brokerName);
+    this.#told = new ToldTrades(format, () => this.trades);
+    this.#carried = new CarriedIn(cache, this.#keys, account, this.#told);
     this.#late = new LateReadings(
       cache,
       account,
@@ -166,6 +164,7 @@ export class CachedBooks {
 
   end(): void {
     this.#heard.end();
+    this.#carried.end();
     this.#late.end();
     this.#readTogether.cancel();
     clearTimeout(this.#tradesTimer);
@@ -215,6 +214,7 @@ export class CachedBooks {
     }
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
+    this.#told.add(fill);
     const { withTrade, idOf } = fills;
     if (idOf) for (const row of this.trades) this.#listed.add(idOf(row));
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
@@ -224,10 +224,9 @@ export class CachedBooks {
       this.#readTogether.ask();
       return this.#writeUnshown(fill);
     }
-    // A trade may fall between the answers of two books that were asked for together.
-    const mayBeShown =
-      this.#carried && this.format.tradeFields && fill.tradingSymbol && this.#heard.isJustRead;
-    return mayBeShown ? this.#writeUnshown(fill) : this.#addToPosition(fill);
+    // A trade may fall between the answers of the two books, though they are asked for together.
+    const isAllKnown = this.#carried.unitsOf(fill.tradingSymbol, fill.side) !== undefined;
+    return isAllKnown ? this.#writeUnshown(fill) : this.#addToPosition(fill);
   }
 
   /**
@@ -334,68 +333,36 @@ export class CachedBooks {
     if ((await this.read('positions')) && this.format.fills) await this.read('tradeBook');
   }
 
-  #learnCarried(): void {
-    this.#carried = undefined;
-    if (!loadedInstruments()) return;
-    const positions = this.#body('positions');
-    const carriedBy = (option: TradingSymbol, side: Side) =>
-      Math.max(0, -this.#toldBeyond(positions, option, side));
-    this.#carried = new Map(
-      heldOptions(this.account.brokerName, positions).map(({ tradingSymbol }) => [
-        tradingSymbol,
-        { BUY: carriedBy(tradingSymbol, 'BUY'), SELL: carriedBy(tradingSymbol, 'SELL') },
-      ]),
-    );
-  }
-
   /**
    * The units that have been carried in, or that the trade book and the stream tell of, beyond those positions. In doubt it is
-   * less: not every trade need be told of yet, and what was carried in shows only when trading has paused.
+   * less.
    */
   #toldBeyond(positions: unknown, option: TradingSymbol, side: Side): number {
     // Both are read with the instrument lists.
     if (!option || !loadedInstruments()) return 0;
-    let units = this.#carried?.get(option)?.[side] ?? 0;
-    const isMeant = (order: ReportedOrder) => order.tradingSymbol === option && order.side === side;
-    // A part of an order may be listed with the quantity of the whole.
-    for (const { order, units: filled } of this.#filledBy(isMeant))
-      units += this.format.tradeFields ? filled : Math.min(filled, order.quantity - order.unfilled);
-    for (const held of heldOptions(this.account.brokerName, positions))
-      if (held.tradingSymbol === option)
-        units -= side === 'BUY' ? held.closedBuyQuantity : held.closedSellQuantity;
-    return units;
+    const units = (this.#carried.unitsOf(option, side) ?? 0) + this.#told.unitsOf(option, side);
+    return units - tradedIn(this.account.brokerName, positions, option)[side];
   }
 
   #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {
-    const name = this.#nameOf(order);
-    return this.#filledBy(
-      (other) => other.tradingSymbol === order.tradingSymbol && this.#nameOf(other) !== name,
-    );
-  }
-
-  /** As the trade book names an order. */
-  #nameOf({ row, id }: ReportedOrder): string {
-    const { tradeFields } = this.format;
-    return tradeFields ? textIn(row[tradeFields.orderId]) : id;
-  }
-
-  /** What the meant orders have filled, by the trade book and the stream. */
-  #filledBy(isMeant: (order: ReportedOrder) => boolean): Iterable<{ order: ReportedOrder; units: number }> {
     const { fills, tradeFields } = this.format;
+    const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
+    const isBeside = (other: ReportedOrder) =>
+      other.isCarried && other.tradingSymbol === order.tradingSymbol && idOf(other) !== idOf(order);
     const filled = new Map<string, { order: ReportedOrder; units: number }>();
     for (const trade of readRows(this.format, this.trades)) {
-      if (!trade.isCarried || !isMeant(trade)) continue;
+      if (!isBeside(trade)) continue;
       const { row } = trade;
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
-      const key = tradeFields ? this.#nameOf(trade) : String(filled.size);
+      const key = tradeFields ? idOf(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
       filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
     }
     // The trade book may lack fills that the stream has told of.
     for (const [id, heard] of this.#filled)
-      if (isMeant(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
+      if (isBeside(heard.order) && heard.units > (filled.get(id)?.units ?? 0)) filled.set(id, heard);
     return filled.values();
   }
 

@@ -6,10 +6,6 @@ import type { Fill } from './format';
 
 /** Requests that begin within so many milliseconds see the same trades. */
 const TOGETHER_MS = 20;
-/** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */
-const NEXT_MS = 250;
-/** The event of a trade may come so long after a reading that has seen it. */
-const EVENT_LATE_MS = 2000;
 
 type Held = Pick<HeldOption, 'netQuantity' | 'closedBuyQuantity' | 'closedSellQuantity'>;
 type WatchedBook = 'positions' | 'tradeBook';
@@ -41,20 +37,13 @@ export class HeardPositions {
   readonly #readAt = { ...this.#askedAt };
   /** The options of which the cached positions say something else. */
   readonly #apart = new Map<TradingSymbol, Held>();
-  #positionsCameAt = Number.NEGATIVE_INFINITY;
   #beforeReading: unknown;
-  /** The settled positions upon which the trade book was asked for: a later one may list what they lack. */
-  #settled: unknown;
   readonly end: () => void;
 
   constructor(
     private readonly cache: QueryClient,
     private readonly keys: Keys,
     private readonly brokerName: BrokersAlias,
-    /** Whether positions that were asked for then lack no trade that anything has told of. */
-    private readonly areSettled: (askedAt: number) => boolean,
-    /** The cached positions are settled, and the trade book lists all that they show. */
-    private readonly onSettled: () => void,
   ) {
     const books = new Map<string, WatchedBook>([
       [hashKey(keys.positions), 'positions'],
@@ -72,11 +61,6 @@ export class HeardPositions {
   isApart(option: TradingSymbol): boolean {
     const { positions, tradeBook } = this.#readAt;
     return this.#apart.has(option) || (tradeBook < 0 && positions > tradeBook);
-  }
-
-  /** The positions may hold a trade whose event comes only now. */
-  get isJustRead(): boolean {
-    return performance.now() < this.#readAt.positions + EVENT_LATE_MS;
   }
 
   /** The trade book may list what the positions lack. */
@@ -120,19 +104,12 @@ export class HeardPositions {
   #asked(book: WatchedBook): void {
     this.#askedAt[book] = performance.now();
     if (book === 'positions') this.#beforeReading = this.#body;
-    else {
-      const isNext = performance.now() <= this.#positionsCameAt + NEXT_MS;
-      this.#settled = isNext && this.areSettled(this.#readAt.positions) ? this.#body : undefined;
-    }
   }
 
   #answered(book: WatchedBook): void {
     this.#readAt[book] = this.#askedAt[book];
-    if (book === 'positions') this.#positionsCameAt = performance.now();
     if (this.#readAt.positions <= this.#readAt.tradeBook + TOGETHER_MS) this.#apart.clear();
     else if (book === 'positions') this.compare(this.#beforeReading);
-    const isSettled = book === 'tradeBook' && this.#settled !== undefined && this.#settled === this.#body;
-    if (isSettled && this.areSettled(this.#readAt.positions)) this.onSettled();
   }
 
   #keep(option: TradingSymbol, heard: Held, shown: Held): void {
