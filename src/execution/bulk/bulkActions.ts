@@ -17,11 +17,12 @@ import { unrealizedMtmKey } from '../keys';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { netQuantity } from '../placement/orderLimits';
 import { listenForEntries, tellOfExit } from '../placement/orderNews';
-import { callOffEntries, type Side } from '../placement/ordersOnTheirWay';
+import { callOffEntries, queuedEntries, type Side } from '../placement/ordersOnTheirWay';
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import type { FlowResult } from '../records';
-import { exitWhatComes } from './exitWhatComes';
+import { exitCopies } from './exitCopies';
+import { exitWhatComes, rowsToCome } from './exitWhatComes';
 import { nameCalledOff, nameNotExited } from './nameNotExited';
 import {
   type ActionSize,
@@ -130,10 +131,11 @@ const tellOfClosed = (action: BulkAction): void => {
 
 /**
  * Nothing is opened any more by what was ordered before an exit of everything, on any account that takes it. What only
- * closes a family account's position goes on where the primary holds none of the option: no exit comes there.
+ * closes a family account's position goes on where the primary holds none of the option: no exit comes there. Resolves
+ * when the copies are exited that have left before the primary's own order; nothing where there are none.
  */
-const callOffWaiting = (action: BulkAction): void => {
-  const { cache, account, isSingleOrder, filters } = action;
+const callOffWaiting = (action: BulkAction): Promise<FlowResult> | undefined => {
+  const { cache, account, isSingleOrder, filters, setTimestamp, logContext } = action;
   const market = takeSnapshot(cache);
   const exited = storyOf(action).filter((row) => row.netQuantity !== 0);
   const isMeant = (tradingSymbol: string) =>
@@ -152,6 +154,7 @@ const callOffWaiting = (action: BulkAction): void => {
     };
     for (const option of callOffEntries(cache, taker.id, isMeant, isAlone)) calledOff.add(option);
   };
+  const queued = queuedEntries(cache, account.id).filter(({ tradingSymbol }) => isMeant(tradingSymbol));
   takers.forEach(callOffAt);
   // What a key or a rule has just begun is not counted yet, and may leave in the moment when it is.
   const stopListening = listenForEntries(cache, (accountId, tradingSymbol, order) => {
@@ -165,6 +168,12 @@ const callOffWaiting = (action: BulkAction): void => {
     takers.forEach(callOffAt);
     for (const { taker, calledOff } of takers) nameCalledOff(taker, [...calledOff]);
   });
+  if (isSingleOrder || market.isPaperMode) return undefined;
+  const coming = rowsToCome(cache, account.id, 'entries');
+  const calledOff = queued.filter(
+    ({ tradingSymbol }) => ![...exited, ...coming].some((row) => row.tradingSymbol === tradingSymbol),
+  );
+  return exitCopies({ cache, setTimestamp, logContext, primary: account, family: others, calledOff });
 };
 
 interface ExitAll extends SizedAction {
@@ -188,7 +197,7 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
   try {
     const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
     const isWhole = action.isPercentage && action.quantity === 1;
-    if (isOfAll && isWhole) callOffWaiting(action);
+    const copies = isOfAll && isWhole ? callOffWaiting(action) : undefined;
     const positions = choose(storyOf(action));
     const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
     // A safe exit is sized from a reading of its own.
@@ -203,7 +212,7 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
         ),
       );
     }
-    const result = (await exit) ?? (await later);
+    const result = (await exit) ?? (await later) ?? (await copies);
     if (!result) enqueueSnackbar('No positions to exit', { variant: 'warning' });
     return result;
   } catch (failure) {

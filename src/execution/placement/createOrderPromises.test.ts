@@ -26,6 +26,10 @@ import { takeSnapshot } from './snapshot';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
+vi.mock('../../model/page', async (original) => ({
+  ...(await original<object>()),
+  getExchangeId: async () => CALL_ID,
+}));
 
 /** The main process: answers each channel from here. */
 const invoke = vi.fn();
@@ -144,6 +148,48 @@ describe('live orders', () => {
       `user1 : its waiting orders for ${CALL} were not sent, as everything is exited.`,
     ]);
   });
+
+  it.each([
+    { when: 'has filled', shown: 195, bought: ['2:130'] },
+    { when: 'is on its way', shown: 65, bought: ['2:65', '2:65'] },
+  ])(
+    'an exit of everything closes a copy that $when before its primary has sold',
+    async ({ shown, bought }) => {
+      const family = accountOf(2);
+      const cache = cacheWith([primaryAccount(), family]);
+      const setStory = (id: number, sold: number) => {
+        const option = {
+          tradingSymbol: CALL,
+          strikePrice: 24_500,
+          derivativeType: 'CE',
+          instrument: 'NIFTY',
+        };
+        const row = {
+          ...option,
+          netQuantity: -sold,
+          closedSellQuantity: sold,
+        } as unknown as PositionsStoryRow;
+        cache.setQueryData(positionsStoryKey(id), { data: sold > 0 ? [row] : [] });
+        settleOrders(cache, id);
+      };
+      setStory(1, 0);
+      // Its own position, which the primary has no part in.
+      setStory(2, 65);
+      sideOrdersOf(cache, 1, CALL, 'SELL').foresee(130);
+      sideOrdersOf(cache, 2, CALL, 'SELL').add({ quantity: 130 }).answered('9');
+      setStory(2, shown);
+      const action = { cache, setTimestamp: () => {}, account: primaryAccount(), quantity: 1 };
+      const exit = exitAllPositions({ ...action, isPercentage: true });
+      await new Promise((later) => setTimeout(later, 50));
+      setStory(2, 195);
+      await exit;
+      expect(sent()).toEqual(bought);
+      expect(invoke.mock.lastCall?.[1].reqPayload).toMatchObject({ orderSide: 'BUY' });
+      expect(notices()).toEqual([
+        `user2 : holds -65 ${CALL}, which the primary account does not. It got no exit.`,
+      ]);
+    },
+  );
 
   it('an exit that waits in its lane is not sent when the position has been closed meanwhile', async () => {
     const cache = cacheWith([primaryAccount({ rate_limit: 1 })]);

@@ -281,6 +281,21 @@ export const callOffEntries = (
     }),
   );
 
+export interface QueuedEntry {
+  tradingSymbol: TradingSymbol;
+  side: Side;
+  /** When it was decided, on the page's clock. */
+  since: number;
+}
+
+/** What an account is to open and has not sent yet. An exit of everything calls it off. */
+export const queuedEntries = (cache: QueryClient, accountId: number): QueuedEntry[] =>
+  Object.entries(ordersOf(cache, accountId).sides).flatMap(([side, options]) =>
+    [...options].flatMap(([tradingSymbol, { queuedSince }]) =>
+      queuedSince === undefined ? [] : { tradingSymbol, side: side as Side, since: queuedSince },
+    ),
+  );
+
 /** Whether an exit of everything came after an order that a stream tells of. */
 export const isBeforeExitOfAll = (
   cache: QueryClient,

@@ -196,6 +196,14 @@ export class SideOrders {
     };
   }
 
+  /** When the oldest of the entries was decided that have not left yet, also of those that are only foreseen. */
+  get queuedSince(): number | undefined {
+    const queued = this.#flying.filter(
+      ({ id, isQueued, isExit, isSafeExit }) => id === undefined && isQueued && !isExit && !isSafeExit,
+    );
+    return queued.length > 0 ? Math.min(...queued.map(({ begunAt }) => begunAt)) : undefined;
+  }
+
   /**
    * Everything is being exited. What was to open something and has not left never does, also what was only foreseen; what
    * has left is to open nothing any more. Answers whether an order is called off by that.

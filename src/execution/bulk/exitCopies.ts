@@ -1,0 +1,54 @@
+import type { BrokerAccount } from '../../model';
+import { exitMultiplePositions } from '../flows/exitMultiplePositions';
+import type { FlowPage } from '../flows/runExecutors';
+import { type QueuedEntry, sideOrdersOf } from '../placement/ordersOnTheirWay';
+import { takeSnapshot } from '../placement/snapshot';
+import { copiedSymbol, openingSide } from '../placement/ticket';
+import type { FlowResult, OrderLeg } from '../records';
+
+/** The orders of all accounts are decided one after the other. */
+const TOGETHER_MS = 100;
+
+interface CopiesExit extends FlowPage, Pick<Parameters<typeof exitMultiplePositions>[0], 'logContext'> {
+  primary: BrokerAccount;
+  family: readonly BrokerAccount[];
+  /** Of options that the primary does not hold. */
+  calledOff: readonly QueuedEntry[];
+}
+
+/**
+ * An exit of everything keeps the primary from opening a position that a quicker family account has opened by then, or is
+ * about to. Closes that one, and nothing of what the account has held before.
+ */
+export const exitCopies = ({
+  primary,
+  family,
+  calledOff,
+  ...page
+}: CopiesExit): Promise<FlowResult> | undefined => {
+  const { cache } = page;
+  const market = takeSnapshot(cache);
+  const legs = calledOff.flatMap(({ tradingSymbol, side, since }) =>
+    family.flatMap((account): OrderLeg[] => {
+      const copied = copiedSymbol({ tradingSymbol }, account, market);
+      const [, , type, strike] = copied.split(' ');
+      const action = openingSide({ orderSide: side });
+      const dayOn = (each: typeof side) => sideOrdersOf(cache, account.id, copied, each).day;
+      const decidedAt = since - TOGETHER_MS;
+      const netQuantity = dayOn(side).enteredSince(decidedAt) - dayOn(action).exitedSince(decidedAt);
+      if (netQuantity <= 0) return [];
+      return [
+        {
+          tradingSymbol: copied,
+          derivativeType: type as OrderLeg['derivativeType'],
+          strikePrice: Number(strike),
+          netQuantity,
+          action,
+          isExit: true,
+          positionBroker: account,
+        },
+      ];
+    }),
+  );
+  return legs.length > 0 ? exitMultiplePositions({ ...page, legs, primaryBroker: primary }) : undefined;
+};
