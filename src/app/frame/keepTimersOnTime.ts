@@ -4,9 +4,9 @@ interface Timer {
 }
 
 /**
- * A browser holds back the timers of a tab that is hidden or covered, after some minutes to one a minute: a refused exit
- * would be tried again that late, and orders that wait their turn would leave that late. A worker's timers keep their
- * time, and its beats let those of the hidden page run that are due.
+ * A browser holds back the timers of a tab that is hidden or covered, after some minutes to one a minute: a timed exit
+ * came up to a minute late, and one of many orders took half as long again. A worker's timers keep their time, and its
+ * beats let those of the hidden page run that are due.
  */
 export const keepTimersOnTime = (): void => {
   const timers = new Map<number, Timer>();
