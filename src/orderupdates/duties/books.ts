@@ -45,7 +45,7 @@ export class CachedBooks {
   readonly #late: LateReadings;
   readonly #told: ToldTrades;
   readonly #carried: CarriedIn;
-  /** The trades that the trade book has told of, also where a later one of their order has taken their place. */
+  /** The trades that the trade book has told of before a later one of their order took their place. */
   readonly #listed = new Set<string>();
   /** By order: the units that the account is known to hold by it. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
@@ -216,8 +216,10 @@ export class CachedBooks {
     this.#count(fill.row, fill.quantity);
     this.#told.add(fill);
     const { withTrade, idOf } = fills;
-    if (idOf) for (const row of this.trades) this.#listed.add(idOf(row));
+    const listed = this.trades;
     if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
+    // The row has taken the place of others.
+    if (idOf && this.trades.length <= listed.length) for (const row of listed) this.#listed.add(idOf(row));
     if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
       this.#heard.add(fill);

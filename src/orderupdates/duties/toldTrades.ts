@@ -11,6 +11,9 @@ export class ToldTrades {
   /** By order: what the stream has told of, and the trade book before it. */
   readonly #heard = new Map<string, SidedOption & { units: number }>();
 
+  /** What each row of the trade book was read as: a fill changes one of hundreds. */
+  readonly #known = new WeakMap<BrokerRow, { order: string; units: number }>();
+
   constructor(
     private readonly format: StreamFormat,
     private readonly listed: () => BrokerRow[],
@@ -36,14 +39,23 @@ export class ToldTrades {
     const byOrder = new Map<string, number>();
     for (const trade of readRows(this.format, this.listed())) {
       if (!trade.isCarried || !isMeant(trade)) continue;
-      const fill = this.format.fills?.read?.(trade.row);
-      if (fill?.isCarried === false || fill?.unpatched) continue;
-      const order = this.#nameOrder(trade.row, fill);
-      byOrder.set(order, (byOrder.get(order) ?? 0) + this.#unitsIn(trade, fill));
+      const { order, units } = this.#known.get(trade.row) ?? this.#read(trade);
+      byOrder.set(order, (byOrder.get(order) ?? 0) + units);
     }
     for (const [order, heard] of this.#heard)
       if (isMeant(heard)) byOrder.set(order, Math.max(byOrder.get(order) ?? 0, heard.units));
     return byOrder;
+  }
+
+  #read(trade: ReportedOrder): { order: string; units: number } {
+    const fill = this.format.fills?.read?.(trade.row);
+    const isLeftOut = fill?.isCarried === false || fill?.unpatched;
+    const told = {
+      order: this.#nameOrder(trade.row, fill),
+      units: isLeftOut ? 0 : this.#unitsIn(trade, fill),
+    };
+    this.#known.set(trade.row, told);
+    return told;
   }
 
   #nameOrder(row: BrokerRow, fill?: Fill): string {
