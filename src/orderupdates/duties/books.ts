@@ -45,8 +45,6 @@ export class CachedBooks {
   readonly #late: LateReadings;
   readonly #told: ToldTrades;
   readonly #carried: CarriedIn;
-  /** The trades that the trade book has told of before a later one of their order took their place. */
-  readonly #listed = new Set<string>();
   /** By order: the units that the account is known to hold by it. */
   readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
   readonly #readTogether = debounce(() => {
@@ -56,6 +54,9 @@ export class CachedBooks {
   /** When the trade book is read next, or was read last, to tell what the positions hold. */
   #tradesDue = Number.NEGATIVE_INFINITY;
   #tradesTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #stopListening: () => void;
+  /** Whether the trade book has told what was traded before the stream began. */
+  #isDayKnown = false;
 
   constructor(
     private readonly cache: QueryClient,
@@ -81,6 +82,9 @@ export class CachedBooks {
       () => void this.read('positions'),
       () => void this.#readSettled(),
     );
+    this.#stopListening = this.onAnswer((book) => {
+      if (book === 'tradeBook') this.#showListed();
+    });
     for (const [book, delay] of Object.entries(format.refetchDelays)) {
       const read = () => void refetch[book as Book]();
       const meanwhile = book === 'positions' ? this.#positionsMeanwhile(delay) : undefined;
@@ -163,6 +167,7 @@ export class CachedBooks {
   }
 
   end(): void {
+    this.#stopListening();
     this.#heard.end();
     this.#carried.end();
     this.#late.end();
@@ -214,12 +219,10 @@ export class CachedBooks {
     }
     const mayBeHeld = this.#heard.isApart(fill.tradingSymbol);
     this.#count(fill.row, fill.quantity);
-    this.#told.add(fill);
-    const { withTrade, idOf } = fills;
-    const listed = this.trades;
-    if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
-    // The row has taken the place of others.
-    if (idOf && this.trades.length <= listed.length) for (const row of listed) this.#listed.add(idOf(row));
+    const { withTrade } = fills;
+    this.#told.add(fill, () => {
+      if (withTrade) this.#change('tradeBook', tradeBook, (rows = []) => withTrade(rows, fill, isCopied));
+    });
     if (fill.unpatched || !fill.side) return undefined;
     if (mayBeHeld) {
       this.#heard.add(fill);
@@ -245,6 +248,16 @@ export class CachedBooks {
     return position;
   }
 
+  /** The event of a trade may be lost with the line, and the broker's positions may be late. */
+  #showListed(): void {
+    const news = this.#told.takeNews();
+    const isFirst = !this.#isDayKnown;
+    this.#isDayKnown ||= !this.isMissing('tradeBook');
+    // The first answer tells of the whole day, and the positions are read with it.
+    if (isFirst || this.unread.has('tradeBook')) return;
+    for (const fill of news) if (fill.price > 0) this.#writeUnshown(fill);
+  }
+
   #addToPosition(fill: Fill): BrokerRow | undefined {
     const { fills } = this.format;
     if (!fills) return undefined;
@@ -262,10 +275,11 @@ export class CachedBooks {
   isListed(fill: Fill): boolean {
     const { idOf, wholeOrderOf, holdsPart } = this.format.fills ?? {};
     if (!idOf) return false;
-    if (fill.id && this.#listed.has(fill.id)) return true;
+    if (fill.id && this.#told.isListed(fill.id)) return true;
+    if (!wholeOrderOf) return false;
     const isOfOrder = (row: BrokerRow) =>
-      (fill.copy && wholeOrderOf?.(row) === fill.copy.orderId) || holdsPart?.(row, fill);
-    return this.trades.some((row) => (idOf(row) ? idOf(row) === fill.id : isOfOrder(row)));
+      (fill.copy && wholeOrderOf(row) === fill.copy.orderId) || holdsPart?.(row, fill);
+    return this.trades.some((row) => !idOf(row) && isOfOrder(row));
   }
 
   writePosition(row: BrokerRow): void {

@@ -501,6 +501,30 @@ describe('the positions after a fill', () => {
     expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject({ data: holding(150) });
   });
 
+  const xtsTrade = { ExchangeSegment: 'NSEFO', ExecutionID: '5', LastTradedQuantity: 75, LastTradedPrice: 9 };
+  it.each([
+    ['xts', 'trade', xtsTrade, { OpenBuyQuantity: 75 }],
+    ['Zerodha', 'order', { ...complete, exchange: 'NFO', quantity: 75 }, { buy_quantity: 75 }],
+  ] as const)(
+    'hold a trade at %s that only the trade book has told of, and gain nothing by its event',
+    async (kind, event, trade, after) => {
+      const told = streamOf(kind);
+      const readTrades = (listed: BrokerRow[]) =>
+        cache.fetchQuery({
+          queryKey: tradeBookKey(1),
+          queryFn: () => ({ data: formats[kind].tradeBook.withRows(undefined, listed) }),
+        });
+      await readDay(told.stream);
+      await readTrades([]);
+      cache.setQueryData(positionsKey(1), { data: bodyOf(kind, []) });
+      await readTrades([{ ...rows[kind], ...trade }]);
+      const held = () => cache.getQueryData(positionsKey(1))?.data;
+      expect(held()).toMatchObject(bodyOf(kind, [after]) as object);
+      told[event](trade);
+      expect(held()).toMatchObject(bodyOf(kind, [after]) as object);
+    },
+  );
+
   it('hold the part of an order at Greek that has been listed with them, and gain the next', async () => {
     const read = (queryKey: readonly unknown[], row: BrokerRow) =>
       cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data: [row] } }) });
