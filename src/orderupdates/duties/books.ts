@@ -241,7 +241,7 @@ export class CachedBooks {
   #writeUnshown(fill: Fill): BrokerRow | undefined {
     const { tradingSymbol, side, unpatched } = fill;
     if (unpatched || !side) return undefined;
-    const quantity = Math.min(fill.quantity, this.#toldBeyond(this.#body('positions'), tradingSymbol, side));
+    const quantity = Math.min(fill.quantity, this.#toldBeyond(this.#ownPositions(fill), tradingSymbol, side));
     if (quantity <= 0) return undefined;
     const position = this.#addToPosition({ ...fill, quantity });
     this.#heard.shows(tradingSymbol);
@@ -256,6 +256,14 @@ export class CachedBooks {
     // The first answer tells of the whole day, and the positions are read with it.
     if (isFirst || this.unread.has('tradeBook')) return;
     for (const fill of news) if (fill.price > 0) this.#writeUnshown(fill);
+  }
+
+  /** The positions in a fill's option, if any are found: there may be hundreds, and fills come in bursts. */
+  #ownPositions(fill: Fill): unknown {
+    const { positions, isPositionOf } = this.format.fills ?? {};
+    const all = this.#body('positions');
+    const own = positions?.rowsOf(all)?.filter((row) => isPositionOf?.(row, fill)) ?? [];
+    return own.length > 0 ? positions?.withRows(undefined, own) : all;
   }
 
   #addToPosition(fill: Fill): BrokerRow | undefined {

@@ -1,7 +1,6 @@
 import type { TradingSymbol } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
-import { readRows } from './changes';
 import type { Fill, ReportedOrder, StreamFormat } from './format';
 
 export type Side = NonNullable<ReportedOrder['side']>;
@@ -10,6 +9,15 @@ export type Side = NonNullable<ReportedOrder['side']>;
 interface Told {
   sum: number;
   byOrder: Map<string, number>;
+}
+
+/** A row of the trade book. */
+interface Listed {
+  row: BrokerRow;
+  /** Nothing for what is not among the positions. */
+  told: Told | undefined;
+  order: string;
+  units: number;
 }
 
 /** The day's trades of an account, as the trade book and the stream tell of them. Each of the two may lack some. */
@@ -21,6 +29,8 @@ export class ToldTrades {
   #counted: BrokerRow[] | undefined;
   /** The instrument lists that they were read with. */
   #lists: unknown;
+  /** What each row was read as: an answer changes few of hundreds. */
+  #known = new WeakMap<BrokerRow, Listed>();
   #news: Fill[] = [];
 
   constructor(
@@ -73,40 +83,58 @@ export class ToldTrades {
     told.sum += units - before;
   }
 
-  /** The broker's answers are counted once: a fill changes one row of hundreds. */
   #countRows(): void {
     const rows = this.rows();
     const lists = loadedInstruments();
     if (rows === this.#counted && lists === this.#lists) return;
     this.#counted = rows;
+    if (lists !== this.#lists) this.#known = new WeakMap();
     this.#lists = lists;
-    const { idOf, read } = this.format.fills ?? {};
-    const orders = new Map<string, Fill>();
-    for (const trade of readRows(this.format, rows)) {
-      if (idOf) this.#listed.add(idOf(trade.row));
-      const fill = read?.(trade.row) ?? { ...trade, price: trade.averagePrice };
-      if (!trade.side || !trade.isCarried || !fill.isCarried || fill.unpatched) continue;
-      const order = this.#nameOrder(trade.row, fill);
-      const quantity = (orders.get(order)?.quantity ?? 0) + this.#unitsIn(trade, fill);
-      orders.set(order, { ...fill, quantity });
+    const orders = new Map<string, Listed>();
+    for (const row of rows) {
+      const listed = this.#known.get(row) ?? this.#read(row);
+      if (!listed.told) continue;
+      const { order, units } = listed;
+      orders.set(order, { ...listed, units: units + (orders.get(order)?.units ?? 0) });
     }
-    for (const [order, fill] of orders) {
-      const told = this.#toldOf(fill.tradingSymbol, fill.side!);
-      const quantity = fill.quantity - (told.byOrder.get(order) ?? 0);
-      if (quantity > 0) this.#news.push({ ...fill, quantity });
-      this.#raise(told, order, fill.quantity);
+    for (const [order, { told, row, units }] of orders) {
+      const quantity = units - (told!.byOrder.get(order) ?? 0);
+      if (quantity > 0) this.#news.push({ ...this.#fillOf(row), quantity });
+      this.#raise(told!, order, units);
     }
   }
 
-  #nameOrder(row: BrokerRow, fill?: Fill): string {
+  #read(row: BrokerRow): Listed {
+    const id = this.format.fills?.idOf?.(row);
+    if (id) this.#listed.add(id);
+    const order = this.format.readOrder(row);
+    const fill = this.#fillOf(row);
+    const isLeftOut = !order.side || !order.isCarried || !fill.isCarried || fill.unpatched;
+    const listed = {
+      row,
+      told: isLeftOut ? undefined : this.#toldOf(order.tradingSymbol, order.side!),
+      order: this.#nameOrder(row, fill),
+      units: this.#unitsIn(order, fill),
+    };
+    this.#known.set(row, listed);
+    return listed;
+  }
+
+  #fillOf(row: BrokerRow): Fill {
+    const { fills, readOrder } = this.format;
+    const order = readOrder(row);
+    return fills?.read?.(row) ?? { ...order, price: order.averagePrice };
+  }
+
+  #nameOrder(row: BrokerRow, fill: Fill): string {
     const { tradeFields } = this.format;
-    return tradeFields ? textIn(row[tradeFields.orderId]) : (fill?.copy?.orderId ?? '');
+    return tradeFields ? textIn(row[tradeFields.orderId]) : (fill.copy?.orderId ?? '');
   }
 
-  #unitsIn({ row, quantity, unfilled }: ReportedOrder, fill?: Fill): number {
+  #unitsIn({ row, quantity, unfilled }: ReportedOrder, fill: Fill): number {
     const { tradeFields } = this.format;
     if (tradeFields) return numberIn(row[tradeFields.quantity]);
     // A part of an order may be listed with the quantity of the whole.
-    return Math.min(fill?.copy?.quantity ?? 0, quantity - unfilled);
+    return Math.min(fill.copy?.quantity ?? 0, quantity - unfilled);
   }
 }

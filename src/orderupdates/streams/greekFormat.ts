@@ -125,7 +125,7 @@ export const greekFormat: StreamFormat = {
       !row.tradeid && stateIn(row.order_status) === 'filled' ? textIn(row.eorderid) : '',
     holdsPart,
     positions: orNone(rowsAt('data')),
-    isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken),
+    isPositionOf: (position, { row }) => Number(position.token) === Number(row.gtoken || row.token),
     positionAfter,
     withTrade: (trades, { row }) => adding(trades, 'eorderid', row),
   },
