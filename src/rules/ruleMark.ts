@@ -1,3 +1,5 @@
+import { nextPause } from './nextPause';
+
 export type StepName = 'entry' | 'averaging' | 'booking' | 'stop loss' | 'target';
 
 interface SentStep {
@@ -18,6 +20,8 @@ export class RuleMark {
   /** The steps of the last pass that sent any, in their order. */
   #sent: SentStep[] = [];
   #refused = new Set<StepName>();
+  /** The refused exits that would have ended the rule, each with the pause before its next try. */
+  readonly #refusedEnds = new Map<StepName, { pause: number; until: number }>();
 
   get id(): number {
     return this.#id;
@@ -34,6 +38,24 @@ export class RuleMark {
   allows(step: StepName, isDue: boolean): boolean {
     if (!isDue) this.#refused.delete(step);
     return isDue && !this.isWaiting && !this.#refused.has(step);
+  }
+
+  /**
+   * Whether an exit that ends the rule is due now. It waits for no other step, and goes on being tried for as long as its
+   * level is passed.
+   */
+  allowsEnd(step: StepName, isDue: boolean): boolean {
+    if (!isDue) this.#refusedEnds.delete(step);
+    return isDue && performance.now() >= (this.#refusedEnds.get(step)?.until ?? 0);
+  }
+
+  isTriedAgain(step: StepName): boolean {
+    return this.#refusedEnds.has(step);
+  }
+
+  postponeEnd(step: StepName): void {
+    const pause = nextPause(this.#refusedEnds.get(step)?.pause);
+    this.#refusedEnds.set(step, { pause, until: performance.now() + pause });
   }
 
   /** The orders of a step go out. The next one waits for their answer, or until it is known that some are taken. */

@@ -14,7 +14,7 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endIfRefused } from '../engines/rolling/refusedBandRolls';
+import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
@@ -82,6 +82,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
     rules.map((each) => (isIt(each) ? { ...each, isApplied: true, appliedAction: direction } : each)),
   );
   if (orders.length > 0) void placeRoll(broken, orders, page);
+  else endIfNotSelected(broken, page);
 };
 
 /** Rolls the straddles, then the strangles of an underlying whose price has left their band. */

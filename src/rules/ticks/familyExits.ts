@@ -17,15 +17,10 @@ import {
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
 import { legOfSymbol } from '../engines/orderLegs';
+import { nextPause } from '../nextPause';
 import { accountById, familyAccounts, isTradingOnPaper } from '../reconcile/family';
 
-const FIRST_PAUSE_MS = 2000;
-const LONGEST_PAUSE_MS = 16_000;
 const LOOK_AGAIN_MS = 500;
-
-/** Between two tries of an exit, with the one before: a broker that refuses everything must not be flooded. */
-export const nextPause = (last?: number): number =>
-  last ? Math.min(LONGEST_PAUSE_MS, 2 * last) : FIRST_PAUSE_MS;
 
 /** A position of a family account whose primary has closed its own, or a part of it. Quantities are in units. */
 interface Follower {
@@ -131,12 +126,12 @@ const learnBooks = async (
 ): Promise<boolean> => {
   const unknown = `it is not known yet whether ${ofPrimary.tradingSymbol} is closed. Check the order book`;
   const tell = () => notice.show(unknown, accountLabel(account));
-  const telling = setTimeout(tell, FIRST_PAUSE_MS);
+  const telling = setTimeout(tell, nextPause());
   const isRead = await readBooks(cache, account);
   clearTimeout(telling);
   if (isRead) return true;
   tell();
-  await pause(FIRST_PAUSE_MS);
+  await pause(nextPause());
   return false;
 };
 

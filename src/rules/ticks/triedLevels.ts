@@ -12,9 +12,10 @@ import {
   userSettingsKey,
 } from '../../model';
 import { storyOf } from '../engines/heldPositions';
+import { nextPause } from '../nextPause';
 import { ordersCounted } from '../ordersCounted';
 import { familyAccounts } from '../reconcile/family';
-import { doesFamilyHold, nextPause, watchFamily } from './familyExits';
+import { doesFamilyHold, watchFamily } from './familyExits';
 
 const LOOK_AGAIN_MS = 500;
 /** A level that is still passed is tried by then; otherwise the price has come back. */

@@ -140,7 +140,9 @@ export const decidePairStep = (rule: PairRule, market: StepMarket): PairStep | u
       ? pairEntry(rule, market, level)
       : undefined;
   }
-  if (difference >= (readNumber(rule.sl) ?? Number.NaN)) return stopLoss(rule, market);
+  const isStopped = difference >= (readNumber(rule.sl) ?? Number.NaN);
+  const isEnding = rule.mark.allowsEnd('stop loss', isStopped);
+  if (isStopped) return isEnding ? stopLoss(rule, market) : undefined;
 
   const mayBook = rule.bookProfit && (rule.averageCount ?? 0) > 0;
   const conditions: [StepName, boolean][] = [

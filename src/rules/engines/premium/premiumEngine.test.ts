@@ -17,6 +17,7 @@ import { createQueryCache } from '../../../model/page';
 import type { PremiumRule } from '../../records';
 import { positionOf } from '../../testing/positions';
 import { described, premiumLegOf, premiumRuleOf } from '../../testing/steppingRules';
+import { noteRulesEnded } from '../rulesEnded';
 import type { LegsPage } from '../steps/legsPage';
 import { placePremiumRuleNow, runPremiumPass } from './premiumEngine';
 import { premiumKinds } from './premiumKinds';
@@ -166,14 +167,40 @@ test('an entry of which the strike limit refuses a leg is not sent at all', asyn
   expect(notices()).toEqual([expect.stringContaining('24500 exceeds'), expect.stringContaining('refused')]);
 });
 
-test('an unanswered step holds the next one back, but no stop loss; that is never taken back', async () => {
+test('an unanswered step holds the next one back, but no stop loss', async () => {
   add();
   for (const price of [105, 125, 60, 151]) await passAt(price);
   expect(sent.map(({ orders }) => orders)).toEqual([`SELL 130 ${CALL}`, `BUY 130 ${CALL}`]);
   await answer(1, 'refused');
   await answer(0, 'refused');
-  expect(rules()).toEqual([]);
+  expect(rules().map(({ isEntryDone }) => isEntryDone)).toEqual([undefined]);
   expect(notices()).toContainEqual(expect.stringContaining('stop loss were refused'));
+});
+
+test('a refused stop loss is tried again after a while, with one notice, unless all rules have ended', async () => {
+  const time = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  onTestFinished(() => time.mockRestore());
+  add({ isEntryDone: true });
+  for (const [moment, tries] of [
+    [1000, 1],
+    [2900, 1],
+    [3000, 2],
+    [6900, 2],
+    [7000, 3],
+  ] as const) {
+    time.mockReturnValue(moment);
+    await passAt(151);
+    expect(sent).toHaveLength(tries);
+    if (rules().length === 0) await answer(tries - 1, 'refused');
+    expect(rules()).toMatchObject([{ isEntryDone: true }]);
+  }
+  expect(notices()).toHaveLength(1);
+
+  time.mockReturnValue(20_000);
+  await passAt(151);
+  noteRulesEnded(cache);
+  await answer(3, 'refused');
+  expect(rules()).toEqual([]);
 });
 
 test.each<[FlowResult, FlowResult, Partial<PremiumRule>]>([

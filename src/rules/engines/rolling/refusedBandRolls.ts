@@ -95,6 +95,12 @@ export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void
   endRule(cache, primary, roll, open, 'was refused');
 };
 
+/** The same for a rule whose legs belong to another contract than the selected one: nothing of them is rolled. */
+export const endIfNotSelected = (waiting: WaitingRule, { cache, primary }: TickPage): void => {
+  const open = openLegsOf(waiting.rule, storyOf(cache, primary.id) ?? []);
+  if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
+};
+
 /** A broker's positions may lack the last trades for so long. */
 const LATE_POSITIONS_MS = 10_000;
 const READ_AGAIN_MS = 30_000;

@@ -184,6 +184,21 @@ it('stays armed after a reload until positions and expiry are known', () => {
   expect(book.sent).toHaveLength(1);
 });
 
+it('ends a rule whose band is left while another contract is selected, and names what no rule watches', () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  const selection = book.cache.getQueryData(navInsDataKey)!;
+  book.cache.setQueryData(navInsDataKey, { ...selection, instrumentName: 'SENSEX' });
+  book.tick(NIFTY, 24_101);
+  expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
+  const [notice, options] = vi.mocked(enqueueSnackbar).mock.lastCall!;
+  expect([notice, options?.persist]).toEqual([
+    expect.stringContaining('CE 24000, NIFTY 29DEC2026 PE 24000'),
+    true,
+  ]);
+});
+
 it('removes a rule with a closed leg for good, but not for one of another expiry', () => {
   addRollingRule(straddle, place());
   keep(...straddleAt(24_000), held('CE 24000', 0, '05JAN2027'));

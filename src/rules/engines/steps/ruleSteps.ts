@@ -8,6 +8,7 @@ import type { RuleList } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { SendLegs } from '../orderLegs';
 import { areTaken, placeForRule } from '../ruleOrders';
+import { haveRulesEnded } from '../rulesEnded';
 import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 
 /** One thing that a pair, churning, calendar or ratio rule does. */
@@ -88,7 +89,12 @@ const sendStep = async <Rule extends Marked>(
   if (orders.length === 0) return 'successful';
   // Only the step's own fields go back: the trader may have saved others meanwhile.
   const fields = Object.fromEntries(Object.keys(change ?? {}).map((key) => [key, before[key as keyof Rule]]));
-  const takeBack = () => kind.list.change(page.cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
+  const sentAt = performance.now();
+  const takeBack = () => {
+    if (change) kind.list.change(page.cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
+    // A stop loss is spent when it has closed something, and not before.
+    else if (!haveRulesEnded(page.cache, sentAt)) kind.list.add(page.cache, before);
+  };
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
   const step = `${before.mark.id} ${name}`;
   const sending = sendAllOrNone(page, step, { orders, logContext });
@@ -97,10 +103,14 @@ const sendStep = async <Rule extends Marked>(
   const result = await sending;
   const isRefused =
     result === 'refused' && !orders.every((leg) => leg.isExit && isClosedAlready(page.cache, leg));
+  const isRepeated = before.mark.isTriedAgain(name);
+  if (isRefused && !change) before.mark.postponeEnd(name);
   answer(isRefused);
-  if (isRefused) {
-    const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. Please check the positions.`;
-    enqueueSnackbar(notice, { variant: 'error' });
+  if (isRefused && !isRepeated) {
+    const next = change ? 'Please check the positions.' : 'It is tried again as long as it is passed.';
+    enqueueSnackbar(`${kind.titleOf(before)}: the orders of its ${name} were refused. ${next}`, {
+      variant: 'error',
+    });
   }
   return result;
 };
