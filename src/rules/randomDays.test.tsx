@@ -134,7 +134,7 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184')
+const seeds = (process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184,113048,130472')
   .split(',')
   .flatMap((range) => {
     const [first = 0, last = first] = range.split('-').map(Number);

@@ -255,6 +255,7 @@ export class CachedBooks {
     this.#isDayKnown ||= !this.isMissing('tradeBook');
     // The first answer tells of the whole day, and the positions are read with it.
     if (isFirst || this.unread.has('tradeBook')) return;
+    if (news.length > 0) this.expectTrade();
     for (const fill of news) if (fill.price > 0) this.#writeUnshown(fill);
   }
 
