@@ -105,7 +105,9 @@ const liveDay = async (stage: Stage) => {
   // Nobody follows a primary that takes no orders.
   const isFair =
     day.weather !== 'refusals' && troubles.length === 0 && !day.automatic.includes('disabled primary');
-  const laws = watchLaws(desk.books, outside, { isFair, price: market.price });
+  const [primary] = day.accounts;
+  const areFillsCopied = primary?.isDirectCopy === 1 && /^(xts|Kambala)$/.test(`${primary.brokerName}`);
+  const laws = watchLaws(desk.books, outside, { isFair, areFillsCopied, price: market.price });
   const { followStop } = laws;
   const deeds = { closeAtBroker: canClose ? closeAtBroker : () => undefined, followStop };
   const act = seatTrader(desk, market, deeds, seed);
@@ -134,7 +136,9 @@ beforeAll(() => {
 });
 afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184,113048,130472')
+const seeds = (
+  process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184,113048,130472'
+)
   .split(',')
   .flatMap((range) => {
     const [first = 0, last = first] = range.split('-').map(Number);

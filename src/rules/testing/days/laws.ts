@@ -55,7 +55,11 @@ const RESTS_AFTER = 10_000;
 export const watchLaws = (
   books: Book[],
   outside: readonly OutsideTrade[],
-  { isFair, price }: { isFair: boolean; price: (symbol: string) => number },
+  {
+    isFair,
+    areFillsCopied,
+    price,
+  }: { isFair: boolean; areFillsCopied: boolean; price: (symbol: string) => number },
 ) => {
   const broken = new Map<string, string>();
   const breach = (law: string, { name }: Book, symbol: string, what: string) => {
@@ -177,6 +181,12 @@ export const watchLaws = (
   /** An exit that waits at the broker for its price: the trader has protected his orders, and the market has moved. */
   const restsAt = (book: Book, symbol: string) =>
     book.orders().some((order) => order.symbol === symbol && !opens(order) && order.open > 0);
+  /** The family gets the primary's fills then, and not its orders. */
+  const awaitsFill = (book: Book, symbol: string) => {
+    const [primary] = books as [Book];
+    const isOwn = (own: string) => book.copyOf(own) === symbol && restsAt(primary, own);
+    return areFillsCopied && Object.keys(primary.holdings()).some(isOwn);
+  };
 
   return {
     followStop: stops.follow,
@@ -200,7 +210,8 @@ export const watchLaws = (
       for (const book of takers)
         for (const [held, net] of Object.entries(book.holdings())) {
           if (symbol && held !== book.copyOf(symbol)) continue;
-          if (isSound(exitAt) && !restsAt(book, held)) breach('open without need', book, held, `${net}`);
+          if (isSound(exitAt) && !restsAt(book, held) && !awaitsFill(book, held))
+            breach('open without need', book, held, `${net}`);
           const isForeseen = !unforeseen.has(`${book.name} ${held}`);
           if (isNamed(exitAt, book, isForeseen ? held : '') || copiesNamed(book, held, exitAt)) continue;
           breach('open in silence', book, held, `${net}`);

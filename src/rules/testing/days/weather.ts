@@ -149,9 +149,9 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day
       if (held.length === 0) return;
       const [symbol, net] = pick(held);
       const contract = market.contract(symbol)!;
-      const { lotSize } = contract.underlying;
+      const { lotSize, freezeQuantity } = contract.underlying;
       const lots = Math.abs(net) / lotSize;
-      const quantity = lotSize * (chance(0.6) ? lots : between(1, lots));
+      const quantity = Math.min(lotSize * (chance(0.6) ? lots : between(1, lots)), freezeQuantity);
       const side = net < 0 ? 'BUY' : 'SELL';
       client.depth = Number.POSITIVE_INFINITY;
       const terms = { contract, side, quantity, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
