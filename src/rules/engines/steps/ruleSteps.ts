@@ -1,9 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { strikeLimitRefusal } from '../../../execution/page';
+import { outcomeOfExit, strikeLimitRefusal } from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
 import { primaryBrokerKey } from '../../../model';
+import { generateId } from '../../generateId';
+import { isToldByAnswers } from '../../ordersCounted';
 import type { RuleList } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { SendLegs } from '../orderLegs';
@@ -80,6 +82,13 @@ const sendAllOrNone = async ({ cache, send }: StepPage, step: string, batch: Par
   return 'refused';
 };
 
+/** A rule's record stands for what the primary holds, whatever the family has closed. */
+const isRefusedByPrimary = (cache: QueryClient, exitId: string): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary || isToldByAnswers(cache)) return false;
+  return Object.values(outcomeOfExit(cache, primary.id, exitId)).every((units) => units === 0);
+};
+
 const sendStep = async <Rule extends Marked>(
   page: StepPage,
   kind: SteppingKind<Rule>,
@@ -97,12 +106,15 @@ const sendStep = async <Rule extends Marked>(
   };
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
   const step = `${before.mark.id} ${name}`;
-  const sending = sendAllOrNone(page, step, { orders, logContext });
-  const primary = page.cache.getQueryData(primaryBrokerKey);
-  if (primary) void areTaken({ cache: page.cache, primary }, step).then((isTaken) => isTaken && noteTaken());
+  const exitId = generateId();
+  const sending = sendAllOrNone(page, step, { orders, logContext: { ...logContext, exitId } });
+  const { cache } = page;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (primary) void areTaken({ cache, primary }, step).then((isTaken) => isTaken && noteTaken());
   const result = await sending;
-  const isRefused =
-    result === 'refused' && !orders.every((leg) => leg.isExit && isClosedAlready(page.cache, leg));
+  const isExit = orders.every((leg) => leg.isExit);
+  const hasFailed = result === 'refused' || (isExit && isRefusedByPrimary(cache, exitId));
+  const isRefused = hasFailed && !(isExit && orders.every((leg) => isClosedAlready(cache, leg)));
   const isRepeated = before.mark.isTriedAgain(name);
   if (isRefused && !change) before.mark.postponeEnd(name);
   answer(isRefused);

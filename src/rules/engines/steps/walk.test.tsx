@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../../sandbox';
 import { seededRandom } from '../../../../sandbox/random';
+import { Refusal } from '../../../../sandbox/refusal';
 import type { FlowResult, OrderLeg } from '../../../execution';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import { indexContractExpirationsKey, positionsStoryKey } from '../../../model';
@@ -309,4 +310,37 @@ test('a silent family broker does not hold back the target of a rule, which is s
   await runFrame(65, 24_500);
   const targets = batches.flatMap(({ kind, message }) => (message.includes('target') ? kind : []));
   expect(targets.sort()).toEqual([...kinds].sort());
+});
+
+test.each([
+  { step: 'stop loss', passed: 170, before: 170 },
+  { step: 'target', passed: 65, before: 95 },
+])('a $step that the primary alone refuses stays until its positions are closed', async (turn) => {
+  page.close();
+  const family = sandbox.exchange.open('xts');
+  await openPage([family]);
+  for (const kind of kinds) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+  const openLegs = (account: TradingAccount) =>
+    Object.keys(account.holdings()).filter((symbol) => !symbol.endsWith('25000')).length;
+  await runFrame(110, 24_500);
+  await vi.waitUntil(() => openLegs(client) === 7 && openLegs(family) === 7);
+  await allAnswered();
+
+  const refusal = vi.spyOn(client, 'place').mockImplementation(() => {
+    throw new Refusal('Invalid Token');
+  });
+  await runFrame(turn.passed, 24_500);
+  await vi.waitUntil(() => openLegs(family) === 0);
+  await allAnswered();
+  expect(openLegs(client)).toBe(7);
+  refusal.mockRestore();
+  const isFlat = async () => {
+    await runFrame(turn.before, 24_500);
+    await runFrame(turn.passed, 24_500);
+    return openLegs(client) === 0;
+  };
+  await vi.waitUntil(isFlat, { timeout: 10_000, interval: 200 });
+  expect(openLegs(family)).toBe(0);
+  await allAnswered();
+  expect(kinds.filter((kind) => ruleOf(kind)?.isEntryDone)).toEqual([]);
 });
