@@ -76,6 +76,8 @@ export interface LogContext {
   message?: string;
   /** Tells the orders of one exit from all others. */
   exitId?: string;
+  /** The exit of a level that has failed before. */
+  isRepeat?: boolean;
   /** Milliseconds between request and reply. */
   latency?: number;
   /** Milliseconds between the action and the request. */

@@ -16,7 +16,7 @@ it.each([
   expect(new OrderLanes(rate, 20)).toMatchObject({ activeLanes: lanes, laneDelay: rest });
 });
 
-it('starts five orders at two a second, and rests after those that went through', async () => {
+it('starts five orders at two a second, and rests after each', async () => {
   const lanes = orderQueueManager.getQueue(7, 2);
   const starts: number[] = [];
   const order = async (isRefused: boolean) => {
@@ -27,7 +27,7 @@ it('starts five orders at two a second, and rests after those that went through'
   const outcomes = [false, true, false, false, false].map((isRefused) => lanes.add(() => order(isRefused)));
   const settled = Promise.allSettled(outcomes.map(async (outcome) => [await outcome, Date.now()]));
   await vi.runAllTimersAsync();
-  expect(starts).toEqual([0, 0, 0, 1000, 2000]);
+  expect(starts).toEqual([0, 0, 1000, 1000, 2000]);
   expect((await settled).map(({ status }) => status)).toEqual([
     'fulfilled',
     'rejected',
@@ -35,6 +35,31 @@ it('starts five orders at two a second, and rests after those that went through'
     'fulfilled',
     'fulfilled',
   ]);
+});
+
+it('lets an order pass those that have been refused before', async () => {
+  const lanes = orderQueueManager.getQueue(10, 1);
+  const starts: string[] = [];
+  const order = (name: string, isRepeat: boolean) =>
+    lanes.add(async () => void starts.push(`${Date.now()} ${name}`), isRepeat);
+  for (const name of ['exit', 'exit', 'exit']) void order(name, true);
+  setTimeout(() => void order('own', false), 500);
+  await vi.runAllTimersAsync();
+  expect(starts).toEqual(['0 exit', '1000 own', '2000 exit', '3000 exit']);
+});
+
+it('takes no rest for an order that is not sent after all', async () => {
+  const lanes = orderQueueManager.getQueue(11, 1);
+  const starts: number[] = [];
+  const order = (failure?: symbol) =>
+    lanes.add(async () => {
+      starts.push(Date.now());
+      if (failure) throw failure;
+    });
+  void order(Symbol('called off')).catch(() => {});
+  void order();
+  await vi.runAllTimersAsync();
+  expect(starts).toEqual([0, 0]);
 });
 
 it('follows a changed rate', () => {

@@ -5,23 +5,30 @@ const ANSWER_PATIENCE_MS = 1000;
 
 const atLeastOne = (rate: number) => Math.max(rate || 1, 1);
 
+interface Lane {
+  /** When it takes its next order, on the page's clock. */
+  freeAt: number;
+}
+
 /**
- * Keeps the orders of one account within its orders per second: they are dealt to parallel lanes in turn, and a
- * lane rests after each order that went through.
+ * Keeps the orders of one account within its orders per second: each takes the next lane that is free, and a lane rests
+ * after each order that was sent. Orders that were refused before let all others go first.
  */
 export class OrderLanes {
-  /** Of each lane, the task that was added last. */
-  private readonly lanes: Promise<unknown>[];
-  private currentLaneIndex = 0;
+  readonly #lanes: Lane[];
   activeLanes = 1;
   /** In milliseconds. */
   laneDelay = 0;
+  /** The orders that wait for a lane. */
+  readonly #waiting: ((lane: Lane) => void)[] = [];
+  readonly #waitingAgain: ((lane: Lane) => void)[] = [];
+  #nextLook: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     ratePerSecond: number,
     private readonly maxLanes: number,
   ) {
-    this.lanes = Array.from({ length: maxLanes }, () => Promise.resolve());
+    this.#lanes = Array.from({ length: maxLanes }, () => ({ freeAt: 0 }));
     this.updateRateLimit(ratePerSecond);
   }
 
@@ -40,17 +47,57 @@ export class OrderLanes {
   }
 
   /** Settles with the task's result after the lane's rest, or with its failure at once. */
-  add<Result>(task: () => Promise<Result>): Promise<Result> {
-    const lane = this.currentLaneIndex++ % this.activeLanes;
-    const turn = Promise.resolve(this.lanes[lane]);
-    const link = turn.then(async () => {
+  async add<Result>(task: () => Promise<Result>, isRepeat = false): Promise<Result> {
+    const isNext = this.#waiting.length === 0 && !(isRepeat && this.#waitingAgain.length > 0);
+    const lane = (isNext && this.#take()) || (await this.#awaitLane(isRepeat));
+    const { freeAt } = lane;
+    const release = (rest: number) => {
+      // After a late answer another order has the lane.
+      if (lane.freeAt === freeAt) lane.freeAt = performance.now() + rest;
+      this.#deal();
+    };
+    try {
       const result = await task();
+      release(this.laneDelay);
       await pause(this.laneDelay);
       return result;
+    } catch (failure) {
+      // A symbol is thrown where nothing has been sent.
+      release(typeof failure === 'symbol' ? 0 : this.laneDelay);
+      throw failure;
+    }
+  }
+
+  #awaitLane(isRepeat: boolean): Promise<Lane> {
+    return new Promise((begin) => {
+      (isRepeat ? this.#waitingAgain : this.#waiting).push(begin);
+      this.#deal();
     });
-    const longestTurn = turn.then(() => pause(ANSWER_PATIENCE_MS + this.laneDelay));
-    this.lanes[lane] = Promise.race([link.catch(() => {}), longestTurn]);
-    return link;
+  }
+
+  /** Takes a free lane until its order is answered, or for as long as that may take. */
+  #take(): Lane | undefined {
+    const now = performance.now();
+    const lane = this.#lanes.find(({ freeAt }, place) => place < this.activeLanes && freeAt <= now);
+    if (lane) lane.freeAt = now + ANSWER_PATIENCE_MS + this.laneDelay;
+    return lane;
+  }
+
+  #deal(): void {
+    clearTimeout(this.#nextLook);
+    while (this.#waiting.length + this.#waitingAgain.length > 0) {
+      const lane = this.#take();
+      if (!lane) {
+        this.#lookAgain();
+        return;
+      }
+      (this.#waiting.shift() ?? this.#waitingAgain.shift())!(lane);
+    }
+  }
+
+  #lookAgain(): void {
+    const next = Math.min(...this.#lanes.slice(0, this.activeLanes).map(({ freeAt }) => freeAt));
+    this.#nextLook = setTimeout(() => this.#deal(), Math.max(1, Math.ceil(next - performance.now())));
   }
 }
 

@@ -43,6 +43,8 @@ export interface Order {
   waited?: Waited;
   /** Has so many of its units wait for the other exits that are closing them now. */
   standIn: (order: Order, quantity: number) => void;
+  /** It has been refused, and is sent again. */
+  isRefused?: boolean;
   /** It has failed, but the broker may have taken it all the same. */
   noteUnclear: () => void;
 }
@@ -117,7 +119,9 @@ const placeOrder = async (order: Order): Promise<OrderResult> => {
     return leave(order, request, account, brokerName, logContext);
   };
   const rate = Number(account.rate_limit);
-  return rate ? orderQueueManager.getQueue(account.id, rate).add(send) : send();
+  if (!rate) return send();
+  const isRepeat = order.isRefused || ticket.logContext?.isRepeat;
+  return orderQueueManager.getQueue(account.id, rate).add(send, isRepeat);
 };
 
 const placePaperOrder = async (order: Order): Promise<OrderResult> => {
@@ -202,8 +206,13 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
+  const send = () =>
+    place(order).catch((failure) => {
+      order.isRefused = true;
+      return dropIfCalledOff(order, failure);
+    });
   try {
-    return await retryOrderCall(() => place(order).catch((failure) => dropIfCalledOff(order, failure)));
+    return await retryOrderCall(send);
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();

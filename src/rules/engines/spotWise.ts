@@ -110,7 +110,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const isRepeat = hasFailed(cache, level);
   const due = isRepeat ? orders.filter(({ isExit }) => isExit) : orders;
   const exitId = generateId();
-  const logContext = { exitId, reason: `${type}_SpotWise`, item: entry };
+  const logContext = { exitId, isRepeat, reason: `${type}_SpotWise`, item: entry };
   const exit = orders.find(({ isExit }) => isExit);
   const isPart = !exit || exit.netQuantity < Math.abs(netQuantity);
   // Until the position is closed the exit stands: it could fail behind a reload, and only it would be repeated.

@@ -3,7 +3,7 @@ import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { useInstrumentStoreContext } from '../../model/page';
 import { generateId } from '../generateId';
-import { isSpentStanding } from '../ticks/triedLevels';
+import { hasFailed, isSpentStanding } from '../ticks/triedLevels';
 import { useBookExit } from './useBookExit';
 
 interface LimitExit {
@@ -29,7 +29,11 @@ export const useLimitExit = () => {
   return ({ level, isArmed, end, logContext, exitQty, onlyBuySell }: LimitExit): void => {
     const exitId = generateId();
     const isPart = exitQty !== 1 || onlyBuySell !== undefined;
-    const exit = exitAll({ logContext: { ...logContext, exitId }, exitQty, onlyBuySell });
+    const exit = exitAll({
+      logContext: { ...logContext, exitId, isRepeat: hasFailed(cache, level) },
+      exitQty,
+      onlyBuySell,
+    });
     const settle = async (): Promise<boolean> => {
       // The record has stood all the time, so there is nothing to arm again.
       const tried = { cache, primary, level, exitId, isPart, isArmed, armAgain: () => {} };

@@ -107,7 +107,7 @@ const exitAgain = async (follower: Follower, positionBroker: BrokerAccount, unit
     cache,
     setTimestamp: () => {},
     primaryBroker: cache.getQueryData(primaryBrokerKey) ?? positionBroker,
-    logContext: { message: 'Family exit tried again', executedAt: now() },
+    logContext: { isRepeat: true, message: 'Family exit tried again', executedAt: now() },
   });
 };
 

@@ -115,7 +115,9 @@ const exitFunction = (
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
     return;
   }
+  const isRepeat = hasFailed(cache, level);
   const logContext = {
+    isRepeat,
     exitId: generateId(),
     strikePrice: row.strikePrice,
     orderQty: decision.quantity,
@@ -127,7 +129,6 @@ const exitFunction = (
     executedAt: now(),
     queryData: record,
   };
-  const isRepeat = hasFailed(cache, level);
   // The records change first: the next tick must not find the level that has been reached.
   const armed = spend(kind, decision, row, cache);
   // What a move opens is not repeated with its exit.

@@ -107,7 +107,9 @@ const sendStep = async <Rule extends Marked>(
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
   const step = `${before.mark.id} ${name}`;
   const exitId = generateId();
-  const sending = sendAllOrNone(page, step, { orders, logContext: { ...logContext, exitId } });
+  const isRepeated = before.mark.isTriedAgain(name);
+  const context = { ...logContext, exitId, isRepeat: isRepeated };
+  const sending = sendAllOrNone(page, step, { orders, logContext: context });
   const { cache } = page;
   const primary = cache.getQueryData(primaryBrokerKey);
   if (primary) void areTaken({ cache, primary }, step).then((isTaken) => isTaken && noteTaken());
@@ -115,7 +117,6 @@ const sendStep = async <Rule extends Marked>(
   const isExit = orders.every((leg) => leg.isExit);
   const hasFailed = result === 'refused' || (isExit && isRefusedByPrimary(cache, exitId));
   const isRefused = hasFailed && !(isExit && orders.every((leg) => isClosedAlready(cache, leg)));
-  const isRepeated = before.mark.isTriedAgain(name);
   if (isRefused && !change) before.mark.postponeEnd(name);
   answer(isRefused);
   if (isRefused && !isRepeated) {
