@@ -13,9 +13,9 @@ export const isWithinBlockedTime = (): boolean => {
   return minute >= FIRST_MINUTE && minute <= LAST_MINUTE;
 };
 
-/** Where the present moment lies to the exchanges' usual hours: weekdays from 09:15 to 15:30, local time. */
-export const tradingHours = (): 'before' | 'within' | 'outside' => {
-  const time = new Date(now());
+/** Where a moment lies to the exchanges' usual hours: weekdays from 09:15 to 15:30, local time. */
+export const tradingHours = (at = now()): 'before' | 'within' | 'outside' => {
+  const time = new Date(at);
   const minute = minuteOf(time);
   if (time.getDay() % 6 === 0 || minute >= CLOSE) return 'outside';
   return minute < OPENING ? 'before' : 'within';

@@ -19,6 +19,22 @@ const SYNC_DELAY_MS = 800;
 
 const kinds = { sl: 'predefined_sl', target: 'predefined_target' } as const;
 
+const awaitsLevel = (
+  cache: QueryClient,
+  kind: keyof typeof kinds,
+  { instrumentId, netQuantity }: PositionsStoryRow,
+  settings: UserSettings | null | undefined,
+): boolean =>
+  Boolean(setting(settings, kinds[kind])) &&
+  netQuantity !== 0 &&
+  !readSlTarget(cache, kind, instrumentId)?.isManual;
+
+/** Whether the settings will give the position a stop loss or a target with its first price. */
+export const awaitsPredefinedLevel = (cache: QueryClient, row: PositionsStoryRow): boolean => {
+  const settings = cache.getQueryData(userSettingsKey);
+  return awaitsLevel(cache, 'sl', row, settings) || awaitsLevel(cache, 'target', row, settings);
+};
+
 /**
  * Gives each open position the stop loss and the target of the settings once it has a price, unless it has had its
  * own. Answers whether any position has got one.
@@ -30,13 +46,11 @@ const givePredefinedLevels = (
 ): boolean => {
   let isChanged = false;
   for (const kind of ['sl', 'target'] as const) {
-    if (!setting(settings, kinds[kind])) continue;
     for (const row of positions) {
-      const { instrumentId, netQuantity } = row;
-      if (netQuantity === 0 || readSlTarget(cache, kind, instrumentId)?.isManual) continue;
-      const price = cache.getQueryData(quoteKey(instrumentId));
+      if (!awaitsLevel(cache, kind, row, settings)) continue;
+      const price = cache.getQueryData(quoteKey(row.instrumentId));
       if (!price) continue;
-      writeSlTarget(cache, kind, instrumentId, rearmedRecord(kind, row, price, settings));
+      writeSlTarget(cache, kind, row.instrumentId, rearmedRecord(kind, row, price, settings));
       isChanged = true;
     }
   }

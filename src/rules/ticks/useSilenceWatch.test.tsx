@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
 import { writeQuote } from '../../marketdata';
 import { onRenewal } from '../../marketdata/line/renewal';
@@ -15,6 +15,7 @@ import {
   indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
+  userSettingsKey,
 } from '../../model';
 import { atmSlTargetKey } from '../keys';
 import { useSilenceWatch } from './useSilenceWatch';
@@ -57,13 +58,29 @@ test.each([
   stopListening();
 });
 
+const [SUNDAY, OPENING, NOON] = ['2026-08-09T12:00:00', '2026-08-10T09:14:50', '2026-08-10T12:00:00'];
+
+/** Lets a page run for some seconds, and answers what it has told by then. */
+const watch = (cache: QueryClient, time: string, atmPremium = 0) => {
+  vi.useFakeTimers();
+  followClock({ time: new Date(time).getTime(), at: Date.now(), rate: 1 });
+  const [primary] = cache.getQueryData(brokerAccountsKey)!.data;
+  const { unmount } = renderHook(() => useSilenceWatch(primary!, () => atmPremium), {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  });
+  onTestFinished(unmount);
+  return (seconds: number): string[] => {
+    vi.mocked(enqueueSnackbar).mockClear();
+    vi.advanceTimersByTime(seconds * 1000);
+    return vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
+  };
+};
+
 test.each([
   { what: 'no price of the ATM straddle', premium: 0 },
   { what: 'no MTM for its own limits', isPriced: false },
   { what: undefined },
 ])('names what the limits lack: $what', ({ what, premium = 200, isPriced = true }) => {
-  vi.useFakeTimers();
-  vi.mocked(enqueueSnackbar).mockClear();
   const cache = new QueryClient();
   const accounts = [{ id: 1 }, { id: 2, copyTradeStatus: 1 }] as BrokerAccount[];
   const row = {
@@ -83,12 +100,56 @@ test.each([
   }
   cache.setQueryData(accountSlTargetKey(2), { sl: -1000, target: null });
   cache.setQueryData(atmSlTargetKey('SL'), { value: '250' });
-  const { unmount } = renderHook(() => useSilenceWatch(accounts[0]!, () => premium), {
-    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
-  });
-  vi.advanceTimersByTime(6000);
-  const told = vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
+  const told = watch(cache, NOON, premium)(6);
   if (what) expect(told.join()).toContain(what);
-  else expect(told).toEqual([]);
-  unmount();
+  else expect(told.join()).not.toMatch(/ATM|MTM/);
+});
+
+/** A short position of the primary account that has no price, unless its books are unread. */
+const shortWithoutPrice = ({ isRead = true, ...settings }: { isRead?: boolean; predefined_sl?: number }) => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  cache.setQueryData(userSettingsKey, settings);
+  const contract = { expiry: '2026-08-11T14:30:00', LotSize: 65, FreezeQty: 1800 };
+  cache.setQueryData(indexContractExpirationsKey, { NIFTY: [contract] });
+  const option = { instrument: 'NIFTY', expiry: '11AUG2026', tradingSymbol: 'NIFTY 11AUG2026 CE 24500' };
+  const row = { ...option, netQuantity: -65 } as PositionsStoryRow;
+  if (isRead) cache.setQueryData(positionsStoryKey(1), { data: [row] });
+  return cache;
+};
+
+const LOADING = /the instrument files are still loading, positions are not known yet/;
+const CANNOT_ACT = /, stop losses cannot act\. P/;
+
+test.each<[when: string, time: string, page: object, seconds: number, told: RegExp[]]>([
+  ['on a Sunday with unread books', SUNDAY, { isRead: false }, 60, [LOADING, /yet\. Please wait$/]],
+  ['while positions are unread', NOON, { isRead: false }, 60, [LOADING, CANNOT_ACT, /Please wait$/]],
+  ['on a Sunday', SUNDAY, { predefined_sl: 20 }, 60, []],
+  ['where nothing is armed', NOON, {}, 10, [/no prices\. Press/]],
+  ['before a trouble has lasted', NOON, { predefined_sl: 20 }, 3, []],
+  ['where the settings give a level', NOON, { predefined_sl: 20 }, 5, [/no prices/, CANNOT_ACT]],
+  ['seconds after the opening', OPENING, { predefined_sl: 20 }, 15, [/no prices/, CANNOT_ACT]],
+])('says what is true of stop losses %s', (_, time, page, seconds, expected) => {
+  const told = watch(shortWithoutPrice(page), time)(seconds);
+  if (expected.length === 0) expect(told).toEqual([]);
+  for (const part of expected) expect(told[0]).toMatch(part);
+});
+
+test('misses the price of a single option only 15 seconds after the opening', () => {
+  const pass = watch(shortWithoutPrice({ predefined_sl: 20 }), OPENING);
+  const option = 'no price of NIFTY 11AUG2026 CE 24500';
+  expect(pass(27).join()).not.toContain(option);
+  expect(pass(3).join()).toContain(option);
+});
+
+test('tells of troubles that take turns', () => {
+  const cache = shortWithoutPrice({});
+  const books = cache.getQueryData(positionsStoryKey(1))!;
+  const pass = watch(cache, NOON);
+  const turns = [books, undefined, books, undefined, books].map((read) => {
+    if (read) cache.setQueryData(positionsStoryKey(1), read);
+    else cache.removeQueries({ queryKey: positionsStoryKey(1) });
+    return pass(3).length > 0;
+  });
+  expect(turns).toEqual([false, false, true, true, true]);
 });

@@ -1,8 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { accountSlTargetKey } from '../../execution';
 import { readAccountBooks } from '../../execution/page';
-import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   createStandingNotice,
   isMarketOpen,
@@ -14,21 +12,16 @@ import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
-  getInstrumentDetails,
-  type InstrumentId,
-  indexContractExpirationsKey,
   now,
-  type PositionsStoryRow,
   pause,
   primaryBrokerKey,
-  takesPart,
   within,
 } from '../../model';
-import { instrumentsOf, loadedInstruments, readList } from '../../model/page';
-import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
-import { readAtmLevel } from '../engines/atmLimits/atmLevels';
+import { nameArmed } from '../armed/countArmed';
 import { storyOf } from '../engines/heldPositions';
 import { mtmAccounts } from '../mtm/computeBrokerMtm';
+import { awaitsPredefinedLevel } from './predefinedLevels';
+import { heldBy, type Missing, unreadAccounts, whatIsMissing } from './whatIsMissing';
 
 /** An index moves every second. */
 const SILENCE_MS = 15_000;
@@ -39,7 +32,20 @@ const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
-const CANNOT_ACT = 'stop losses cannot act. Press (Ctrl + R)';
+const RELOAD = 'Press (Ctrl + R)';
+/** A reload would begin the download anew. */
+const WAIT = 'Please wait';
+
+/** Whether a stop loss, a limit or a rule may be due. Positions that are not known may have one. */
+const mayBeDue = (cache: QueryClient, primary: BrokerAccount): boolean =>
+  isMarketOpen() &&
+  (unreadAccounts(cache, primary).length > 0 ||
+    heldBy(cache, primary).some((row) => awaitsPredefinedLevel(cache, row)) ||
+    nameArmed(cache) !== '');
+
+/** What is wrong, what it costs and what to do. */
+const noticeOf = (cache: QueryClient, primary: BrokerAccount, trouble: string, advice = RELOAD): string =>
+  `${trouble}${mayBeDue(cache, primary) ? ', stop losses cannot act' : ''}. ${advice}`;
 
 const isAnythingHeld = (cache: QueryClient): boolean =>
   mtmAccounts(cache.getQueryData(primaryBrokerKey), cache.getQueryData(brokerAccountsKey)?.data).some(
@@ -72,86 +78,12 @@ const watchPrices = (cache: QueryClient, primary: () => BrokerAccount): Watcher 
     }
     const silence = performance.now() - silentSince;
     if (silence >= (present.moves === 0 ? START_MS : SILENCE_MS))
-      notice.show(`no prices, ${CANNOT_ACT}`, accountLabel(primary()));
+      notice.show(noticeOf(cache, primary(), 'no prices'), accountLabel(primary()));
     if (silence < renewsAfter) return;
     renewsAfter += Math.min(renewsAfter, LONGEST_WAIT_MS);
     renewLines();
   };
   return { look, end: notice.takeDown };
-};
-
-interface Missing {
-  what: string;
-  accounts: string;
-}
-
-/** `useMissingLists` tells of an account whose broker's instrument list is missing: no reload would help. */
-const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
-  const lists = loadedInstruments();
-  return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
-};
-
-const heldBy = (cache: QueryClient, { id }: BrokerAccount): PositionsStoryRow[] =>
-  storyOf(cache, id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
-
-const hasPrice = (cache: QueryClient, id: InstrumentId | undefined): boolean =>
-  Boolean(id && cache.getQueryData(quoteKey(id)));
-
-/** Without one of its prices an account's MTM is unknown, and its own limits wait. */
-const lacksMtmForLimits = (cache: QueryClient, account: BrokerAccount): boolean => {
-  const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
-  const isLimited = takesPart(account) && (Number(sl) || Number(target));
-  return Boolean(isLimited) && heldBy(cache, account).some((row) => !hasPrice(cache, row.marketFeedId));
-};
-
-/** What the levels of the primary's positions lack. */
-const lackOf = (cache: QueryClient, primary: BrokerAccount, atmPremium: number): string | undefined => {
-  const held = heldBy(cache, primary);
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const atmValues = cache.getQueryData(atmValuesKey);
-  const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
-  const lacks = {
-    // The MTM looks by the other id.
-    price: held.filter(({ instrumentId, marketFeedId }) =>
-      [instrumentId, marketFeedId].some((id) => !hasPrice(cache, id)),
-    ),
-    'synthetic future for the spot level': held.filter(
-      ({ instrumentId, instrument }) =>
-        spotLevels.some((level) => level.instrumentId === instrumentId) &&
-        !atmValues?.[instrument]?.syntheticFuturesPrice,
-    ),
-    'lot size': held.filter(({ instrument, expiry, netQuantity }) => {
-      const { LotSize: lotSize } = getInstrumentDetails(contracts, instrument, expiry);
-      // One that is larger than the position is not that of its contract.
-      return !lotSize || lotSize > Math.abs(netQuantity);
-    }),
-  };
-  const [lack] = Object.entries(lacks).filter(([, rows]) => rows.length > 0);
-  if (lack) return `no ${lack[0]} of ${lack[1].map(({ tradingSymbol }) => tradingSymbol).join(', ')}`;
-  const hasAtmLimit = (['SL', 'Target'] as const).some((kind) => readAtmLevel(cache, kind)?.value);
-  return held.length > 0 && hasAtmLimit && !atmPremium ? 'no price of the ATM straddle' : undefined;
-};
-
-/** What keeps the levels of a page from acting though prices come. */
-const whatIsMissing = (
-  cache: QueryClient,
-  primary: BrokerAccount,
-  atmPremium: number,
-): Missing | undefined => {
-  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
-  const unread = accounts.filter(
-    (account) =>
-      (account.id === primary.id || takesPart(account)) &&
-      !storyOf(cache, account.id) &&
-      !isListMissing(account),
-  );
-  if (unread.length > 0)
-    return { what: 'the positions cannot be read', accounts: unread.map(accountLabel).join(', ') };
-  const lack = lackOf(cache, primary, atmPremium);
-  if (lack) return { what: lack, accounts: accountLabel(primary) };
-  const unpriced = accounts.filter((account) => lacksMtmForLimits(cache, account));
-  if (unpriced.length === 0) return undefined;
-  return { what: 'no MTM for its own limits', accounts: unpriced.map(accountLabel).join(', ') };
 };
 
 const watchWhatIsMissing = (
@@ -160,13 +92,18 @@ const watchWhatIsMissing = (
   atmPremium: () => number,
 ): Watcher => {
   const notice = createStandingNotice();
-  let since: number | undefined;
+  /** How long each kind has stood since all was well: none gets a new grace by taking turns with another. */
+  const lasted = new Map<Missing['kind'], number>();
+  let last: { kind: Missing['kind']; at: number } | undefined;
   const look = () => {
     const missing = whatIsMissing(cache, primary(), atmPremium());
-    since = missing && (since ?? performance.now());
-    if (!missing) notice.takeDown();
-    else if (performance.now() - since! >= START_MS)
-      notice.show(`${missing.what}, ${CANNOT_ACT}`, missing.accounts);
+    const at = performance.now();
+    if (last) lasted.set(last.kind, (lasted.get(last.kind) ?? 0) + at - last.at);
+    if (!missing) lasted.clear();
+    last = missing && { kind: missing.kind, at };
+    if (!missing || (lasted.get(missing.kind) ?? 0) < START_MS) return notice.takeDown();
+    const advice = missing.kind === 'instrument files' ? WAIT : RELOAD;
+    notice.show(noticeOf(cache, primary(), missing.what, advice), missing.accounts);
   };
   return { look, end: notice.takeDown };
 };

@@ -1,0 +1,129 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { accountSlTargetKey } from '../../execution';
+import { atmValuesKey, quoteKey } from '../../marketdata';
+import { isMarketOpen } from '../../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  brokerAccountsKey,
+  getInstrumentDetails,
+  type InstrumentId,
+  indexContractExpirationsKey,
+  now,
+  type PositionsStoryRow,
+  takesPart,
+  tradingHours,
+} from '../../model';
+import { instrumentsOf, loadedInstruments, readList } from '../../model/page';
+import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
+import { readAtmLevel } from '../engines/atmLimits/atmLevels';
+import { storyOf } from '../engines/heldPositions';
+import { mtmAccounts } from '../mtm/computeBrokerMtm';
+
+export interface Missing {
+  kind: 'instrument files' | 'positions' | 'lot sizes' | 'prices';
+  what: string;
+  accounts: string;
+}
+
+const STILL_LOADING = 'the instrument files are still loading, positions are not known yet';
+
+/** So long after the opening many options have not been traded yet. */
+const OPENING_MS = 15_000;
+const isOpening = (): boolean => tradingHours(now() - OPENING_MS) === 'before';
+
+/** `useMissingLists` tells of an account whose broker's instrument list is missing: no reload would help. */
+const isListMissing = ({ brokerName }: BrokerAccount): boolean => {
+  const lists = loadedInstruments();
+  return lists !== undefined && instrumentsOf(lists, brokerName).isEmpty;
+};
+
+/** Those that take part, and of whose positions nothing is known yet. */
+export const unreadAccounts = (cache: QueryClient, primary: BrokerAccount): BrokerAccount[] =>
+  mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data).filter(
+    (account) =>
+      (account.id === primary.id || takesPart(account)) &&
+      !storyOf(cache, account.id) &&
+      !isListMissing(account),
+  );
+
+export const heldBy = (cache: QueryClient, { id }: BrokerAccount): PositionsStoryRow[] =>
+  storyOf(cache, id)?.filter(({ netQuantity }) => netQuantity !== 0) ?? [];
+
+const hasPrice = (cache: QueryClient, id: InstrumentId | undefined): boolean =>
+  Boolean(id && cache.getQueryData(quoteKey(id)));
+
+/** Without one of its prices an account's MTM is unknown, and its own limits wait. */
+const lacksMtmForLimits = (cache: QueryClient, account: BrokerAccount): boolean => {
+  const { sl, target } = cache.getQueryData(accountSlTargetKey(account.id)) ?? {};
+  const isLimited = takesPart(account) && (Number(sl) || Number(target));
+  return Boolean(isLimited) && heldBy(cache, account).some((row) => !hasPrice(cache, row.marketFeedId));
+};
+
+const namesOf = (accounts: readonly BrokerAccount[]): string => accounts.map(accountLabel).join(', ');
+const symbolsOf = (rows: readonly PositionsStoryRow[]): string =>
+  rows.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+
+const withoutLotSize = (cache: QueryClient, held: readonly PositionsStoryRow[]): PositionsStoryRow[] => {
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  return held.filter(({ instrument, expiry, netQuantity }) => {
+    const { LotSize: lotSize } = getInstrumentDetails(contracts, instrument, expiry);
+    // One that is larger than the position is not that of its contract.
+    return !lotSize || lotSize > Math.abs(netQuantity);
+  });
+};
+
+/** Which price the levels of the primary's positions lack. */
+const lackingPrice = (
+  cache: QueryClient,
+  held: readonly PositionsStoryRow[],
+  atmPremium: number,
+): string | undefined => {
+  // The MTM looks by the other id.
+  const unpriced = held.filter(({ instrumentId, marketFeedId }) =>
+    [instrumentId, marketFeedId].some((id) => !hasPrice(cache, id)),
+  );
+  if (unpriced.length > 0) return `no price of ${symbolsOf(unpriced)}`;
+  const atmValues = cache.getQueryData(atmValuesKey);
+  const spotLevels = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
+  const withoutFuture = held.filter(
+    ({ instrumentId, instrument }) =>
+      spotLevels.some((level) => level.instrumentId === instrumentId) &&
+      !atmValues?.[instrument]?.syntheticFuturesPrice,
+  );
+  if (withoutFuture.length > 0)
+    return `no synthetic future for the spot level of ${symbolsOf(withoutFuture)}`;
+  const hasAtmLimit = (['SL', 'Target'] as const).some((kind) => readAtmLevel(cache, kind)?.value);
+  return held.length > 0 && hasAtmLimit && !atmPremium ? 'no price of the ATM straddle' : undefined;
+};
+
+/** What keeps the levels of a page from acting though prices come. */
+export const whatIsMissing = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  atmPremium: number,
+): Missing | undefined => {
+  const unread = unreadAccounts(cache, primary);
+  if (unread.length > 0) {
+    const accounts = namesOf(unread);
+    return loadedInstruments()
+      ? { kind: 'positions', what: 'the positions cannot be read', accounts }
+      : { kind: 'instrument files', what: STILL_LOADING, accounts };
+  }
+  if (!isMarketOpen()) return undefined;
+  const held = heldBy(cache, primary);
+  const unsized = withoutLotSize(cache, held);
+  if (unsized.length > 0)
+    return {
+      kind: 'lot sizes',
+      what: `no lot size of ${symbolsOf(unsized)}`,
+      accounts: accountLabel(primary),
+    };
+  if (isOpening()) return undefined;
+  const lack = lackingPrice(cache, held, atmPremium);
+  if (lack) return { kind: 'prices', what: lack, accounts: accountLabel(primary) };
+  const accounts = mtmAccounts(primary, cache.getQueryData(brokerAccountsKey)?.data);
+  const unpriced = accounts.filter((account) => lacksMtmForLimits(cache, account));
+  if (unpriced.length === 0) return undefined;
+  return { kind: 'prices', what: 'no MTM for its own limits', accounts: namesOf(unpriced) };
+};
