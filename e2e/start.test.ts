@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
@@ -30,6 +30,8 @@ const start = (screen: string, ...values: string[]) => {
       PAVONA_BROWSER: browser,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
+    // In a process group of its own, as a terminal starts it.
+    detached: true,
   });
   const output: string[] = [];
   for (const stream of [program.stdout, program.stderr])
@@ -51,6 +53,17 @@ it.each<{ moment: string; screen: string; isReached: (output: string) => boolean
   // Comes only after the last process that could write to the terminal.
   await closed;
   expect(output.join('')).not.toContain('could not start');
+});
+
+it.runIf(process.platform !== 'win32')('ends in order when its terminal is closed', async () => {
+  const { program } = start(':0');
+  onTestFinished(() => void program.kill('SIGKILL'));
+  const closed = once(program, 'close');
+  const openRuns = () => readdirSync(userData).filter((run) => existsSync(join(userData, run, 'open')));
+  await until(() => openRuns().length > 0);
+  process.kill(-program.pid!, 'SIGHUP');
+  await closed;
+  expect(openRuns()).toEqual([]);
 });
 
 it.runIf(process.platform === 'linux')('names the market, and hides the link that started it', async () => {

@@ -24,7 +24,7 @@ interface Surroundings {
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 const link = process.argv.find((value) => value.startsWith('pavona:'));
 
-/** Ctrl-C, or whoever else asks for the end. The terminal tells the main process, too; others tell only us. */
+/** Ctrl-C, a closed terminal, or whoever else asks for the end. A terminal tells the main process, too; others only us. */
 const ending = new AbortController();
 const isEnding = () => ending.signal.aborted;
 
@@ -130,7 +130,7 @@ const endSandbox = (sandbox: ChildProcess) => {
   sandbox.stdin?.end();
 };
 
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => ending.abort());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => ending.abort());
 if (process.env.npm_lifecycle_event === 'start') {
   // npm tells only its shell to end, and the shell tells nobody.
   const shell = process.ppid;

@@ -23,7 +23,7 @@ const start = async (options: ProgramStart) => {
   const { settings, clock, programFolder, browser, headless = false, debuggingPort, link } = options;
   // A signal that comes before there is a listener would end this process and leave the browser to itself.
   let quit = (): void => process.exit();
-  for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.on(event, () => quit());
+  for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, () => quit());
 
   applyDeploymentSettings(settings);
   followClock(clock);
