@@ -342,7 +342,7 @@ const Limits = () => void useBrokerMtmSlTargetExit();
 describe('a safe exit', () => {
   const hasEnded = () => vi.waitUntil(() => !isStopped(page.cache, 2));
   const failed = () => page.cache.getQueryData(failedBrokersKey)!;
-  const CLEARED = 'SON cleared successfully';
+  const CLEARED = 'SON cleared successfully. It does not copy any more.';
 
   it('by hand leaves a flat account on, and takes no notice of an order from outside', async () => {
     member.depth = 0;

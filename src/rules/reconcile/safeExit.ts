@@ -198,7 +198,7 @@ export class SafeExit {
       this.#hasToldOfSave = true;
       return;
     }
-    tellAbout(this.account, 'success', `${user} cleared successfully`);
+    tellAbout(this.account, 'success', `${user} cleared successfully. It does not copy any more.`);
     if (this.#run === run) this.end();
   }
 
