@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { BrokersAlias } from '../../model';
 import { ordersIn, rowsOf } from '../../orderupdates/page';
+import { tradeBookColumns } from './tradeColumns';
 import { transformTradeBookData } from './tradeFields';
 
 it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
@@ -51,4 +52,15 @@ it.each<[BrokersAlias, book: unknown, count: number]>([
   ['Zerodha', undefined, 0],
 ])('finds the rows of a book of %s: %o', (broker, book, count) => {
   expect(rowsOf(book, broker)).toHaveLength(count);
+});
+
+it.each<[BrokersAlias, row: Record<string, unknown>, shown: string]>([
+  ['PaperTrade', { order_timestamp: '2026-08-10T08:30:00.000Z' }, '10 Aug 2026, 02:00:00 pm'],
+  ['Greek', { lu_time_exchange: 1_786_350_600 }, '10 Aug 2026, 02:00:00 pm'],
+  ['Zerodha', { fill_timestamp: '2026-08-10 14:00:00' }, '2026-08-10 14:00:00'],
+  ['Zerodha', {}, ''],
+])("shows a trade of %s by India's clock: %o", (broker, row, shown) => {
+  const [data] = transformTradeBookData([row], broker);
+  const column = tradeBookColumns.find(({ field }) => field === 'LastExecutionTransactTime')!;
+  expect((column.valueFormatter as (cell: object) => string)({ data })).toBe(shown);
 });

@@ -6,7 +6,7 @@ import { idColumn, numberColumn, symbolColumn, textColumn, timeColumn } from './
 import { withExport } from './ExportHeader';
 import { exportOrders } from './exportRows';
 import { type OrderActions, OrderActionsCell } from './OrderActionsCell';
-import { shownOrderTime } from './orderTime';
+import { shownTime } from './orderTime';
 
 const statusColours: Partial<Record<string, (mode: ThemeMode) => string>> = {
   pendingnew: readable.info,
@@ -59,8 +59,8 @@ export const buildOrderBookColumns = (
     headerName: 'Date',
     field: 'placedAt',
     initialSort: 'desc',
-    valueFormatter: ({ data }) => (data ? shownOrderTime(data, broker) : ''),
-    filterValueGetter: ({ data }) => data && shownOrderTime(data, broker),
+    valueFormatter: ({ data }) => (data ? shownTime(data.placedAt, broker) : ''),
+    filterValueGetter: ({ data }) => data && shownTime(data.placedAt, broker),
   },
   // XTS has short ids, and needs the room for one more column.
   { ...(broker === BrokersAlias.XTS ? textColumn : idColumn), headerName: 'OrderId', field: 'changeId' },

@@ -1,5 +1,4 @@
 import { BrokersAlias } from '../../model';
-import type { ReportedOrder } from '../../orderupdates/page';
 
 const indianTime = new Intl.DateTimeFormat('en-IN', {
   timeZone: 'Asia/Kolkata',
@@ -12,9 +11,9 @@ const indianTime = new Intl.DateTimeFormat('en-IN', {
   hour12: true,
 });
 
-/** When an order was made, as its broker writes it; Greek and the paper account have no time of day to read. */
-export const shownOrderTime = ({ placedAt }: ReportedOrder, broker: BrokersAlias): string => {
-  if (!placedAt || (broker !== BrokersAlias.GREEK && broker !== BrokersAlias.PAPERTRADE)) return placedAt;
-  const date = new Date(broker === BrokersAlias.GREEK ? Number(placedAt) * 1000 : placedAt);
-  return Number.isNaN(date.getTime()) ? placedAt : indianTime.format(date).replace(/\s/g, ' ');
+/** The time of an order or a trade as its broker writes it; Greek and the paper account write none that can be read. */
+export const shownTime = (time: string, broker: BrokersAlias): string => {
+  if (!time || (broker !== BrokersAlias.GREEK && broker !== BrokersAlias.PAPERTRADE)) return time;
+  const date = new Date(broker === BrokersAlias.GREEK ? Number(time) * 1000 : time);
+  return Number.isNaN(date.getTime()) ? time : indianTime.format(date).replace(/\s/g, ' ');
 };
