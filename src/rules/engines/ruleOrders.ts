@@ -76,6 +76,17 @@ export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
   return !last.isCounted || isAnyOnItsWay(page, last.legs) || mayOpenTwice(page, last);
 };
 
+/** Whether a rule's roll has closed an option, or is about to, and nothing has opened it since. */
+export const isRolledAway = ({ cache, primary }: RulePage, tradingSymbol: string): boolean => {
+  const isExitOfIt = (leg: OrderLeg) => leg.isExit && leg.tradingSymbol === tradingSymbol;
+  return [...(lastOrders.get(cache)?.values() ?? [])].some(({ legs, isRoll, placedAt }) => {
+    const exit = isRoll && legs.find(isExitOfIt);
+    if (!exit) return false;
+    const opening = exit.action === 'BUY' ? 'SELL' : 'BUY';
+    return quantityOrderedSince(cache, primary.id, tradingSymbol, opening, placedAt) === 0;
+  });
+};
+
 /** Settles when none of a rule's last orders is on its way at the primary any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
   const last = lastOrders.get(cache)?.get(rule);

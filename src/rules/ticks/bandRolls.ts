@@ -7,9 +7,9 @@ import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import {
   type BandKind,
   type BandRule,
-  bandKeyOf,
   bandKinds,
   breakOf,
+  describeBandRule,
   rollNameOf,
   strikesOf,
 } from '../engines/rolling/bandRules';
@@ -77,10 +77,14 @@ const rollBand = (broken: Break, page: TickPage): void => {
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
   if (mustWait(page, name, closed) || isOverStrikeLimit(cache, name, direction, orders)) return;
-  const isIt = (each: BandRule) => !each.isApplied && bandKeyOf(each) === bandKeyOf(rule);
-  changeBandRules(cache, kind, indexId, (rules) =>
-    rules.map((each) => (isIt(each) ? { ...each, isApplied: true, appliedAction: direction } : each)),
-  );
+  // Another rule may have come to the same strike, with a band of its own.
+  const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
+  changeBandRules(cache, kind, indexId, (rules) => {
+    const its = rules.find(isIt);
+    return rules.map((each) =>
+      each === its ? { ...each, isApplied: true, appliedAction: direction } : each,
+    );
+  });
   if (orders.length > 0) void placeRoll(broken, orders, page);
   else endIfNotSelected(broken, page);
 };

@@ -15,7 +15,7 @@ import {
   rolledRule,
   rollNameOf,
 } from './bandRules';
-import { endRulesCutOff } from './refusedBandRolls';
+import { endRulesCutOff, tellIfRolledAway } from './refusedBandRolls';
 import { changeBandRules, readBandRules } from './ruleLists';
 
 type Rows = readonly PositionsStoryRow[];
@@ -23,10 +23,13 @@ type Rows = readonly PositionsStoryRow[];
 /** Removes the armed straddle and strangle rules of which a leg has been closed. */
 const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows): void => {
   const selection = selectionOf(cache);
+  const primary = cache.getQueryData(primaryBrokerKey);
   const isOver = (rule: BandRule) => !rule.isApplied && hasFlatLeg(rule, rows, selection);
   for (const kind of bandKinds) {
-    if (!readBandRules(cache, kind, indexId).some(isOver)) continue;
+    const ended = readBandRules(cache, kind, indexId).filter(isOver);
+    if (ended.length === 0) continue;
     changeBandRules(cache, kind, indexId, (rules) => rules.filter((rule) => !isOver(rule)));
+    if (primary) for (const rule of ended) tellIfRolledAway({ cache, primary }, { kind, rule }, rows);
   }
 };
 

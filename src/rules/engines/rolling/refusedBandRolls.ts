@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../../execution';
-import { quantityOrderedSince, readAccountBooks, readOpenOrders } from '../../../execution/page';
+import { isLeaving, quantityOrderedSince, readAccountBooks, readOpenOrders } from '../../../execution/page';
 import {
   accountLabel,
   type BrokerAccount,
@@ -14,7 +14,7 @@ import {
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
-import { hasOrdersOut, ordersEnded } from '../ruleOrders';
+import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
   areLegsOpen,
   type BandKind,
@@ -66,18 +66,42 @@ const isStillWaiting = (cache: QueryClient, { kind, rule, indexId }: WaitingRule
 const isWaiting = (rule: BandRule) => (each: BandRule) =>
   each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
 
+const tellEnded = (
+  primary: BrokerAccount,
+  { kind, rule }: Pick<WaitingRule, 'kind' | 'rule'>,
+  why: string,
+  unwatched: readonly PositionsStoryRow[],
+): void => {
+  const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  const outcome = `${rollNameOf(kind, rule)}: ${why}, and the rule has ended.`;
+  const notice = legs ? `${outcome} No rule watches ${legs} now.` : outcome;
+  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), persist: true });
+};
+
 const endRule = (
   cache: QueryClient,
   primary: BrokerAccount,
-  { kind, rule, indexId }: WaitingRule,
+  waiting: WaitingRule,
   unwatched: readonly PositionsStoryRow[],
   what: string,
 ): void => {
+  const { kind, rule, indexId } = waiting;
   changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !isWaiting(rule)(each)));
-  const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol).join(', ');
-  const outcome = `${rollNameOf(kind, rule)}: its roll ${what}, and the rule has ended.`;
-  const notice = legs ? `${outcome} No rule watches ${legs} now.` : outcome;
-  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), persist: true });
+  tellEnded(primary, waiting, `its roll ${what}`, unwatched);
+};
+
+/** For a rule that has ended because a leg was closed: says so where that was another rule's doing. */
+export const tellIfRolledAway = (
+  page: Pick<TickPage, 'cache' | 'primary'>,
+  ended: Pick<WaitingRule, 'kind' | 'rule'>,
+  rows: readonly PositionsStoryRow[],
+): void => {
+  const { cache, primary } = page;
+  const legs = rows.filter(({ tradingSymbol }) => isLegOf(ended.rule, tradingSymbol));
+  const isGone = ({ tradingSymbol }: PositionsStoryRow) => isRolledAway(page, tradingSymbol);
+  if (!legs.some((row) => row.netQuantity === 0 && isGone(row))) return;
+  const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
+  tellEnded(primary, ended, 'another rule has moved a leg', openLegsOf(ended.rule, rows).filter(isLeft));
 };
 
 /**

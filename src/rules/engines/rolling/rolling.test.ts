@@ -90,6 +90,49 @@ it('arms a rule only when its own roll is over: a neighbour may still leave the 
   ]);
 });
 
+/** Fills each order of the rules at once. Answers what sells a lot of each option. */
+const fillAll = () => {
+  const legs: Record<string, number> = {};
+  const show = () => keep(...Object.entries(legs).map(([option, size]) => held(option, size)));
+  const { placeLegs } = book.page;
+  book.page.placeLegs = (input) => {
+    for (const { tradingSymbol, action, netQuantity } of input.orders ?? []) {
+      const option = tradingSymbol.replace('NIFTY 29DEC2026 ', '');
+      legs[option] = (legs[option] ?? 0) + Math.abs(netQuantity) * (action === 'BUY' ? 1 : -1);
+    }
+    return placeLegs(input).finally(show);
+  };
+  return (...options: string[]) => {
+    for (const option of options) legs[option] = -65;
+    show();
+  };
+};
+
+it('comes to rest when two straddles have met at one strike, and names what no rule watches', async () => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  const sell = fillAll();
+  sell('CE 24000', 'PE 24000', 'CE 24050', 'PE 24050', 'PE 23800');
+  addRollingRule({ ...straddle, upperBound: '24030', lowerBound: '23970' }, place());
+  const wide = { upperBound: '24300', lowerBound: '23700' };
+  addRollingRule({ ...straddle, ...wide, rollingStraddleStrike: '24050-NIFTY' }, place());
+  addRollingRule({ ...strangle, ...wide, ceRollingStrangleStrike: '24050-NIFTY' }, place());
+  for (const price of [24_031, ...Array.from({ length: 10 }, () => 24_091)]) {
+    book.tick(NIFTY, price);
+    await settle();
+  }
+  expect(book.sent).toEqual([
+    'roll: exit BUY 65 CE 24000, SELL 65 CE 24050, exit BUY 65 PE 24000, SELL 65 PE 24050',
+    'roll: exit BUY 130 CE 24050, SELL 130 CE 24100, exit BUY 130 PE 24050, SELL 130 PE 24100',
+  ]);
+  expect(book.lines()).toEqual([expect.stringContaining('straddle 24100-NIFTY')]);
+  const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.persist);
+  expect(notices.map(([text]) => text)).toEqual([
+    'Straddle 24050-NIFTY: another rule has moved a leg, and the rule has ended.',
+    'Strangle 24050-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended. No rule watches NIFTY 29DEC2026 PE 23800 now.',
+  ]);
+});
+
 it('rolls both legs of a strangle in one call, and fires again when it is submitted again', async () => {
   book.hold(held('CE 24200', -65), held('PE 23800', -130), held('PE 24200', 65));
   for (const price of [23_899, 23_898]) {

@@ -184,14 +184,22 @@ const priceAction = ({ cache, positions, store }: Desk, width: string) => {
 
 /** What he sets once. */
 export const automatic: Deeds = {
-  'rolling rule': ({ cache, atm, spot, chance }) => {
-    const band = { upperBound: String(Math.round(spot + 30)), lowerBound: String(Math.round(spot - 30)) };
-    const kind = chance(0.6)
-      ? { selectedRollingOption: '3' as const }
-      : { rollingStraddleStrike: `${atm}-NIFTY` };
-    const place = { cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
-    rules.addRollingRule({ ...freshRow('NIFTY'), ...band, ...kind }, place);
-    return [band, kind];
+  'rolling rule': ({ cache, chain, atm, spot, chance, between }) => {
+    const add = (width: number, kind: object) => {
+      const [upperBound, lowerBound] = [String(Math.round(spot + width)), String(Math.round(spot - width))];
+      const place = { cache, underlying: 'NIFTY', indexId: InstrumentIDs.NIFTY! };
+      rules.addRollingRule({ ...freshRow('NIFTY'), upperBound, lowerBound, ...kind }, place);
+      return [width, kind];
+    };
+    if (chance(0.6)) return add(30, { selectedRollingOption: '3' });
+    const added = add(30, { rollingStraddleStrike: `${atm}-NIFTY`, nextInterval: '25' });
+    if (chance(0.3)) return added;
+    // It meets one of its neighbours with its first roll.
+    const neighbours = [atm - 50, atm + 50].map((strike) => {
+      for (const type of ['CE', 'PE'] as const) chain.sell(strike, type, LOT);
+      return add(between(40, 150), { rollingStraddleStrike: `${strike}-NIFTY` });
+    });
+    return [added, ...neighbours];
   },
   'price action': (desk) => priceAction(desk, String(desk.between(15, 30))),
   'auto delta': ({ cache, pick }) => {
