@@ -12,11 +12,11 @@ import {
   changeDiffRules,
   differenceOf,
   isDiffLineOf,
+  isSamePair,
   pairKeyOf,
   priceDiffLine,
   readDiffRules,
   type Strikes,
-  sharesLeg,
 } from './priceRecords';
 
 /** What the bookkeeping of the price rules works on. */
@@ -66,7 +66,7 @@ export const addPriceDiffRule = (row: PriceRuleRow, cache: QueryClient): boolean
   const rule = { ...legs, target, isApplicable: true, currentDiff, instrumentName };
   const stored = storedStrikesOf(row);
   changeDiffRules(cache, (rules) => {
-    const place = rules.findIndex((each) => pairKeyOf(each) === pairKeyOf(stored));
+    const place = rules.findIndex((each) => isSamePair(each, stored));
     return place < 0 ? [...rules, rule] : rules.with(place, rule);
   });
   putLine(cache, isDiffLineOf(stored), priceDiffLine(rule));
@@ -74,13 +74,12 @@ export const addPriceDiffRule = (row: PriceRuleRow, cache: QueryClient): boolean
 };
 
 export const deletePriceDiffRule = (strikes: Strikes, cache: QueryClient): void => {
-  const gone = readDiffRules(cache).filter((rule) => sharesLeg(rule, strikes));
-  changeDiffRules(cache, (rules) => rules.filter((rule) => !gone.includes(rule)));
-  replaceLines(cache, (line) => [strikes, ...gone].some((each) => isDiffLineOf(each)(line)));
+  changeDiffRules(cache, (rules) => rules.filter((rule) => !isSamePair(rule, strikes)));
+  replaceLines(cache, isDiffLineOf(strikes));
 };
 
 const isRowOf = (rule: Strikes) => (row: PriceRuleRow) =>
-  isDifferenceRow(row) && sharesLeg(storedStrikesOf(row), rule);
+  isDifferenceRow(row) && isSamePair(storedStrikesOf(row), rule);
 
 const dropWithRow = (rule: PriceDiffRule, { cache, setRows }: PriceBook): void => {
   deletePriceDiffRule(rule, cache);
@@ -132,20 +131,26 @@ const movedDiffRule = (rule: PriceDiffRule, book: PriceBook): PriceDiffRule | un
   return { ...legs, target, isApplicable: true, currentDiff, isApplied: false };
 };
 
+/** Why a rule that has moved does not go on. Of two with the same legs only one would ever act. */
+const endOf = ({ target, currentDiff, ...strikes }: PriceDiffRule, cache: QueryClient) => {
+  if (target < currentDiff) return 'target is already less then current difference';
+  const isTaken = readDiffRules(cache).some((each) => isSamePair(each, strikes));
+  return isTaken ? `another rule is present for ${pairKeyOf(strikes)}` : undefined;
+};
+
 /** Lets the rules that have fired follow their legs to the new strike. */
 export const rollPriceDiffRules = (book: PriceBook): void => {
   const { cache, setRows } = book;
   for (const rule of readDiffRules(cache)) {
     const moved = rule.isApplied && movedDiffRule(rule, book);
     if (!moved) continue;
-    if (moved.target < moved.currentDiff) {
-      enqueueSnackbar('Rule is removed because target is already less then current difference', {
-        variant: 'error',
-      });
+    const end = endOf(moved, cache);
+    if (end) {
+      enqueueSnackbar(`Rule is removed because ${end}`, { variant: 'error' });
       dropWithRow(rule, book);
       continue;
     }
-    changeDiffRules(cache, (rules) => rules.map((each) => (sharesLeg(each, rule) ? moved : each)));
+    changeDiffRules(cache, (rules) => rules.map((each) => (isSamePair(each, rule) ? moved : each)));
     putLine(cache, isDiffLineOf(moved), priceDiffLine(moved));
     const { ceStrike, peStrike, ceInstrumentId, peInstrumentId, currentDiff: currentDifference } = moved;
     const legs = { ceStrike, peStrike, ceInstrumentId, peInstrumentId, oldCeStrike: '0', oldPeStrike: '0' };

@@ -17,7 +17,7 @@ import { isSelected, isShort, selectedShorts, selectionOf, storyOf } from '../he
 import { useWhenFlat } from '../useWhenFlat';
 import { type PriceBook, rollPriceDiffRules, storedStrikesOf } from './differenceBook';
 import { cleanupPriceRules, protectShorts } from './priceBook';
-import { readDiffRules, sharesLeg } from './priceRecords';
+import { isSamePair, readDiffRules } from './priceRecords';
 
 const hasBandRules = (cache: QueryClient): boolean =>
   readDescriptions(cache).some((line) => isOfKind(line, 'Straddle', 'Strangle'));
@@ -49,7 +49,7 @@ export const endPriceRules = (rows: readonly PriceRuleRow[], book: PriceBook): v
   if (!values) return;
   protectShorts(values, book, { isRerun: true });
   const living = readDiffRules(book.cache);
-  const isLiving = (row: PriceRuleRow) => living.some((rule) => sharesLeg(rule, storedStrikesOf(row)));
+  const isLiving = (row: PriceRuleRow) => living.some((rule) => isSamePair(rule, storedStrikesOf(row)));
   book.setRows((present) => numberedRows(present.filter(isLiving), initialPriceRule));
 };
 

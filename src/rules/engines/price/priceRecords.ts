@@ -49,8 +49,8 @@ export type Strikes = Pick<PriceDiffRule, 'ceStrike' | 'peStrike'>;
 
 export const pairKeyOf = ({ ceStrike, peStrike }: Strikes): string => `${ceStrike}-${peStrike}`;
 
-export const sharesLeg = (one: Strikes, other: Strikes): boolean =>
-  one.ceStrike === other.ceStrike || one.peStrike === other.peStrike;
+/** Tells a difference rule from the others: as they move, two of them may come to share one leg. */
+export const isSamePair = (one: Strikes, other: Strikes): boolean => pairKeyOf(one) === pairKeyOf(other);
 
 /** A strangle rule of the same strikes has the same key. */
 export const isDiffLineOf = (strikes: Strikes) => (line: RuleDescription) =>

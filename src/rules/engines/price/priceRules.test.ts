@@ -174,6 +174,38 @@ it('moves the cheaper leg closer, and follows it with rule and row', () => {
   expect([book.lines(), readDiffRules(book.cache), rows]).toEqual([[], [], [initialPriceRule]]);
 });
 
+it('keeps two difference rules apart that have come to share a leg', () => {
+  const shorts = [held('CE 24000', -65), held('PE 23900', -65), held('PE 23850', -65)];
+  book.hold(held('CE 24050', -65), ...shorts);
+  book.quote({ 'CE 24050': 100, 'CE 24000': 110, 'PE 23900': 120, 'PE 23850': 100 });
+  const first = submit({ ...difference, ceStrike: '24050-NIFTY', ceInstrumentId: idOf('CE 24050') })!;
+  const second = submit({ ...difference, peStrike: '23850-NIFTY', peInstrumentId: idOf('PE 23850') })!;
+  rows = [first, { ...second, id: '2' }];
+  book.tick(idOf('PE 23900'), 131);
+  change(held('CE 24050', 0), ...shorts);
+  const pairs = () => readDiffRules(book.cache).map(({ ceStrike, peStrike }) => [ceStrike, peStrike]);
+  const [moved, other] = [
+    ['24000-NIFTY', '23900-NIFTY'],
+    ['24000-NIFTY', '23850-NIFTY'],
+  ];
+  expect([pairs(), rows.map(({ peStrike }) => peStrike), book.lines().length]).toEqual([
+    [moved, other],
+    ['23900-NIFTY', '23850-NIFTY'],
+    2,
+  ]);
+  deletePriceRule(rows[0]!, book.cache);
+  expect(pairs()).toEqual([other]);
+  addPriceRule(rows[0]!, priceBook());
+  book.tick(idOf('PE 23850'), 79);
+  expect(book.sent.at(-1)).toBe('roll: exit BUY 65 PE 23850, SELL 65 PE 23900');
+  // The second has come to the legs of the first.
+  change(held('CE 24000', -65), held('PE 23900', -130));
+  expect([pairs(), rows.length, book.lines().length]).toEqual([[moved], 1, 1]);
+  expect(notices().at(-1)).toBe(
+    'Rule is removed because another rule is present for 24000-NIFTY-23900-NIFTY',
+  );
+});
+
 it('gives up a difference rule whose new leg has not come after 15 s', () => {
   book.hold(held('CE 24000', -65), held('PE 23900', -130));
   book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
