@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, writeQuote } from '../marketdata';
 import { defaultContractExpirations, indexContractExpirationsKey } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
+import { readAtmLevel } from '../rules/page';
 import { calendarRules, pairRules, timeBasedEntryRules } from '../rules/ruleLists';
 import {
   described,
@@ -14,9 +15,11 @@ import {
   premiumRuleOf,
   stepMarket,
 } from '../rules/testing/steppingRules';
+import { ATMStraddlePriceSLTarget } from './atmCard/ATMStraddlePriceSLTarget';
 import { MultiLegsEntry } from './entries/MultiLegsEntry';
 import { TimeBasedEntry } from './entries/TimeBasedEntry';
 import { Pair } from './pair/Pair';
+import { Ratio } from './premium/PremiumForm';
 import { ActiveCalendar } from './premium/PremiumList';
 
 const send = vi.hoisted(() => vi.fn(async (_: { legs: never[] }) => 'successful'));
@@ -142,4 +145,33 @@ test('a calendar row keeps what is typed through a tick, and places the rule tha
   expect(JSON.parse(localStorage.calendarRules)).toMatchObject([
     { isEntryDone: true, entryPrice: 95.13, stopLoss: 140, target: 0, multiplier: 130 },
   ]);
+});
+
+test('each leg of a ratio form follows its own number, also while both are the same', async () => {
+  await open(<Ratio rule={null} setRule={() => {}} />);
+  type('Ratio A', 0, '1');
+  type('Ratio B', 0, '2');
+  press('Add Row');
+  press('1', 1);
+  type('Ratio A', 0, '2');
+  type('Ratio B', 0, '3');
+  const legs = screen.getByLabelText('Legs');
+  expect(
+    within(legs)
+      .getAllByText(/^[0-9]$/)
+      .map(({ textContent }) => textContent),
+  ).toEqual(['2', '3']);
+});
+
+test('the ATM card takes no level while the premium is unknown', async () => {
+  const { cache } = await open(<ATMStraddlePriceSLTarget />);
+  for (const kind of ['SL', 'Target'] as const) {
+    type(`ATM ${kind}`, 0, '322');
+    fireEvent.keyDown(fields(`ATM ${kind}`)[0]!, { key: 'Enter' });
+    await drawn();
+    expect([readAtmLevel(cache, kind)?.value, fields(`ATM ${kind}`)[0]?.value]).toEqual([undefined, '']);
+  }
+  expect(await screen.findAllByText('Current ATM price not available. Please wait for data.')).not.toEqual(
+    [],
+  );
 });

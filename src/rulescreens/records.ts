@@ -10,4 +10,6 @@ export interface PremiumLegDraft extends ChurningRuleRow {
   qty?: string | number;
   /** Ratio rules. */
   ratio?: string;
+  /** Which of the form's two numbers that is: the leg follows it, also while both are the same. */
+  ratioOf?: 'ratioA' | 'ratioB';
 }

@@ -52,24 +52,14 @@ const PremiumForm = ({ screen, clone }: { screen: PremiumScreen; clone?: Clone }
   );
 };
 
-const RatioFields = ({ form: { fields, edit, editRatio } }: { form: PremiumFormState }) => (
+const RatioFields = ({ form: { fields, edit } }: { form: PremiumFormState }) => (
   <RuleRow>
     <RowText>Qty (lots) :</RowText>
     <NumberField name="Qty (lots)" value={fields.lots} onEdit={(lots) => edit({ lots })} width={64} />
     <RowText sx={{ ml: 2 }}>Ratio :</RowText>
-    <NumberField
-      name="Ratio A"
-      value={fields.ratioA}
-      onEdit={(text) => editRatio('ratioA', text)}
-      width={48}
-    />
+    <NumberField name="Ratio A" value={fields.ratioA} onEdit={(ratioA) => edit({ ratioA })} width={48} />
     <RowText>:</RowText>
-    <NumberField
-      name="Ratio B"
-      value={fields.ratioB}
-      onEdit={(text) => editRatio('ratioB', text)}
-      width={48}
-    />
+    <NumberField name="Ratio B" value={fields.ratioB} onEdit={(ratioB) => edit({ ratioB })} width={48} />
   </RuleRow>
 );
 

@@ -31,7 +31,6 @@ interface PremiumLegRowProps {
 
 export const PremiumLegRow = ({ screen: { sizedBy }, form, row }: PremiumLegRowProps) => {
   const { instrumentName: underlying, isDisabled: disabled } = row;
-  const { ratioA, ratioB } = form.fields;
   const edit = (change: Partial<LegRow>) => form.updateLeg(row.id, change);
   const expiries = byExpiry(form.contracts[underlying]).map(
     ({ expiry }) => [expiry, formatIsoExpiryDate(expiry)] as const,
@@ -100,7 +99,7 @@ export const PremiumLegRow = ({ screen: { sizedBy }, form, row }: PremiumLegRowP
       {sizedBy === 'ratio' && (
         <WordButton
           sx={{ minWidth: 36, px: 0 }}
-          onClick={() => edit({ ratio: row.ratio === ratioA ? ratioB : ratioA })}
+          onClick={() => edit({ ratioOf: row.ratioOf === 'ratioA' ? 'ratioB' : 'ratioA' })}
         >
           {row.ratio || 'Ratio'}
         </WordButton>

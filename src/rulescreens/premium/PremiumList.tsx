@@ -14,12 +14,11 @@ import {
 } from '../fields/buttons';
 import { NumberField } from '../fields/NumberField';
 import { FormError, NoRules, RowText, RuleRow, RuleRows } from '../fields/RuleRow';
-import { isLocked, validateActiveRule, withTypedLevels } from './premiumChecks';
-import { LEVELS, type Level, type PremiumScreen, premiumScreens } from './premiumScreens';
+import { isLocked, type TypedLevels, validateActiveRule, withTypedLevels } from './premiumChecks';
+import { LEVELS, type PremiumScreen, premiumScreens } from './premiumScreens';
 import { RuleLegs } from './RuleLegs';
 import type { Clone } from './usePremiumForm';
 
-type Typed = Partial<Record<Level, string>>;
 type ToForm = Pick<Clone, 'setRule'>;
 
 /** What is typed into the rows, and what their buttons do with it. They act on the rule as it is stored then. */
@@ -28,15 +27,16 @@ const usePremiumList = (screen: PremiumScreen) => {
   const cache = useQueryClient();
   const { mutateAsync: send } = useExitMultiplePositions();
   const rules = screen.useRules().data ?? [];
-  const [typed, setTyped] = useState<Record<number, Typed>>({});
+  const [typed, setTyped] = useState<Record<number, TypedLevels>>({});
   const [error, setError] = useState<string>();
   useWhenChanged([rules.length], () => setTyped({}));
 
   const storedNow = (shown: PremiumRule) => list.read(cache).find(isSameAs(shown));
   const whenValid = (stored: PremiumRule | undefined, act: (rule: PremiumRule) => void) => {
     if (!stored) return;
-    const rule = withTypedLevels(screen, stored, typed[stored.mark.id]);
-    const failure = validateActiveRule(screen, rule);
+    const own = typed[stored.mark.id];
+    const rule = withTypedLevels(screen, stored, own);
+    const failure = validateActiveRule(screen, rule, own);
     setError(failure);
     if (!failure) act(rule);
   };
@@ -44,7 +44,7 @@ const usePremiumList = (screen: PremiumScreen) => {
     rules,
     typed,
     error,
-    type: ({ mark }: PremiumRule, change: Typed) =>
+    type: ({ mark }: PremiumRule, change: TypedLevels) =>
       setTyped({ ...typed, [mark.id]: { ...typed[mark.id], ...change } }),
     save: (shown: PremiumRule) =>
       whenValid(storedNow(shown), (rule) => {
@@ -106,8 +106,8 @@ const PremiumList = ({ screen, setRule }: { screen: PremiumScreen } & Partial<To
 interface LevelFieldsProps {
   screen: PremiumScreen;
   rule: PremiumRule;
-  typed: Typed | undefined;
-  onType: (change: Typed) => void;
+  typed: TypedLevels | undefined;
+  onType: (change: TypedLevels) => void;
 }
 
 const LevelFields = ({ screen, rule, typed, onType }: LevelFieldsProps) =>

@@ -11,6 +11,12 @@ const NO_ENTRY = 'entryPrice is required.';
 const ENTRY_PASSED = 'entryPrice should be greater than netPremium.';
 const NO_RATIO = 'ratio is required.';
 
+/** To the engine a stop loss of 0 is none. */
+const zeroStopOf = (typed: string | undefined): Check => [
+  readNumber(typed) === 0,
+  'A stop loss of 0 never acts. Leave it empty, or enter another value.',
+];
+
 const firstFailure = (checks: Check[]) => checks.find(([fails]) => fails)?.[1];
 
 /** A churning rule divides by its step and is sized by its lots. */
@@ -49,6 +55,7 @@ export const addRuleError = (
       [needsAll && average === undefined, 'average is required.'],
       [needsAll && lots === undefined, 'Avg lots is required.'],
       [premium > (stopLoss ?? premium), 'sl should be greater than netPremium.'],
+      zeroStopOf(fields.stopLoss),
       [(target ?? premium) > premium, 'target should be less than netPremium.'],
     ]) ??
     LEVELS.map((level) => levelError(screen, screen.formLabels[level], level, fields[level])).find(Boolean) ??
@@ -59,12 +66,10 @@ export const addRuleError = (
 export const isLocked = (screen: PremiumScreen, { isEntryDone }: PremiumRule, level: Level): boolean =>
   Boolean(isEntryDone) && screen.lockedAfterEntry.includes(level);
 
+export type TypedLevels = Partial<Record<Level, string>>;
+
 /** The stored rule with what was typed into the fields that it still lets be edited; an emptied one gives 0. */
-export const withTypedLevels = (
-  screen: PremiumScreen,
-  rule: PremiumRule,
-  typed: Partial<Record<Level, string>> = {},
-) => {
+export const withTypedLevels = (screen: PremiumScreen, rule: PremiumRule, typed: TypedLevels = {}) => {
   const edited = LEVELS.filter((level) => level in typed && !isLocked(screen, rule, level));
   return {
     ...rule,
@@ -72,16 +77,22 @@ export const withTypedLevels = (
   } as PremiumRule;
 };
 
-export const validateActiveRule = (screen: PremiumScreen, rule: PremiumRule): string | undefined => {
+/** Checks a stored rule with what was typed into its row. */
+export const validateActiveRule = (
+  screen: PremiumScreen,
+  rule: PremiumRule,
+  typed: TypedLevels = {},
+): string | undefined => {
   const { currentPremium: premium, entryPrice: entry } = rule;
   const stopLoss = rule.stopLoss || Number.NaN;
   const target = rule.target || Number.NaN;
   return (
     firstFailure([
       [!premium, NO_PREMIUM],
-      [(entry ?? 0) === 0, NO_ENTRY],
+      [!entry && !rule.isEntryDone, NO_ENTRY],
       [premium > entry && !rule.isEntryDone, ENTRY_PASSED],
       [premium > stopLoss || entry > stopLoss, 'sl should be greater than netPremium and entryPrice.'],
+      zeroStopOf(isLocked(screen, rule, 'stopLoss') ? undefined : typed.stopLoss),
       [target > premium || target > entry, 'target should be less than netPremium and entryPrice.'],
     ]) ??
     LEVELS.filter((level) => !isLocked(screen, rule, level))

@@ -50,6 +50,7 @@ test.each<[Partial<LegRow>, string, number, number]>([
   expect(formOfRule(rule, contracts)).toMatchObject(form);
 });
 
+const ZERO_STOP = 'A stop loss of 0 never acts. Leave it empty, or enter another value.';
 const filled = { entryPrice: '110', stopLoss: '150', average: '10', multiplier: '1' };
 test.each<[Name, Partial<PremiumFields>, number, string?]>([
   ['calendar', {}, 0, 'Net Premium is required.'],
@@ -62,9 +63,11 @@ test.each<[Name, Partial<PremiumFields>, number, string?]>([
   ['calendar', { ...filled, average: '0', multiplier: '-65' }, 100, 'Avg Qty must be greater than 0'],
   ['ratio', { ...filled, ratioB: '-1' }, 100, 'Ratio must be greater than 0'],
   ['ratio', filled, 100, 'ratio is required.'],
+  ['ratio', { ...filled, stopLoss: '0' }, -20, ZERO_STOP],
   ['churning', { entryPrice: '110' }, 100, 'sl is required.'],
   ['churning', { ...filled, stopLoss: '99', multiplier: '' }, 100, 'Avg lots is required.'],
   ['churning', { ...filled, average: '0' }, 100, 'Avg must be greater than 0'],
+  ['churning', { ...filled, stopLoss: '0.0' }, -20, ZERO_STOP],
 ])('a %s form with %o at a premium of %d', (name, fields, premium, message) => {
   const form = { rows: [rowOf(), rowOf({ ratio: '' })], fields: { ...blankFields, ...fields } };
   expect(addRuleError(premiumScreens[name], form, premium)).toBe(message);
@@ -82,10 +85,19 @@ test.each<[Name, Partial<PremiumRule>, Partial<Record<Level, string>>, string?]>
     'target should be less than netPremium and entryPrice.',
   ],
   ['ratio', {}, { stopLoss: '1,50' }, 'Stop Loss must be a valid number'],
+  [
+    'ratio',
+    { entryPrice: 0, currentPremium: 5, target: 0, isEntryDone: true },
+    { stopLoss: '20' },
+    undefined,
+  ],
+  ['ratio', { entryPrice: -10, currentPremium: -20, stopLoss: 0, target: 0 }, { average: '5' }, undefined],
+  ['ratio', { entryPrice: -10, currentPremium: -20, target: 0 }, { stopLoss: '0' }, ZERO_STOP],
   ['churning', {}, { average: '' }, 'Avaerage must be greater than 0'],
 ])('a listed %s rule with %o, into which %o is typed', (name, fields, typed, message) => {
   const screen = premiumScreens[name];
-  expect(validateActiveRule(screen, withTypedLevels(screen, premiumRuleOf(fields), typed))).toBe(message);
+  const rule = withTypedLevels(screen, premiumRuleOf(fields), typed);
+  expect(validateActiveRule(screen, rule, typed)).toBe(message);
 });
 
 test.each([

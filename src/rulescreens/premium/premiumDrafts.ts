@@ -116,13 +116,14 @@ export const ruleOfForm = (
     ...(screen.sizedBy === 'distance' && { lotSize: lotOfRow(contracts, rows[0]!) }),
   });
 
-const rowOfLeg = (leg: PremiumRuleLeg, contracts: ContractExpirations): LegRow => {
+const rowOfLeg = (leg: PremiumRuleLeg, rule: PremiumRule, contracts: ContractExpirations): LegRow => {
   const { underlying, expiry, type } = readSymbol(leg.tradingSymbol);
   const interval = InstrumentIntervals[underlying] ?? 0;
   return {
     ...leg,
     id: '',
     isDisabled: false,
+    ...(leg.ratio !== undefined && { ratioOf: leg.ratio === rule.ratioB ? 'ratioB' : 'ratioA' }),
     instrumentName: underlying,
     instrumentExpiry: getInstrumentDetails(contracts, underlying, expiry).expiry,
     derivativeType: type,
@@ -132,7 +133,7 @@ const rowOfLeg = (leg: PremiumRuleLeg, contracts: ContractExpirations): LegRow =
 
 /** The way back, for a clone. */
 export const formOfRule = (rule: PremiumRule, contracts: ContractExpirations) => ({
-  rows: renumbered(rule.formData.map((leg) => rowOfLeg(leg, contracts))),
+  rows: renumbered(rule.formData.map((leg) => rowOfLeg(leg, rule, contracts))),
   fields: {
     ...(Object.fromEntries(LEVELS.map((level) => [level, String(rule[level] || '')])) as Record<
       Level,

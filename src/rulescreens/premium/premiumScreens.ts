@@ -26,7 +26,13 @@ const initialCalendarLeg: PremiumLegDraft = {
   instrumentExpiry: '',
   qty: '150',
 };
-const initialRatioLeg: PremiumLegDraft = { ...initialRule, orderSide: 'SELL', instrumentName: '', ratio: '' };
+const initialRatioLeg: PremiumLegDraft = {
+  ...initialRule,
+  orderSide: 'SELL',
+  instrumentName: '',
+  ratio: '',
+  ratioOf: 'ratioA',
+};
 
 const formLabels = { entryPrice: 'Entry', stopLoss: 'SL', target: 'Target', average: 'Avg' };
 const listLabels = {

@@ -74,8 +74,9 @@ const useLegRows = (screen: PremiumScreen) => {
 export const usePremiumForm = (screen: PremiumScreen, clone?: Clone) => {
   const cache = useQueryClient();
   const legs = useLegRows(screen);
-  const { rows, drafts, contracts, setRows } = legs;
+  const { drafts, contracts, setRows } = legs;
   const [fields, setFields] = useState(blankFields);
+  const rows = legs.rows.map((row) => (row.ratioOf ? { ...row, ratio: fields[row.ratioOf] } : row));
   const [formError, setFormError] = useState<string>();
   const edit = (change: Partial<PremiumFields>) => setFields((present) => ({ ...present, ...change }));
 
@@ -105,13 +106,10 @@ export const usePremiumForm = (screen: PremiumScreen, clone?: Clone) => {
 
   return {
     ...legs,
+    rows,
     fields,
     formError,
     edit,
-    editRatio: (name: 'ratioA' | 'ratioB', ratio: string) => {
-      setRows(drafts.map((row) => (row.ratio === fields[name] ? { ...row, ratio } : row)));
-      edit({ [name]: ratio });
-    },
     addRule: () => {
       const premium = netPremium(rows, ({ instrumentId }) => readQuote(cache, instrumentId));
       const error = addRuleError(screen, { rows, fields }, premium);
