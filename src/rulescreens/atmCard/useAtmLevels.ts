@@ -1,7 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { LimitKind } from '../../rules';
-import { changeAtmLevel, clearAtmLevel, readAtmLevel, useAtmPremiumNow } from '../../rules/page';
+import {
+  changeAtmLevel,
+  clearAtmLevel,
+  readAtmLevel,
+  tellPriceMissing,
+  useAtmPremiumNow,
+} from '../../rules/page';
 import type { LevelActions } from '../mtmCard/LevelField';
 
 const refusals = {
@@ -21,8 +27,13 @@ export const useAtmLevels = () => {
       clearAtmLevel(cache, kind);
       return 'saved';
     }
+    const premium = premiumNow();
+    if (!premium) {
+      tellPriceMissing('ATM');
+      return 'refused';
+    }
     const level = Number.parseFloat(value);
-    if (!(kind === 'SL' ? level >= premiumNow() : level <= premiumNow())) {
+    if (!(kind === 'SL' ? level >= premium : level <= premium)) {
       enqueueSnackbar(refusals[kind], { variant: 'error' });
       return 'refused';
     }

@@ -67,7 +67,7 @@ test('a level is saved where it makes sense, and kept for the next start', async
   const field = screen.getByRole('textbox', { name: 'SL' });
   await user.type(field, '9,00,000{Enter}');
   expect(page.text()).toContain('SL should be less then current MTM');
-  expect(field).toHaveProperty('value', '');
+  await vi.waitFor(() => expect(field).toHaveProperty('value', ''));
   expect(field.getAttribute('aria-invalid')).toBe('true');
 
   await user.type(field, '-5,000{Enter}');
