@@ -10,6 +10,7 @@ export {
   useUpsertBroker,
 } from './accounts/brokerAccountHooks';
 export {
+  accountsToLogIn,
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,

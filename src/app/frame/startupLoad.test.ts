@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { demoUsers, type Sandbox } from '../../../sandbox';
 import { openSandbox } from '../../../sandbox/testing/openSandbox';
 import { accountSlTargetKey } from '../../execution';
+import { accountsToLogIn } from '../../execution/page';
 import {
   type BrokerAccount,
   brokerAccountsKey,
@@ -17,7 +18,7 @@ import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
 import { seedSettings } from '../seedSettings';
-import { accountsToLogIn, loadAccount } from './startupLoad';
+import { loadAccount } from './startupLoad';
 
 let sandbox: Sandbox;
 beforeAll(async () => {

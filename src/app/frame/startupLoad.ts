@@ -1,15 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
+import { accountsToLogIn, createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
-import {
-  type BrokerAccount,
-  brokerAccountsKey,
-  pause,
-  primaryOf,
-  takesPart,
-  xtsMarketSessionKey,
-} from '../../model';
+import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData, getUserData } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import type { AccountBootstrapData } from '../../model/user/records';
@@ -95,10 +88,3 @@ const restoreSessions = async (
   }
   return outcome;
 };
-
-/** Their sessions begin on the broker's own page or with a one-time code, so only the user can open them. */
-const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
-
-/** The copying accounts that log in by themselves. */
-export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
-  accounts.filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer));

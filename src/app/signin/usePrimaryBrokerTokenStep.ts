@@ -1,12 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import {
+  accountsToLogIn,
   createMultipleBrokerCredentials,
   getPrimaryBrokerFromBrokerData,
   useRefreshPrimaryBroker,
 } from '../../execution/page';
 import { type BrokerAccount, brokerAccountsKey, pause } from '../../model';
-import { accountsToLogIn } from '../frame/startupLoad';
 import { useTotpLogin } from './useTotpLogin';
 import { useWebLogin } from './useWebLogin';
 

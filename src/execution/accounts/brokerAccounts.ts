@@ -6,6 +6,7 @@ import {
   choosePrimaryBroker,
   pause,
   setting,
+  takesPart,
   userSettingsKey,
   type XtsMarketSession,
   xtsMarketSessionKey,
@@ -104,6 +105,13 @@ export const createBroker = async (
   });
 };
 
+/** Their sessions begin on the broker's own page or with a one-time code, so only the user can open them. */
+const LOGGED_IN_BY_USER = ['Zerodha', 'Upstox', 'Kambala', 'XTS-NirmalBang'];
+
+/** The copying accounts that log in by themselves. */
+export const accountsToLogIn = (accounts: readonly BrokerAccount[]): BrokerAccount[] =>
+  accounts.filter((account) => takesPart(account) && !LOGGED_IN_BY_USER.includes(account.brokerServer));
+
 interface FailedLogin {
   /** Server of the account. */
   broker: string;
@@ -123,10 +131,12 @@ const unsavedSessions = new Map<number, LoginResult>();
 /**
  * Logs accounts in at their brokers, all at once, and saves the new sessions together. An account that cannot
  * log in stops no other. `success` is the whole list of accounts after the save. After a failed save the next call
- * saves and does not log in again. Never rejects.
+ * saves and does not log in again. Never rejects. What has been changed of an account during its login is saved
+ * as `presentOf` answers it.
  */
 export const createMultipleBrokerCredentials = async (
   accounts: readonly BrokerAccount[],
+  presentOf = (account: BrokerAccount) => account,
 ): Promise<RestoredSessions> => {
   const logins: AccountLogin[] = [];
   const failed: FailedLogin[] = [];
@@ -134,7 +144,7 @@ export const createMultipleBrokerCredentials = async (
   for (const [index, data] of accounts.entries()) {
     const login = results[index]!;
     if (hasFailed(login)) failed.push({ broker: data.brokerServer, error: login.message });
-    else logins.push({ data, token_response: login });
+    else logins.push({ data: presentOf(data), token_response: login });
   }
   if (logins.length === 0) return { isError: false, success: [], failed };
   try {

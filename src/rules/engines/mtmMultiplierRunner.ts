@@ -2,8 +2,8 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
 import { mtmKey } from '../../execution';
-import { useBrokerCredential } from '../../execution/page';
-import { type BrokerAccount, now, primaryBrokerKey, takesPart } from '../../model';
+import { accountsToLogIn, useBrokerCredential } from '../../execution/page';
+import { accountLabel, type BrokerAccount, now, primaryBrokerKey, takesPart } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -20,13 +20,19 @@ import {
   useIsTradingOnPaper,
 } from '../reconcile/mtmMultiplierRules';
 import type { ExitWishes } from '../reconcile/safeExit';
-import { type SaveAccount, useSaveAccount } from '../reconcile/saveAccount';
+import {
+  type LogInAccount,
+  type SaveAccount,
+  useLogInAccount,
+  useSaveAccount,
+} from '../reconcile/saveAccount';
 import { useSafeExit } from '../reconcile/useSafeExit';
 import type { MtmMultiplierRule } from '../records';
 
 interface RulePage {
   cache: QueryClient;
   saveAccount: SaveAccount;
+  logInAccount: LogInAccount;
   executeSafeExit(account: BrokerAccount, wishes: ExitWishes): void;
 }
 
@@ -47,22 +53,38 @@ const summaryOf = ({ multiplier, nifty_multiplier: nifty, sensex_multiplier: sen
     .flat()
     .join(', ');
 
-/** Carries the rule out and says in words what it has done. */
+/** The session of an account that was off may have ended. Answers whether it can log in without the user. */
+const logInEnabled = ({ cache, logInAccount }: RulePage, { id }: BrokerAccount): boolean => {
+  const [account] = accountsToLogIn(accountsOf(cache).filter((each) => each.id === id));
+  if (!account) return false;
+  logInAccount(account).catch((failure: Error) => {
+    const notice = `Enabled by an MTM rule, but not logged in. Generate its token: ${failure.message}`;
+    enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(account) });
+  });
+  return true;
+};
+
+/** Carries the rule out and says in words what it has done, and what is left to the user. */
 const applySecondaryBrokerRuleAction = async (
   page: RulePage,
   rule: MtmMultiplierRule,
   account: BrokerAccount,
   name: string,
-): Promise<string> => {
+): Promise<{ done: string; toDo?: string }> => {
   if (rule.actionType === 'EXIT_ALL') {
     page.executeSafeExit(account, { switchOffWhenFlat: true });
-    return `Exited all positions and disabled ${name}`;
+    return { done: `Exited all positions and disabled ${name}` };
   }
   const change = changeOf(rule, account);
   await page.saveAccount(change);
-  return rule.actionType === 'ENABLE_AND_SET_MULTIPLIER'
-    ? `Enabled ${name} & set multiplier to ${summaryOf(change)}`
-    : `Set ${name} multiplier to ${summaryOf(change)}`;
+  const isLeftToUser = change.copyTradeStatus === 1 && !logInEnabled(page, account);
+  return {
+    done:
+      rule.actionType === 'ENABLE_AND_SET_MULTIPLIER'
+        ? `Enabled ${name} & set multiplier to ${summaryOf(change)}`
+        : `Set ${name} multiplier to ${summaryOf(change)}`,
+    ...(isLeftToUser && { toDo: 'Only you can log it in: generate its token' }),
+  };
 };
 
 const fire = async (page: RulePage, rule: MtmMultiplierRule, mtm: number, { current, target }: Reach) => {
@@ -77,8 +99,10 @@ const fire = async (page: RulePage, rule: MtmMultiplierRule, mtm: number, { curr
   const reached = `(Primary MTM ${current} reached target ${target})`;
   try {
     if (!account) throw new Error(`${name} is not in the list of accounts.`);
-    const done = await applySecondaryBrokerRuleAction(page, rule, account, name);
-    enqueueSnackbar(`MTM Rule Triggered & Removed: ${done} ${reached}`, { variant: 'success' });
+    const { done, toDo } = await applySecondaryBrokerRuleAction(page, rule, account, name);
+    const notice = `MTM Rule Triggered & Removed: ${done} ${reached}`;
+    if (toDo) enqueueSnackbar(`${notice}. ${toDo}`, { variant: 'warning' });
+    else enqueueSnackbar(notice, { variant: 'success' });
   } catch (failure) {
     console.error('Failed to execute secondary broker rule action:', failure);
     enqueueSnackbar(`MTM Rule could not be applied to ${name} and is removed ${reached}`, {
@@ -150,7 +174,12 @@ const clearOutdatedRules = (cache: QueryClient, before: Trading, after: Trading)
 /** Changes how family accounts copy when the primary's MTM reaches the levels of the user's rules. */
 export const useMtmMultiplierRuleRunner = (): void => {
   const cache = useQueryClient();
-  const page = { cache, saveAccount: useSaveAccount(), executeSafeExit: useSafeExit().executeSafeExit };
+  const page = {
+    cache,
+    saveAccount: useSaveAccount(),
+    logInAccount: useLogInAccount(),
+    executeSafeExit: useSafeExit().executeSafeExit,
+  };
   const primaryId = useInstrumentStoreContext().primaryBroker.id;
   const isPaper = useIsTradingOnPaper();
   const accountCount = useBrokerCredential().data?.data.length;

@@ -529,7 +529,7 @@ describe('MTM rules', () => {
     expect(notices()).toEqual([]);
     await Promise.all([runAt(200), runAt(200)]);
     expect(notices().toSorted()).toEqual([
-      'MTM Rule Triggered & Removed: Enabled SON & set multiplier to 0.5, Sensex: 2 (Primary MTM +200 reached target -100)',
+      'MTM Rule Triggered & Removed: Enabled SON & set multiplier to 0.5, Sensex: 2 (Primary MTM +200 reached target -100). Only you can log it in: generate its token',
       'MTM Rule could not be applied to Broker #7 and is removed (Primary MTM +200 reached target +200)',
     ]);
     expect(account()).toMatchObject({
@@ -540,6 +540,19 @@ describe('MTM rules', () => {
     });
     expect(mtmMultiplierRules(page.cache)).toMatchObject([{ id: '1', targetMtm: 900 }]);
     await vi.waitUntil(() => sandbox.orderStreams.isHeard(member));
+  });
+
+  it('log the account in that they enable, while the next one acts already', async () => {
+    member = sandbox.exchange.open('xts', { clientCode: 'SON' });
+    await open({}, { copyTradeStatus: 0 });
+    const token = account().token;
+    sandbox.faults.set('xts', { kind: 'late', on: 'user/session', delay: 500 });
+    add(100, { actionType: 'ENABLE_AND_SET_MULTIPLIER', secondaryMultiplier: '0.5' });
+    add(100, { secondaryMultiplier: '2' });
+    await runAt(200);
+    expect([notices().length, account().token]).toEqual([2, token]);
+    await expect.poll(() => account().token).not.toEqual(token);
+    expect(account()).toMatchObject({ copyTradeStatus: 1, multiplier: 2 });
   });
 
   it('go when the trading mode changes', async () => {

@@ -1,7 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useRefreshPrimaryBroker, useUpdateBroker } from '../../execution/page';
+import {
+  createMultipleBrokerCredentials,
+  markBrokerEnableTriggered,
+  useRefreshPrimaryBroker,
+  useUpdateBroker,
+} from '../../execution/page';
+import type { BrokerAccount } from '../../model';
 import type { AccountChange } from '../../shell/account';
-import { accountsOf } from './family';
+import { accountById, accountsOf } from './family';
 
 /** Rejects when the account service has not taken the change. */
 export type SaveAccount = (change: AccountChange) => Promise<void>;
@@ -16,5 +22,22 @@ export const useSaveAccount = (): SaveAccount => {
     if (reply?.isError) throw new Error(reply.message);
     const changed = accountsOf(cache).map((one) => (one.id === change.id ? { ...one, ...change } : one));
     refreshPrimaryBroker(reply?.data?.length ? reply.data : changed);
+  };
+};
+
+export type LogInAccount = (account: BrokerAccount) => Promise<void>;
+
+/** Logs an account in as the start of the page does. Rejects when its broker or the account service refuses. */
+export const useLogInAccount = (): LogInAccount => {
+  const cache = useQueryClient();
+  const refreshPrimaryBroker = useRefreshPrimaryBroker();
+  return async (account) => {
+    // The new session ends the old one, and its lines with it.
+    markBrokerEnableTriggered(cache);
+    const presentOf = (one: BrokerAccount) => accountById(cache, one.id) ?? one;
+    const logins = await createMultipleBrokerCredentials([account], presentOf);
+    if (logins.isError) throw new Error(logins.error);
+    if (logins.failed[0]) throw new Error(logins.failed[0].error);
+    refreshPrimaryBroker(logins.success);
   };
 };

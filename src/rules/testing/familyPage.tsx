@@ -21,7 +21,7 @@ import { StreamProviders } from '../../orderupdates/testing/StreamProviders';
 import { fetchUserLogin } from '../../shell/account/accountActions';
 import { connectPageGateway } from '../../shell/gateway/page';
 import { useCancelAllOrder } from '../reconcile/cancelAll';
-import { useSaveAccount } from '../reconcile/saveAccount';
+import { useLogInAccount, useSaveAccount } from '../reconcile/saveAccount';
 import { useReconcileEngine } from '../reconcile/useReconcileEngine';
 import { useSafeExit } from '../reconcile/useSafeExit';
 
@@ -76,6 +76,7 @@ const useHands = () => ({
   exitAll: useExitAllPositions().mutateAsync,
   cancelAll: useCancelAllOrder(false).mutateAsync,
   saveAccount: useSaveAccount(),
+  logInAccount: useLogInAccount(),
 });
 
 const Hands = ({ onDraw }: { onDraw: (hands: ReturnType<typeof useHands>) => void }) => {

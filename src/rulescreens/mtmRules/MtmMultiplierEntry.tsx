@@ -20,7 +20,13 @@ import { AddButton, ButtonPlace, CopyButton, DeleteButton } from '../fields/butt
 import { FormError } from '../fields/RuleRow';
 import { MtmRuleRow } from './MtmRuleRow';
 import { PrimaryMtmLiveDisplay } from './mtmReadOuts';
-import { cloneOf, initialMtmMultiplierRule, ruleToStore, validateMultiplierRule } from './ruleDraft';
+import {
+  cloneOf,
+  initialMtmMultiplierRule,
+  type MtmRuleDraft,
+  ruleToStore,
+  validateMultiplierRule,
+} from './ruleDraft';
 
 const usePrimaryMargin = (primary: BrokerAccount): number => {
   const cache = useQueryClient();
@@ -35,7 +41,7 @@ const useRuleRows = (primary: BrokerAccount) => {
   const { data: stored = [] } = useMtmMultiplierRule();
   const primaryMargin = usePrimaryMargin(primary);
   const defaultRow = { ...initialMtmMultiplierRule, primaryMargin: primaryMargin || '' };
-  const [draft, setDraft] = useState<MtmMultiplierRule>(defaultRow);
+  const [draft, setDraft] = useState<MtmRuleDraft>(defaultRow);
   const [error, setError] = useState<string>();
 
   useWhenChanged([stored.length === 0, primaryMargin], () => {

@@ -5,7 +5,7 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import { type BrokerAccount, takesPart } from '../../model';
-import type { MtmMultiplierRule, SecondaryBrokerRuleAction } from '../../rules';
+import type { SecondaryBrokerRuleAction } from '../../rules';
 import { selectMenuProps } from '../../ui/page';
 import { RowButtons } from '../fields/buttons';
 import { ChoiceField } from '../fields/ChoiceField';
@@ -13,7 +13,14 @@ import { RowText, RuleRow } from '../fields/RuleRow';
 import { ACTION_LABEL_MAP } from './actionLabels';
 import { ContractMultipliers } from './ContractMultipliers';
 import { RowMtmLiveDisplay } from './mtmReadOuts';
-import { reachText, reachTooltip, secondaryLabel, withAccount, withReach } from './ruleDraft';
+import {
+  type MtmRuleDraft,
+  reachText,
+  reachTooltip,
+  secondaryLabel,
+  withAccount,
+  withReach,
+} from './ruleDraft';
 import { MULTIPLIER_STEPS, StepField } from './StepField';
 
 const REACH_LABELS = { PERCENT: '% Reach', MTM: 'MTM (₹)' } as const;
@@ -46,12 +53,12 @@ const AccountName = ({ account }: { account: BrokerAccount }) => (
 
 interface MtmRuleRowProps {
   /** A stored rule is only shown. */
-  rule: MtmMultiplierRule;
+  rule: MtmRuleDraft;
   secondaries: readonly BrokerAccount[];
   primaryId: number;
   /** Stands in while the rule has no margin of its own. */
   primaryMargin: number;
-  onEdit?: (rule: MtmMultiplierRule) => void;
+  onEdit?: (rule: MtmRuleDraft) => void;
   /** The row's buttons. */
   children: ReactNode;
 }
@@ -59,7 +66,7 @@ interface MtmRuleRowProps {
 export const MtmRuleRow = (props: MtmRuleRowProps) => {
   const { rule, secondaries, primaryId, primaryMargin, onEdit = () => {}, children } = props;
   const { isDisabled: disabled, reachType = 'PERCENT', actionType = 'SET_MULTIPLIER' } = rule;
-  const edit = (change: Partial<MtmMultiplierRule>) => onEdit({ ...rule, ...change });
+  const edit = (change: Partial<MtmRuleDraft>) => onEdit({ ...rule, ...change });
   const byId = (id: unknown) => secondaries.find((account) => account.id === Number(id));
   const account = byId(rule.secondaryBrokerId);
   const accountName = rule.secondaryBrokerName || NO_ACCOUNT;
@@ -136,7 +143,7 @@ export const MtmRuleRow = (props: MtmRuleRowProps) => {
         label="Multiplier"
         placeholder="e.g. 0.3"
         value={isExit ? 'N/A' : rule.secondaryMultiplier}
-        onEdit={(text) => edit({ secondaryMultiplier: text })}
+        onEdit={(text) => edit({ secondaryMultiplier: text, isMultiplierTyped: true })}
         disabled={disabled || isExit}
         width={76}
       />

@@ -67,8 +67,10 @@ it('refuses a clone until its target, type or action is another', () => {
   expect(others.map(faultOf)).toEqual([undefined, undefined, undefined]);
 });
 
-it("takes the account's multipliers, but keeps a typed one", () => {
-  const row = withAccount(rowOf('2', { secondaryMultiplier: '3' }), { ...account, nifty_multiplier: 0 });
+it("takes each account's multipliers, but keeps a typed one", () => {
+  const other = { ...account, id: 3, multiplier: 2, nifty_multiplier: 0 };
+  expect(withAccount(rowOf('2'), other).secondaryMultiplier).toBe('2');
+  const row = withAccount({ ...rowOf('2', { secondaryMultiplier: '3' }), isMultiplierTyped: true }, other);
   expect(row).toMatchObject({
     secondaryMultiplier: '3',
     customNifty: true,

@@ -2,6 +2,11 @@ import { type BrokerAccount, indianCurrencyFormatter } from '../../model';
 import type { MtmMultiplierRule } from '../../rules';
 import { percentOf, signedPercent, signedRupees, toOptionalNumber } from '../../rules/page';
 
+/** A rule while it is filled in. */
+export interface MtmRuleDraft extends MtmMultiplierRule {
+  /** Until then the multiplier is that of the chosen account. */
+  isMultiplierTyped?: boolean;
+}
 type Rule = MtmMultiplierRule;
 
 export const initialMtmMultiplierRule: Rule = {
@@ -40,11 +45,11 @@ export const secondaryLabel = (account: BrokerAccount): string =>
 
 const isEmpty = (value: unknown): boolean => value === '' || value === null || value === undefined;
 
-export const withAccount = (row: Rule, account: BrokerAccount): Rule => ({
+export const withAccount = (row: MtmRuleDraft, account: BrokerAccount): MtmRuleDraft => ({
   ...row,
   secondaryBrokerId: account.id,
   secondaryBrokerName: secondaryLabel(account),
-  secondaryMultiplier: row.secondaryMultiplier || String(account.multiplier ?? ''),
+  secondaryMultiplier: (row.isMultiplierTyped && row.secondaryMultiplier) || String(account.multiplier ?? ''),
   customNifty: !isEmpty(account.nifty_multiplier),
   niftyMultiplier: account.nifty_multiplier ?? '',
   customSensex: !isEmpty(account.sensex_multiplier),
@@ -120,7 +125,7 @@ export const validateMultiplierRule = (row: Rule, stored: readonly Rule[], mtm: 
   duplicateFault(row, stored);
 
 /** The side on which a rule fires is fixed here, by where the MTM stands now. */
-export const ruleToStore = (row: Rule, mtm: number): Rule => {
+export const ruleToStore = ({ isMultiplierTyped: _, ...row }: MtmRuleDraft, mtm: number): Rule => {
   const isRupees = row.reachType === 'MTM';
   const margin = Number(row.primaryMargin) || 0;
   const percent = percentOf(mtm, margin);
@@ -140,7 +145,7 @@ export const ruleToStore = (row: Rule, mtm: number): Rule => {
   };
 };
 
-export const cloneOf = (rule: Rule): Rule => {
+export const cloneOf = (rule: Rule): MtmRuleDraft => {
   const {
     direction: _side,
     initialMtm: _mtm,
@@ -148,7 +153,7 @@ export const cloneOf = (rule: Rule): Rule => {
     isApplied: _done,
     ...fields
   } = rule;
-  return { ...initialMtmMultiplierRule, ...fields, isDisabled: false };
+  return { ...initialMtmMultiplierRule, ...fields, isMultiplierTyped: true, isDisabled: false };
 };
 
 export const reachTooltip = (rule: Rule, margin: number): string => {
