@@ -12,12 +12,13 @@ import {
   storedAccessToken,
   xtsMarketSessionKey,
 } from '../../model';
-import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../../model/page';
 import { userDataKey, userSettingsKey } from '../../model/user/keys';
 import { readSlTarget, writeSlTarget } from '../../orderupdates/page';
 import { changeMtmRecord, storedMtmRecord } from '../../rules/page';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
 import { seedSettings } from '../seedSettings';
+import { answerWithoutSettings } from '../testing/withoutSettings';
 import { loadAccount } from './startupLoad';
 
 let sandbox: Sandbox;
@@ -86,6 +87,20 @@ it('lets stop losses act only as they were meant, on paper or live, when another
   expect(await begin(1)).toEqual(['90', '-500']);
   expect(Object.values(sessionStorage).join()).toContain('Live positions are not watched');
   expect(await begin(0)).toEqual(['150', undefined]);
+});
+
+it('asks for settings that do not come with the account, and opens nothing before it has them', async () => {
+  await signIn(1);
+  await upsertUserSettings({ isPaperMode: 1 });
+  const wire = answerWithoutSettings();
+  sandbox.faults.set('pavona', { kind: 'refuse', on: 'getSetting', status: 403, times: 1 });
+  const cache = new QueryClient();
+  expect(await loadAccount(cache)).toBe('unreachable');
+  expect(getUserData().access_token).not.toBe('');
+  expect(await loadAccount(cache)).toBe('restored');
+  expect(cache.getQueryData(userSettingsKey)).toMatchObject({ isPaperMode: 1 });
+  wire.mockRestore();
+  await upsertUserSettings({ isPaperMode: 0 });
 });
 
 it('leaves the accounts of a user without any to the screens', async () => {

@@ -3,9 +3,8 @@ import { accountSlTargetKey } from '../../execution';
 import { accountsToLogIn, createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
-import { clearAllLocalStorageData, getUserData } from '../../model/page';
+import { clearAllLocalStorageData } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
-import type { AccountBootstrapData } from '../../model/user/records';
 import { userPreloadData } from '../../shell/account/page';
 import { tellAfterReload } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
@@ -23,14 +22,12 @@ const SIGNED_OUT =
 
 /** Loads the signed-in user's account into the cache. Never rejects. */
 export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> => {
-  const isSignedIn = getUserData().access_token !== '';
   try {
-    const reply = await askTwice(userPreloadData);
-    if (!isSignedIn) {
+    const account = await askTwice(userPreloadData);
+    if (!account) {
       forgetUser(cache);
       return 'signedOut';
     }
-    const account = checked(reply);
     if (account.setting) seedSettings(cache, account.setting);
     if (account.user_data) cache.setQueryData(userDataKey, { data: account.user_data });
     return await restoreSessions(cache, account.brokercredentials ?? []);
@@ -60,12 +57,6 @@ const askTwice = <Reply>(ask: () => Promise<Reply>): Promise<Reply> =>
   });
 
 const isRefusal = (failure: unknown): boolean => [401, 403].includes(catchErrors(failure).statusCode ?? 0);
-
-/** Without a settings record, a profile and accounts an answer says nothing, least of all that there are none. */
-const checked = (reply: AccountBootstrapData | null | undefined): AccountBootstrapData => {
-  if (reply?.setting || reply?.user_data || reply?.brokercredentials) return reply;
-  throw new Error('The account service answered without an account.');
-};
 
 const restoreSessions = async (
   cache: QueryClient,

@@ -13,10 +13,12 @@ import {
   storedEmail,
 } from '../../model';
 import { deleteMtmDatabase, getStoredValue, setLocalStorageData } from '../../model/page';
+import { userSettingsKey } from '../../model/user/keys';
 import { storedMtmSlTarget } from '../../rules';
 import type { BrokerLoginRequest } from '../../shell';
 import { accountService } from '../../shell/account';
 import { openDesktop } from '../testing/desktop';
+import { answerWithoutSettings } from '../testing/withoutSettings';
 import { Login } from './Login';
 import { address, notices, openAccountPage, press, sandbox, type } from './testing/accountPage';
 
@@ -113,6 +115,20 @@ it.each<[FaultKind | 'wrong password', string]>([
   await type('Password*', paperTrader.password);
   await press('Login now');
   await waitFor(() => expect(address()).toBe('/dashboard'));
+});
+
+it('signs nobody in without his settings, which say whether he trades on paper', async () => {
+  const wire = answerWithoutSettings();
+  const end = sandbox.faults.set('pavona', { kind: 'refuse', on: 'getSetting', status: 403 });
+  const cache = open();
+  await logIn();
+  await waitFor(() => expect(notices()[0]).toContain('Your settings could not be loaded.'));
+  expect(getStoredValue(storedAccessToken)).toBeNull();
+  end();
+  await press('Login now');
+  await waitFor(() => expect(address()).toBe('/dashboard'));
+  expect(cache.getQueryData(userSettingsKey)).toMatchObject({ isPaperMode: 1 });
+  wire.mockRestore();
 });
 
 it('sends nothing while a field is empty', async () => {

@@ -3,6 +3,7 @@ import type { AccountBootstrapData, UserSettings } from '../../model/user/record
 import { ipcBridge } from '../bridge/page';
 import { accountService } from './accountService';
 import type { AccountRequests } from './channels';
+import { failureSaying } from './failureSaying';
 import type {
   AccountTotp,
   Credentials,
@@ -39,36 +40,63 @@ export const askAccountService: <Name extends Exclude<keyof AccountRequests, Set
 /** The signed-in user's token; empty, and then refused by the service, when nobody is signed in. */
 const authToken = (): string => getUserData().access_token;
 
-const beginPage = (account: AccountBootstrapData): AccountBootstrapData => {
-  beginInMode(account?.setting);
-  return account;
+/**
+ * What a page begins with. An answer may lack the user's settings, and without them the page would trade live,
+ * whatever he has chosen. Only a user for whom the service has none trades so.
+ */
+const beginPage = async (account: AccountBootstrapData, token?: string): Promise<AccountBootstrapData> => {
+  const setting = account?.setting ?? (token ? await loadFirstSettings(token) : undefined);
+  beginInMode(setting);
+  return { ...account, setting };
 };
+
+/** Fails without a status: a refusal of the settings is none of the user, whose stop losses would be deleted. */
+const loadFirstSettings = (token: string): Promise<UserSettings> =>
+  ask('fetchUserSettings', { authToken: token }).catch(() => {
+    throw failureSaying('Your settings could not be loaded. Sign in to try again.');
+  });
 
 export const handleSendOtp = (to: { email: string }) => askAccountService('sendOtp', to);
 export const handleVerifyOtp = (code: EmailCode) => askAccountService('verifyOtp', code);
-export const fetchUserLogin = async (credentials: Credentials) =>
-  beginPage(await askAccountService('userLogin', credentials));
-export const userAuthRegister = async (signUp: SignUpRequest) =>
-  beginPage(await askAccountService('userRegister', signUp));
+export const fetchUserLogin = async (credentials: Credentials) => {
+  const account = await askAccountService('userLogin', credentials);
+  return beginPage(account, account?.access_token);
+};
+export const userAuthRegister = async (signUp: SignUpRequest) => {
+  const account = await askAccountService('userRegister', signUp);
+  return beginPage(account, account?.access_token);
+};
 export const updatePassword = (change: PasswordChange) => askAccountService('userUpdatePassword', change);
 export const userAuthLogout = () => askAccountService('userLogout', authToken());
 
 /** Null, without a request, when nobody is signed in. */
 export const userPreloadData = async () => {
   const token = authToken();
-  return token ? beginPage(await askAccountService('userPreload', token)) : null;
+  return token ? beginPage(checked(await askAccountService('userPreload', token)), token) : null;
+};
+
+/** Without a settings record, a profile and accounts an answer says nothing, least of all that there are none. */
+const checked = (account: AccountBootstrapData): AccountBootstrapData => {
+  if (account?.setting || account?.user_data || account?.brokercredentials) return account;
+  throw failureSaying('The answer brought no account.');
+};
+
+/** Taken for settings, an empty answer would end every limit that the user has set. */
+const settingsIn = (answer: UserSettings): UserSettings => {
+  if (!answer) throw failureSaying('The answer brought no settings.');
+  return inOwnMode(answer);
 };
 
 /** Null, without a request, when nobody is signed in. */
 export const loadUserSettings = async () => {
   const token = authToken();
-  return token ? inOwnMode(await ask('fetchUserSettings', { authToken: token })) : null;
+  return token ? settingsIn(await ask('fetchUserSettings', { authToken: token })) : null;
 };
 
 /** Saves these settings and answers all of them as they hold in this page afterwards. */
 export const upsertUserSettings = async (changes: UserSettings) => {
   const reqPayload = withoutOwnMode(changes);
-  return inOwnMode(await ask('upsertUserSetting', { reqPayload, authToken: authToken() }));
+  return settingsIn(await ask('upsertUserSetting', { reqPayload, authToken: authToken() }));
 };
 
 export const deleteBrokerCredentials = (id: number) =>

@@ -139,16 +139,22 @@ it.each<[Name, unknown, string, unknown?]>([
   );
 });
 
-it('hands on a refusal as it came and logs no secret', async () => {
-  reply = { status: 401, body: '{"message":"Wrong password"}' };
+it('hands on a refusal without the secrets that it repeats, and logs none', async () => {
+  reply = { status: 401, body: '{"message":"Wrong password hunter2"}' };
   const failure = await ask('userLogin', { email: 'a@b.in', password: 'hunter2' }).catch(String);
   expect(JSON.parse(failure as string)).toMatchObject({
     statusCode: 401,
-    errorData: { message: 'Wrong password' },
+    errorData: { message: 'Wrong password ***' },
   });
 
+  reply = { status: 401, body: '{"message":"123456 is wrong for user-token"}' };
   await ask('storeAngleOneToken', { authToken, totp: '123456', brokerId: 7 }).catch(String);
   expect(logged).toContain('create-angle-one');
+
+  reply = { status: 200, body: '{"isError":true,"message":"checksum abcdef is wrong"}' };
+  expect(await ask('createZerodhaToken', { reqPayload: { checksum: 'abcdef' }, authToken })).toEqual({
+    data: { isError: true, message: 'checksum *** is wrong' },
+  });
   expect(logged).not.toMatch(/hunter2|123456|user-token/);
 });
 
@@ -156,8 +162,6 @@ it.each<[Name, string, string | undefined]>([
   ['userLogout', '<html>Sign in to this network</html>', 'The answer cannot be read.'],
   ['userLogout', '', undefined],
   ['fetchUserSettings', '{"max_quantity":', 'The answer cannot be read.'],
-  ['fetchUserSettings', '', 'The answer brought no settings.'],
-  ['upsertUserSetting', 'null', 'The answer brought no settings.'],
 ])('%s tells %j from an answer', async (name, body, complaint) => {
   reply = { status: 200, body };
   const answer = ask(name, { authToken });

@@ -1,6 +1,5 @@
-import { type ApiReply, callAPI, type HttpMethod } from '../../gateway';
+import { type ApiReply, callAPI, type HttpMethod, maskRepeated } from '../../gateway';
 import { deployment } from '../../model';
-import type { UserSettings } from '../../model/user/records';
 import type { AccountRequests } from './channels';
 import { failureSaying } from './failureSaying';
 import { exchangeUpstoxCode } from './upstoxCode';
@@ -20,25 +19,15 @@ const request = async <Body>(
   data: object = {},
   authToken?: string,
 ): Promise<ApiReply<Body>> => {
-  const body = await callAPI<Body>({
-    method,
-    url: deployment().account.python_server_url + path,
-    data,
-    authToken,
-    isBearer: true,
-    timeout: PATIENCE_MS,
-  });
+  const call = { method, url: deployment().account.python_server_url + path, data, authToken };
+  const body = await callAPI<Body>({ ...call, isBearer: true, timeout: PATIENCE_MS });
   // Half an answer, or the page of something that stands between.
   if (typeof body === 'string' && body !== '') throw failureSaying('The answer cannot be read.');
-  return { data: body };
+  return { data: isRefusal(body) ? maskRepeated(body, call) : body };
 };
 
-/** Taken for settings, an empty answer would end every limit that the user has set. */
-const requestSettings: typeof request<UserSettings> = async (...call) => {
-  const reply = await request<UserSettings>(...call);
-  if (!reply.data) throw failureSaying('The answer brought no settings.');
-  return reply;
-};
+/** The service also refuses in good replies. */
+const isRefusal = (body: unknown): boolean => Boolean((body as { isError?: boolean } | null)?.isError);
 
 const segment = encodeURIComponent;
 
@@ -95,10 +84,10 @@ export const accountService: AccountService = {
   validateOtp: ({ access_token, ...check }) =>
     request('post', '/broker_token/validate-kotak-otp', check, access_token),
 
-  fetchUserSettings: ({ authToken }) => requestSettings('get', '/settings/getSetting', {}, authToken),
+  fetchUserSettings: ({ authToken }) => request('get', '/settings/getSetting', {}, authToken),
   resetUserSetting: ({ authToken }) => request('post', '/settings/reset', {}, authToken),
   upsertUserSetting: ({ reqPayload, authToken }) =>
-    requestSettings('post', '/settings/upsert', reqPayload, authToken),
+    request('post', '/settings/upsert', reqPayload, authToken),
   fetchUserProfile: ({ authToken }) => request('get', '/user/profile', {}, authToken),
   updateUserProfile: ({ reqPayload, authToken }) => request('put', '/user/profile', reqPayload, authToken),
 };

@@ -7,7 +7,7 @@ import { connectGateway, type HttpRequest } from '../../gateway';
 import { applyDeploymentSettings, type DeploymentSettings, storedAccessToken } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../bridge/page';
-import { userPreloadData } from './accountActions';
+import { loadUserSettings, upsertUserSettings, userPreloadData } from './accountActions';
 import { useAngleOneToken, useUpsertSettings, useUserSettings } from './hooks';
 
 const send = vi.fn(async (_request: HttpRequest) => ({ status: 200, body: '{"hedge_interval":4}' }));
@@ -55,6 +55,25 @@ describe('in a plain browser', () => {
       headers: { authorization: 'Bearer user-token' },
       body: '{"is_hedge":1}',
     });
+  });
+
+  it('takes no empty answer for settings', async () => {
+    setLocalStorageData(storedAccessToken, 'user-token');
+    send
+      .mockResolvedValueOnce({ status: 200, body: '' })
+      .mockResolvedValueOnce({ status: 200, body: 'null' });
+    await expect(loadUserSettings()).rejects.toThrow('The answer brought no settings.');
+    await expect(upsertUserSettings({ is_hedge: 1 })).rejects.toThrow('The answer brought no settings.');
+  });
+
+  it('begins live for a user for whom the service has no settings', async () => {
+    setLocalStorageData(storedAccessToken, 'user-token');
+    send
+      .mockResolvedValueOnce({ status: 200, body: '{"user_data":{"city":"Pune"}}' })
+      .mockResolvedValueOnce({ status: 200, body: 'null' });
+    expect(await userPreloadData()).toEqual({ user_data: { city: 'Pune' }, setting: null });
+    send.mockResolvedValueOnce({ status: 200, body: '{"isPaperMode":1}' });
+    expect(await loadUserSettings()).toEqual({ isPaperMode: 0 });
   });
 
   it('reports a failed change once, without another try', async () => {
