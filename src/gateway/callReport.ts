@@ -1,7 +1,7 @@
 import { now } from '../model/clock';
 import { BrokersAlias } from '../model/records';
 import { apiErrorText } from './apiError';
-import { maskSecrets } from './maskSecrets';
+import { maskRepeated, maskSecrets } from './maskSecrets';
 import type { ApiRequestOptions, HttpMethod, LogContext } from './records';
 import { log, outside, writeLine } from './surroundings';
 
@@ -45,9 +45,10 @@ export const reportSuccess = (call: Call, status: number): void => {
 /** The same for a call that was refused or not answered. Returns the text to throw. */
 export const reportFailure = (
   call: Call,
-  { message, statusCode, errorData, notSent }: CallFailure,
+  { message, statusCode, notSent, ...failure }: CallFailure,
 ): string => {
-  const { url, proxyConfig } = call;
+  const { url, proxyConfig, data, authToken, sid } = call;
+  const errorData = maskRepeated(failure.errorData, { url, proxyConfig, data, authToken, sid });
   if (url.includes(SUBSCRIPTION_PATH)) checkSubscriptionLimit(errorData);
   noteFailure(call, { error: errorData, proxyConfig }, statusCode);
   return apiErrorText({ url, message, statusCode, errorData, notSent: notSent || undefined });

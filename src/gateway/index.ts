@@ -6,7 +6,7 @@ export { kambalaAddress } from './brokers/kambala';
 export { fetchClient } from './fetchClient';
 export { fetchInteractiveLogin } from './login';
 export { postLogin, RefusedLogin } from './loginCall';
-export { maskSecrets } from './maskSecrets';
+export { maskRepeated, maskSecrets } from './maskSecrets';
 export { oneTimeCode } from './oneTimeCode';
 export {
   fetchXtsBalance,

@@ -20,6 +20,7 @@ import {
   checkMultitradeLoginError,
   type ReplyChecker,
 } from './loginChecks';
+import { maskRepeated } from './maskSecrets';
 import { oneTimeCode } from './oneTimeCode';
 import type { ApiError, LoginError, LoginResult } from './records';
 
@@ -97,6 +98,11 @@ const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
 
 /** Logs an account in at its broker. It never throws: a failure comes back with a text for the user. */
 export const fetchInteractiveLogin = async (account: AccountToLogIn): Promise<LoginResult | LoginError> => {
+  const login = await logIn(account);
+  return 'isError' in login ? maskRepeated(login, account) : login;
+};
+
+const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError> => {
   const { brokerServer = '', copyTradeStatus, role } = account;
   const handler = brokerLoginHandlers[brokerServer];
   if (!handler) return { isError: true, message: `Handler for ${brokerServer} not found.` };

@@ -2,6 +2,7 @@ import { catchErrors } from './brokerReplies';
 import type { AccountToLogIn } from './brokers/adapter';
 import { LOGIN_TIMEOUT } from './brokers/fields';
 import { HttpFailure } from './httpFailure';
+import { maskRepeated } from './maskSecrets';
 import type { HttpReply, HttpRequest } from './records';
 import { parseBody } from './replyBody';
 import { createProxyAgent, isSuccess, statusMessage } from './requestCore';
@@ -12,10 +13,10 @@ export class RefusedLogin extends Error {
   readonly status: number;
   readonly reply: unknown;
 
-  constructor(reply: HttpReply) {
+  constructor(reply: HttpReply, sent: Pick<HttpRequest, 'headers' | 'body'>) {
     super(statusMessage(reply));
     this.status = reply.status;
-    this.reply = reply.body ? parseBody(reply.body) : undefined;
+    this.reply = reply.body ? maskRepeated(parseBody(reply.body), sent) : undefined;
   }
 }
 
@@ -34,6 +35,6 @@ export const postLogin = async <Reply>(
 ): Promise<Reply> => {
   const client = (await createProxyAgent(account)) ?? outside().http;
   const reply = await client.send({ method: 'post', url, headers, body, timeout: LOGIN_TIMEOUT });
-  if (!isSuccess(reply)) throw new RefusedLogin(reply);
+  if (!isSuccess(reply)) throw new RefusedLogin(reply, { headers, body });
   return parseBody(reply.body) as Reply;
 };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { toBase64 } from './base64';
-import { MASK, maskSecrets } from './maskSecrets';
+import { MASK, maskRepeated, maskSecrets } from './maskSecrets';
 
 const cases: [name: string, given: unknown, masked: unknown][] = [
   [
@@ -23,6 +23,25 @@ const cases: [name: string, given: unknown, masked: unknown][] = [
 
 test.each(cases)('masks %s', (_name, given, masked) => {
   expect(maskSecrets(given)).toEqual(masked);
+});
+
+test.each([
+  ['a record', { data: { Password: 'hunter2', city: 'Pune' } }, 'hunter2'],
+  ['a number', { mpin: 123456 }, '123456'],
+  ['JSON after its field name', { body: 'jData={"uid":"Pune","code":"c0de"}' }, 'c0de'],
+  ['a form', { body: 'client_secret=s%2B1x&redirect_uri=Pune' }, 's+1x'],
+  ['JSON in base64', { data: toBase64('{"sessionId":"se55ion"}') }, 'se55ion'],
+  ['a header', { authorization: 'Bearer se55ion' }, 'se55ion'],
+  ['a session behind its key', { authToken: 'token Pune:se55ion' }, 'se55ion'],
+  ['an address', { url: 'https://h/broker_token/create-angle-one/7/123456' }, '123456'],
+])('masks a secret of %s where a refusal repeats it', (_name, sent, secret) => {
+  const refusal = (repeated: string) => ({ status: 400, errors: [{ text: `No ${repeated} in Pune` }] });
+  expect(maskRepeated(refusal(secret), sent)).toEqual(refusal(MASK));
+});
+
+test('leaves a refusal as it is where only a short secret was sent, or none', () => {
+  const refusal = { message: 'Wrong pin 123', data: undefined };
+  expect(maskRepeated(refusal, { pin: 123, otp: undefined })).toBe(refusal);
 });
 
 test('leaves the record itself alone and copies a cycle as a cycle', () => {

@@ -50,7 +50,7 @@ const FORM_FIELD = /(?<![\w-])([\w-]+)=([^&\s]*)/g;
 /** Session tokens begin like this, and so does the base64 of a JSON record. */
 const ENCODED_RECORD = /eyJ[\w+/=.-]*/g;
 /** The account service takes a typed one-time code as the last part of these addresses. */
-const ONE_TIME_CODE = /(create-(?:angle-one|nirmal-bang)\/[^/\s]+\/)[^/?\s]+/g;
+const ONE_TIME_CODE = /(?<=create-(?:angle-one|nirmal-bang)\/[^/\s]+\/)[^/?\s]+/g;
 
 const maskText = (text: string): string => {
   if (!MAY_HOLD_SECRET.test(text)) return text;
@@ -62,14 +62,54 @@ const maskParts = (text: string): string =>
   text
     .replace(FORM_FIELD, (field, name: string) => (isSecret(name) ? `${name}=${MASK}` : field))
     .replace(ENCODED_RECORD, (encoded) => maskJson(fromBase64(encoded)) ?? MASK)
-    .replace(ONE_TIME_CODE, `$1${MASK}`);
+    .replace(ONE_TIME_CODE, MASK);
+
+const maskJson = (text?: string): string | undefined => {
+  const record = readJson(text);
+  return record && JSON.stringify(maskSecrets(record));
+};
 
 /** Nothing when the text is no JSON record or list. */
-const maskJson = (text = ''): string | undefined => {
+const readJson = (text = ''): object | undefined => {
   if (!/^\s*[{[]/.test(text)) return undefined;
   try {
-    return JSON.stringify(maskSecrets(JSON.parse(text)));
+    return JSON.parse(text);
   } catch {
     return undefined;
   }
+};
+
+/**
+ * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words. What is too
+ * short to tell from a word stays.
+ */
+export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal => {
+  const secrets = secretsIn(sent);
+  if (refusal === undefined || secrets.length === 0) return refusal;
+  const maskWords = (_name: string, value: unknown) =>
+    typeof value === 'string'
+      ? secrets.reduce((text, secret) => text.replaceAll(secret, MASK), value)
+      : value;
+  return JSON.parse(JSON.stringify(refusal), maskWords);
+};
+
+const SHORTEST_REPEATED = 4;
+
+const readForm = (text: string): object | undefined =>
+  text.includes('=') ? Object.fromEntries(new URLSearchParams(text)) : undefined;
+
+/** The longest first: another may be a part of it. */
+const secretsIn = (sent: unknown): string[] => {
+  const secrets: string[] = [];
+  JSON.stringify(sent, (name, value) => {
+    if (typeof value !== 'string' && typeof value !== 'number') return value;
+    const text = String(value);
+    // Before some sessions stands what kind they are, or whose.
+    if (isSecret(name)) secrets.push(text, text.split(/[ :]/).at(-1)!);
+    secrets.push(...(text.match(ONE_TIME_CODE) ?? []));
+    return readJson(text) ?? readJson(fromBase64(text)) ?? readForm(text);
+  });
+  return secrets
+    .filter(({ length }) => length >= SHORTEST_REPEATED)
+    .sort((one, other) => other.length - one.length);
 };

@@ -5,6 +5,7 @@ import { apiErrorText, refusalText } from './apiError';
 import type { BalanceQuery, BrokerAdapter, BrokerCall, ClientQuery, PositionsQuery } from './brokers/adapter';
 import { brokerAdapters } from './brokers/table';
 import type { XtsCancelAllBody } from './channels';
+import { maskRepeated } from './maskSecrets';
 import type {
   ApiReply,
   ApiRequestOptions,
@@ -152,7 +153,8 @@ const ask = async (
   const data = readReply ? readReply(reply, account) : reply;
   const reason = refusal?.(data);
   if (reason !== undefined) {
-    throw apiErrorText({ url: call.url, message: reason, statusCode: 400, errorData: data });
+    const refused = { url: call.url, message: reason, statusCode: 400, errorData: data };
+    throw apiErrorText(maskRepeated(refused, account.token));
   }
   return { data };
 };

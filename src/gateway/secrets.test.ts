@@ -53,6 +53,8 @@ const tokens = {
 };
 const reply = JSON.stringify({
   ...tokens,
+  message: `${SECRET} has expired`,
+  emsg: `${SECRET} has expired`,
   sessionToken: SECRET,
   susertoken: SECRET,
   status: true,
@@ -77,7 +79,7 @@ test.each([
       throw new HttpFailure('The connection broke');
     },
   },
-])('no log line holds a secret when logins and orders $outcome', async ({ answer }) => {
+])('no log line and no complaint holds a secret when logins and orders $outcome', async ({ answer }) => {
   followClock({ time: Date.UTC(2026, 7, 10), at: 0, rate: 0 });
   const deployed = { HOST_LOOKUP_V2_HOSTS: [], hostLookupPassword: SECRET, servers: {} };
   applyDeploymentSettings({ gateway: deployed, account: {} } as unknown as DeploymentSettings);
@@ -91,7 +93,10 @@ test.each([
     ({ ...structuredClone(account), brokerName, ...more }) as BrokerAccount;
   const servers = Object.entries(BrokerServerMapper);
   const logins = servers.map(([brokerServer, server]) => accountAt(server!.brokerName, { brokerServer }));
-  for (const broker of logins) await brokerRequests.fetchInteractiveLogin(broker);
+  for (const broker of logins) {
+    const login = await brokerRequests.fetchInteractiveLogin(broker);
+    if ('isError' in login) note(login);
+  }
 
   const kinds = Object.values(BrokersAlias).map((brokerName) => accountAt(brokerName, {}));
   for (const broker of [...kinds, accountAt('Greek', { isDealer: 1 })]) {
@@ -101,7 +106,7 @@ test.each([
       brokerRequests.fetchXtsCancelOrder({ reqPayload: 1, broker }),
       brokerRequests.fetchXtsBalance({ reqPayload: {}, broker }),
     ];
-    await Promise.allSettled(calls);
+    for (const call of calls) await call.catch(note);
   }
 
   expect(lines.length).toBeGreaterThan(20);

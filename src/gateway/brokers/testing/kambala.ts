@@ -23,7 +23,7 @@ const order = {
 };
 
 const loginHeaders = { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' };
-const payload = { code: 'code', checksum: 'sum' };
+const payload = { code: 'c0de', checksum: 'sum' };
 
 export const kambala: WireData = {
   account: {
