@@ -5,7 +5,7 @@ import { accountLabel, type BrokerAccount, type InstrumentData, takesPart } from
 import { instrumentsOf } from '../model/page';
 
 const MISSING =
-  'the instrument files cannot be loaded, so positions are not known and stop losses cannot act. They are asked for until they come';
+  'the instrument files cannot be loaded, so positions are not known and stop losses cannot act. They are asked for until they come; a redirect to another address is refused';
 
 /** Without its broker's list an account seems to hold nothing, and nobody would miss its stop losses. */
 export const useMissingLists = (lists: InstrumentData | undefined, primary: BrokerAccount): void => {

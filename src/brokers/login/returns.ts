@@ -1,4 +1,4 @@
-import { kambalaAddress } from '../../gateway';
+import { kambalaAddress, maskRepeated } from '../../gateway';
 import { type StoredKey, storedAccessToken } from '../../model';
 import { getStoredValue, removeLocalStorageData, setLocalStorageData } from '../../model/page';
 import type {
@@ -110,8 +110,9 @@ const openKambalaSession = async (pending: KambalaPendingLogin, code: string) =>
     headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' },
     body: `jData=${JSON.stringify(proof)}`,
     signal: AbortSignal.timeout(30_000),
+    redirect: 'error',
   });
   const reply = await response.json().catch(() => undefined);
-  if (reply?.stat !== 'Ok') throw new Error(reply?.emsg || NO_TOKEN);
+  if (reply?.stat !== 'Ok') throw new Error(maskRepeated(reply?.emsg, proof) || NO_TOKEN);
   return reply;
 };

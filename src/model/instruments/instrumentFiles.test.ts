@@ -66,6 +66,7 @@ it('loads the nine files once for all callers and tells how far it is', async ()
   const [address, options] = requests.mock.calls[1] as [string, RequestInit];
   expect(address).toBe('https://files.test/lists/weekly_instruments.json');
   expect(options.headers).toEqual({ 'x-api-key': 'id', 'x-api-secret': 'secret' });
+  expect(options.redirect).toBe('error');
 });
 
 it.each([

@@ -86,6 +86,8 @@ const fetchInstrumentFile = async (address: string): Promise<Blob> => {
     fetch(address, {
       mode: 'cors',
       headers: { 'x-api-key': instrumentAccessKeyId, 'x-api-secret': instrumentAccessSecret },
+      // Both would go on to whatever host the answer names.
+      redirect: 'error',
       signal: request.signal,
     }),
   );

@@ -60,6 +60,7 @@ it('lets no secret out, to the file or to the service', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   const [url, request] = toService.mock.lastCall!;
   expect(url).toBe('https://logs');
+  expect(request.redirect).toBe('error');
   for (const text of [request.body as string, JSON.stringify(logBatch.mock.lastCall)]) {
     expect(text).toContain('a@b.in');
     expect(text).not.toContain('hunter2');

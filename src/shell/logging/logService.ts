@@ -55,6 +55,7 @@ const send = async (isClosing = false): Promise<void> => {
       headers: { 'Content-Type': 'application/json', authorization: `Bearer ${clientToken}` },
       body: `[${lines.map(asJson).join()}]`,
       keepalive: isClosing,
+      redirect: 'error',
     });
   } catch {
     waiting = [...lines, ...waiting].slice(-MOST_WAITING);
