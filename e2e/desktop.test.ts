@@ -253,6 +253,7 @@ it('starts with empty page storage and clears away what ended runs have left', a
   expect(await boxOf(second.mainPage)).toContain('Pavona is already running');
   expect(readdirSync(second.userData)).toContain(firstFolder);
   await first.stop();
+  expect(readdirSync(join(second.userData, firstFolder))).toEqual([]);
   const ended = once(second.program.process, 'exit');
   second.program.process.kill('SIGKILL');
   await ended;

@@ -1,7 +1,7 @@
 import { keepFilesWith } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
 
-/** Lets the main process keep the instrument files: what this window stores is deleted at the next start. */
+/** Lets the main process keep the instrument files: what this window stores ends with the program. */
 export const keepInstrumentFiles = (bridge: IpcBridge): void =>
   keepFilesWith({
     read: async (address) => {

@@ -12,6 +12,7 @@ import {
   markEnded,
   markOpen,
   removeOldInstances,
+  removeStoredData,
   userDataFolder,
   wasCutOff,
 } from './profiles';
@@ -127,6 +128,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     isEnding = true;
     if (!engine.wasKilled()) markEnded();
     await engine.stop();
+    await removeStoredData();
     pageServer.stop();
     options.exit(exitCode);
   };

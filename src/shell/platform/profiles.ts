@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -64,10 +64,20 @@ export const wasCutOff = (): boolean => instances().some((id) => !isRunning(id) 
 /** Removes what earlier runs have left; each holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {
   const ended = instances().filter((id) => !isRunning(id));
-  const folders = ended.flatMap((id) => [cacheFolder(id), instanceFolder(id)]);
-  // A folder that the system still holds on to goes at the next start.
-  await Promise.allSettled(folders.map((folder) => rm(folder, { recursive: true, force: true })));
+  await removeAll(ended.flatMap((id) => [cacheFolder(id), instanceFolder(id)]));
 };
+
+/** Removes what the windows of this run have stored, the user's sign-in with it. That it was cut off stays known. */
+export const removeStoredData = async (): Promise<void> => {
+  const folder = instanceFolder(process.pid);
+  const names = await readdir(folder).catch(() => []);
+  const stored = names.map((name) => join(folder, name)).filter((path) => path !== openMark(process.pid));
+  await removeAll([cacheFolder(process.pid), ...stored]);
+};
+
+/** What the system still holds on to goes at the next start. */
+const removeAll = (paths: string[]) =>
+  Promise.allSettled(paths.map((path) => rm(path, { recursive: true, force: true, maxRetries: 3 })));
 
 const instances = (): number[] =>
   (existsSync(userDataFolder()) ? readdirSync(userDataFolder()) : [])
