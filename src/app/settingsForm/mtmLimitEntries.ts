@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { setting } from '../../model';
+import { primaryBrokerKey, setting } from '../../model';
 import type { UserSettings } from '../../model/user/records';
 import { type LimitKind, type MtmSlTargetRecord, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord, clearMtmLimit, storedMtmRecord } from '../../rules/page';
+import { changeMtmRecord, clearMtmLimit, lockProfit, storedMtmRecord } from '../../rules/page';
 
 const settingOf = { SL: 'predefined_mtm_sl', Target: 'predefined_mtm_target' } as const;
 
@@ -48,8 +48,14 @@ export const applyMtmLimits = (cache: QueryClient, loaded: UserSettings, edited:
     const level = levelOf(edited[settingOf[kind]]);
     if (level === levelOf(loaded[settingOf[kind]])) continue;
     if (level === null) clearMtmLimit(cache, kind);
-    else if (kind === 'SL')
-      changeMtmRecord(cache, kind, { value: level, slAnchorMtm: null, highestMtmSeen: null });
+    else if (kind === 'SL') setStopLoss(cache, level);
     else changeMtmRecord(cache, kind, { value: level });
   }
+};
+
+const setStopLoss = (cache: QueryClient, level: number): void => {
+  changeMtmRecord(cache, 'SL', { value: level, slAnchorMtm: null, highestMtmSeen: null });
+  const primary = cache.getQueryData(primaryBrokerKey);
+  // It was below the MTM when it was typed, which may have fallen since.
+  if (primary && level > 0) lockProfit(cache, primary);
 };
