@@ -70,18 +70,20 @@ it('reloads at once where the computer has slept into market hours, and tells it
   await sleepUntil('2026-08-12T05:00:00Z');
   expect([window.calls, platform.boxes]).toEqual([['reload'], []]);
   window.finishLoad();
-  expect(platform.boxes[0]!.box.message).toMatch(/^Your session has expired\..* has reloaded at once/);
+  expect(platform.boxes[0]!.box.message).toMatch(/^Your session has expired\..* has reloaded by itself/);
   platform.boxes[0]!.close();
   await runUntil('2026-08-12T12:00:00Z');
   expect([refreshes(), window.calls]).toEqual([0, ['reload']]);
 });
 
-it('waits for nobody once the market opens', async () => {
+it('waits for nobody when the market is about to open', async () => {
   startAt('2026-08-11T15:00:00Z');
   await runUntil('2026-08-11T16:00:00Z');
   await sleepUntil('2026-08-12T03:20:00Z');
   expect([platform.boxes.length, window.calls]).toEqual([1, []]);
-  await runUntil('2026-08-12T03:45:01Z');
+  await runUntil('2026-08-12T03:39:59Z');
+  expect(window.calls).toEqual([]);
+  await runUntil('2026-08-12T03:40:01Z');
   expect(window.calls).toEqual(['reload']);
   // The reload takes the box away.
   platform.boxes[0]!.close();

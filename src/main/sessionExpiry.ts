@@ -10,8 +10,8 @@ const DAY = 24 * 60 * MINUTE;
 const EXPIRES_AT = 3 * 60 * MINUTE;
 /** A program that starts this soon after it may still have brought sessions of before. */
 const STILL_COUNTS = 5 * SECOND;
-/** 09:15 to 15:30 in India. */
-const MARKET = { opens: 3 * 60 + 45, closes: 10 * 60 };
+/** 09:10 to 15:30 in India: the new page is ready when the market opens at 09:15. */
+const SESSIONS_NEEDED = { from: 3 * 60 + 40, until: 10 * 60 };
 
 const askToLogIn: MessageBox = {
   kind: 'warning',
@@ -21,14 +21,14 @@ const askToLogIn: MessageBox = {
 
 const hasReloaded: MessageBox = {
   ...askToLogIn,
-  message: `${askToLogIn.message} The market is open, so the page has reloaded at once: only accounts whose login needs you still wait for it. Price rules and timed exits have ended.`,
+  message: `${askToLogIn.message} Stop losses need sessions while the market is open, so the page has reloaded by itself: only accounts whose login needs you still wait for it. Price rules and timed exits have ended.`,
 };
 
 let timer: NodeJS.Timeout | undefined;
 
 /**
  * Once a day, by the reference clock, the sessions expire. The page reloads when the user has read that, and by itself
- * while the market is open: without sessions no stop loss acts.
+ * shortly before the market opens and while it is open: without sessions no stop loss acts.
  */
 export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWindow): void => {
   let reference = { time: 0, at: 0 };
@@ -51,7 +51,7 @@ export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWi
   const look = (time: number) => {
     const isNews = isExpiry(time) && !areExpired;
     areExpired ||= isNews;
-    if (areExpired && isMarketOpen(time)) reloadAtOnce();
+    if (areExpired && areSessionsNeeded(time)) reloadAtOnce();
     else if (isNews) void tell();
   };
 
@@ -79,8 +79,8 @@ export const createExpiryCheck = () => {
   };
 };
 
-const isMarketOpen = (time: number): boolean => {
+const areSessionsNeeded = (time: number): boolean => {
   const date = new Date(time);
   const minute = date.getUTCHours() * 60 + date.getUTCMinutes();
-  return date.getUTCDay() % 6 !== 0 && minute >= MARKET.opens && minute < MARKET.closes;
+  return date.getUTCDay() % 6 !== 0 && minute >= SESSIONS_NEEDED.from && minute < SESSIONS_NEEDED.until;
 };
