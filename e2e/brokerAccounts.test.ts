@@ -252,10 +252,9 @@ it('keeps form, rules and order when a request fails, and a second try works', a
 
 it('connects Upstox, Zerodha and Kambala through their return pages in a plain browser', async () => {
   const sandbox = await startSandbox();
-  const { page: firstTab, stop } = await openPlainBrowser(sandbox);
-  let page = firstTab;
+  const { page, stop } = await openPlainBrowser(sandbox);
   onTestFinished(() => stop().then(sandbox.stop));
-  let user = handsOn(page, sandbox);
+  const user = handsOn(page, sandbox);
   const saved = () => sandbox.accountService.store.byEmail(demoUsers[0]!.email)!;
   const home = new URL(page.url()).origin;
   const addresses: string[] = [];
@@ -282,7 +281,7 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
       await page.goto(brokerPage);
     }
     await logInAtBroker(page, client);
-    await user.sees('This window will automatically close in');
+    await user.isOn('/dashboard');
     expect(saved().accounts[place]).toMatchObject({
       interactiveUserId: client.clientCode,
       tag: `Alias ${place}`,
@@ -290,14 +289,6 @@ it('connects Upstox, Zerodha and Kambala through their return pages in a plain b
       proxyConfig: { username: 'proxy-user', password: 'proxy-password' },
       token: { interactive_token: expect.any(String) },
     });
-    // The browser's question about the link to the desktop program holds this tab.
-    const returned = page;
-    page = await page.browser().newPage();
-    await returned.close();
-    page.setDefaultTimeout(returned.getDefaultTimeout());
-    await page.setViewport(SMALL_WINDOW);
-    user = handsOn(page, sandbox);
-    await page.goto(`${home}/dashboard`);
   }
   const { marketUserId, password, totp_secret } = clients[2]!.credentials;
   expect(saved().accounts[2]).toMatchObject({ marketUserId, password, totp_secret });

@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { accountLabel, type BrokerAccount, takesPart } from '../../model';
 import { endingText, leftOpenText } from '../../rules/page';
 import { CommonDialog, useBusy } from '../../ui/page';
+import { leavingText } from '../login/loginSteps';
 import type { AccountChanges } from './useAccountChanges';
 import { notifyOperationFailed } from './useAccountList';
 
@@ -69,7 +70,11 @@ export const Confirmation = ({
   // The limits of the MTM, of the ATM straddle and of the family's accounts stay.
   const ending = isAnotherPrimary ? endingText(cache, ['stopLosses', 'targets', 'rules']) : '';
   const leaves = question === 'delete' || (question === 'toggle' && takesPart(account));
-  const warning = ending || (leaves ? leftOpenText(cache, [account]) : '');
+  const logsIn = question === 'generate' || (question === 'toggle' && !takesPart(account));
+  const warning =
+    ending ||
+    (leaves ? leftOpenText(cache, [account]) : '') ||
+    (logsIn ? leavingText(account.brokerServer) : '');
 
   const toggleFamilyAccountStatus = async () => {
     const copyTradeStatus = takesPart(account) ? 0 : 1;

@@ -1,4 +1,5 @@
 import Close from '@mui/icons-material/Close';
+import Alert from '@mui/material/Alert';
 import Button from '@mui/material/Button';
 import Dialog from '@mui/material/Dialog';
 import DialogActions from '@mui/material/DialogActions';
@@ -15,6 +16,7 @@ import { loadBrokerIntoForm } from '../form/formRecords';
 import { notifySaved } from '../form/savedNotice';
 import { useBrokerForm } from '../form/useBrokerForm';
 import type { Watched } from '../form/useFailureWatch';
+import { leavingText } from '../login/loginSteps';
 import { isWebServer } from '../login/webLogins';
 import type { BrokerForm } from '../records';
 
@@ -30,6 +32,7 @@ export const useCredentials = (watched: Watched) => {
     watched(useCreateBroker().mutateAsync),
   );
   const close = () => setMode(undefined);
+  const leaving = leavingText(form.brokerServer);
 
   const takeOver = (accounts: BrokerAccount[], { brokerServer }: BrokerForm) => {
     const isOnlyAccount = accounts.length === 1;
@@ -83,6 +86,11 @@ export const useCredentials = (watched: Watched) => {
             <form id={formId} noValidate onSubmit={save}>
               <CredentialFields place="list" form={form} errors={errors} onChange={setForm} />
             </form>
+            {leaving && (
+              <Alert severity="warning" sx={{ mt: 2 }}>
+                {leaving}
+              </Alert>
+            )}
           </DialogContent>
           <DialogActions>
             <Button type="submit" form={formId} variant="contained" loading={isBusy} sx={{ minWidth: 120 }}>

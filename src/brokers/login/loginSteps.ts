@@ -1,13 +1,13 @@
 import { enqueueSnackbar } from 'notistack';
 import { catchErrors } from '../../gateway';
 import { getUserData, setLocalStorageData } from '../../model/page';
-import type { IpcBridge } from '../../shell/bridge/page';
+import { type IpcBridge, ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure } from '../../ui/page';
 import type { AccountDraft } from '../records';
 import { NO_TOKEN, withoutChannel } from '../replies';
 import { storedKambalaLogin, storedPendingLogin } from '../storedKeys';
-import type { WebLogin } from './webLogins';
+import { isWebServer, type WebLogin } from './webLogins';
 
 export const logFormSubmit = (server: string | undefined): void =>
   logInfo('User Action Broker Form Submit', { BrokerType: server });
@@ -23,12 +23,27 @@ export const askForCode = async (
   return URL.canParse(redirect.url) ? new URL(redirect.url).searchParams.get(codeName) : null;
 };
 
+const DASHBOARD = '/dashboard';
+/** The tab remembers which page the broker's has taken the place of. */
+const LEFT_PAGE = 'leftForBroker';
+
 /** In a plain browser the broker's page takes the place of ours, and the return page finishes the login. */
 export const leaveForBroker = (login: WebLogin, account: AccountDraft): void => {
   keepForReturn(account);
+  sessionStorage.setItem(LEFT_PAGE, location.pathname);
   if (account.brokerServer === 'Kambala') logFormSubmit('Kambala');
   location.assign(login.address);
 };
+
+/** What the trader has to know before a login for which he leaves the dashboard; empty where he stays. */
+export const leavingText = (server: string | undefined): string =>
+  isWebServer(server) && !ipcBridge()
+    ? `You log in on ${server}'s own page, in place of this one: until you are back, no stop loss, target or rule acts. Price rules and timed exits end.`
+    : '';
+
+/** Whether this tab's login has begun on the dashboard, where all that has to act waits for the trader's return. */
+export const hasLeftDashboard = (): boolean => sessionStorage.getItem(LEFT_PAGE) === DASHBOARD;
+export const returnToDashboard = (): void => location.replace(DASHBOARD);
 
 /** Keeps what the return page needs and may not learn from an address. */
 const keepForReturn = ({

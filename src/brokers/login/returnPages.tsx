@@ -6,8 +6,9 @@ import { useEffect, useState } from 'react';
 import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { useUpsertBroker } from '../../execution/page';
 import { useWhenChanged } from '../../model/page';
-import { InstallerButtons } from '../../ui/page';
+import { InstallerButtons, tellAfterReload } from '../../ui/page';
 import { NO_TOKEN, reasonOf } from '../replies';
+import { hasLeftDashboard, returnToDashboard } from './loginSteps';
 import { finishKambala, finishWithState } from './returns';
 import { useWebLogins, type WebServer } from './webLogins';
 
@@ -23,14 +24,21 @@ interface ReturnPageProps {
   finish: (code: string) => Promise<string>;
 }
 
+/** Beside the dashboard, to which the trader returns, the desktop program would trade everything twice. */
+const openDesktop = (token: string): void => {
+  if (!hasLeftDashboard()) location.assign(`pavona://open?access_token=${encodeURIComponent(token)}`);
+};
+
+const tellFailure = (failure: unknown, server: WebServer): void => {
+  const reason = reasonOf(failure) || NO_TOKEN;
+  const options = { variant: 'error', brokerId: server } as const;
+  if (hasLeftDashboard()) tellAfterReload(`${server}: ${reason}`, { ...options, persist: true });
+  else enqueueSnackbar(reason, options);
+};
+
 const exchangeOnce = (code: string, { server, finish }: ReturnPageProps): Promise<void> => {
   const exchange =
-    exchanges.get(code) ??
-    finish(code).then(
-      (token) => location.assign(`pavona://open?access_token=${encodeURIComponent(token)}`),
-      (failure) =>
-        void enqueueSnackbar(reasonOf(failure) || NO_TOKEN, { variant: 'error', brokerId: server }),
-    );
+    exchanges.get(code) ?? finish(code).then(openDesktop, (failure) => tellFailure(failure, server));
   exchanges.set(code, exchange);
   return exchange;
 };
@@ -61,16 +69,17 @@ const Countdown = () => {
 
 const ReturnPage = (props: ReturnPageProps) => {
   const { code } = props;
-  const [isExchanging, setExchanging] = useState(Boolean(code));
+  const [isWaiting, setWaiting] = useState(true);
   useWhenChanged([code], () => {
-    if (code) void exchangeOnce(code, props).then(() => setExchanging(false));
+    const exchange = code ? exchangeOnce(code, props) : Promise.resolve();
+    void exchange.then(hasLeftDashboard() ? returnToDashboard : () => setWaiting(false));
   });
   return (
     <Stack
       component="main"
       sx={{ flex: 1, alignItems: 'center', justifyContent: 'center', gap: 2, p: 3, textAlign: 'center' }}
     >
-      {isExchanging ? (
+      {isWaiting ? (
         <CircularProgress aria-label="Please wait" />
       ) : (
         <>
