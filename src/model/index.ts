@@ -77,7 +77,7 @@ export {
   stocks,
   tradesAtBse,
 } from './instruments/underlyings';
-export { followUserIntervals } from './instruments/userIntervals';
+export { bringsOtherInterval, followUserIntervals } from './instruments/userIntervals';
 export {
   backupMtmHistoryKey,
   brokerAccountsKey,

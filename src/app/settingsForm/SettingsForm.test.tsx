@@ -10,6 +10,7 @@ import {
   type BrokersAlias,
   brokerAccountsKey,
   type DeploymentSettings,
+  followClock,
   storedAccessToken,
 } from '../../model';
 import { getInstrumentData } from '../../model/instruments/instrumentFiles';
@@ -95,6 +96,7 @@ beforeEach(() => {
 
 afterEach(() => {
   cleanup();
+  followClock();
   desktop.close();
   clearAllLocalStorageData();
 });
@@ -207,6 +209,21 @@ describe('a save', () => {
     expect(field('MTM Stoploss').value).toBe(typed);
   });
 
+  it.each([
+    ['lets a profit that was typed act at once, though the MTM has fallen below it', '1200', 1],
+    ['leaves a profit that was not changed to the day that has reached it', '1000', 0],
+  ])('%s', async (_, typed, times) => {
+    followClock({ time: new Date('2026-08-12T10:00:00').getTime(), at: 0, rate: 0 });
+    cache.setQueryData(mtmKey(7), { data: 2100 });
+    open({ predefined_mtm_sl: 1000 });
+    await press('RMS', 'tab');
+    await type('MTM Stoploss', typed);
+    cache.setQueryData(mtmKey(7), { data: 900 });
+    await save();
+    const noted = desktop.invoke.mock.calls.filter(([channel]) => channel === 'keep-profit-lock');
+    expect(noted).toEqual(Array(times).fill(['keep-profit-lock', 7, '2026-08-12']));
+  });
+
   it('is refused while anything is wrong, also where no field shows it', async () => {
     open({ limit_price: 60 });
     await press('Save Settings');
@@ -231,6 +248,24 @@ describe('a save', () => {
     await waitFor(() => expect(field('Default Hedge Distance').value).toBe('7'));
     await save();
     expect(kept).toMatchObject({ lot_multiplier: 6, hedge_interval: 7 });
+  });
+
+  it('asks before another strike interval leads an account that copies at other strikes astray', async () => {
+    open({ sensex_interval: 200 });
+    const half = { id: 8, role: 'secondary', tag: 'Half', copy_to: 2 } as BrokerAccount;
+    act(() => void cache.setQueryData(brokerAccountsKey, (list) => ({ data: [...list!.data, half] })));
+    // The page goes by the original one still.
+    await press('Clear Sensex Interval');
+    await save();
+    await choose('Nifty Interval', '100');
+    await press('Save Settings');
+    within(await screen.findByRole('dialog')).getByText(/shift of Half counts in strike intervals/);
+    await press('Cancel');
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+    expect(kept.nifty_interval).toBeUndefined();
+    await press('Save Settings');
+    await userEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Save' }));
+    await waitFor(() => expect(kept.nifty_interval).toBe(100));
   });
 
   it('keeps what was typed when it fails, and says why', async () => {

@@ -5,12 +5,13 @@ import { setting } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { userSettingsKey } from '../../model/user/keys';
 import type { UserSettings } from '../../model/user/records';
-import { clearMtmLimit, useEndingQuestion } from '../../rules/page';
+import { clearMtmLimit, endingText, useEndingQuestion } from '../../rules/page';
 import { useResetSettings } from '../../rulescreens/page';
 import { useUpsertSettings, useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { notifyFailure, useBusy, useThemeContext } from '../../ui/page';
 import { useSettingStoreContext } from '../settingStore';
+import { intervalWarning } from './intervalWarning';
 import { applyMtmLimits, seedMtmLimitFromSettings, withZeroLimits } from './mtmLimitEntries';
 import { settingsPayload } from './settingsPayload';
 
@@ -55,6 +56,8 @@ export const useSettingsRecord = () => {
       return;
     }
     const payload = settingsPayload(formData, themeMode);
+    const text = intervalWarning(cache, settings ?? {}, payload);
+    if (!(await mayEnd({ title: 'Save another strike interval?', confirmLabel: 'Save', text }))) return;
     applyMtmLimits(cache, settings ?? {}, payload);
     logInfo('User Action Save Settings', payload);
     try {
@@ -68,7 +71,8 @@ export const useSettingsRecord = () => {
   };
 
   const handleResetSettings = async () => {
-    if (!(await mayEnd({ title: 'Reset the settings?', confirmLabel: 'Reset', ends: ['mtmLimits'] }))) return;
+    const text = `${endingText(cache, ['mtmLimits'])} ${intervalWarning(cache, settings ?? {}, {})}`.trim();
+    if (!(await mayEnd({ title: 'Reset the settings?', confirmLabel: 'Reset', text }))) return;
     try {
       await resetSettings();
     } catch (failure) {

@@ -1,6 +1,6 @@
 import type { UserSettings } from '../user/records';
 import { isValidValue } from '../user/settingValues';
-import { InstrumentIntervals, instrumentKeyMap } from './underlyings';
+import { InstrumentIntervals, instrumentKeyMap, originalInstrumentIntervals } from './underlyings';
 
 /** Makes the user's own strike intervals those of the whole page. */
 export const followUserIntervals = (settings: UserSettings): void => {
@@ -8,3 +8,12 @@ export const followUserIntervals = (settings: UserSettings): void => {
     if (isValidValue(settings[key])) InstrumentIntervals[underlying] = Number(settings[key]);
   }
 };
+
+/** Whether a page that begins with the edited settings goes by another strike interval than this one. */
+export const bringsOtherInterval = (saved: UserSettings, edited: UserSettings): boolean =>
+  Object.entries(instrumentKeyMap).some(([underlying, key]) => {
+    const intervalIn = (settings: UserSettings) =>
+      isValidValue(settings[key]) ? Number(settings[key]) : originalInstrumentIntervals[underlying];
+    const interval = intervalIn(edited);
+    return interval !== intervalIn(saved) && interval !== InstrumentIntervals[underlying];
+  });

@@ -19,9 +19,7 @@ export const leftOpenText = (cache: QueryClient, accounts: readonly BrokerAccoun
 };
 
 interface Deed extends Pick<ComponentProps<typeof CommonDialog>, 'title' | 'confirmLabel'> {
-  /** What it ends; all of them when absent. */
-  ends?: readonly ArmedKind[];
-  /** What he has to know, where that is more than what ends. Nothing is asked where it is empty. */
+  /** What he has to know, where that is not just all that ends. Nothing is asked where it is empty. */
   text?: string;
 }
 
@@ -37,7 +35,7 @@ export const useEndingQuestion = () => {
 
   /** Answers at once where nothing would end. */
   const mayEnd = async (deed: Deed): Promise<boolean> => {
-    const text = deed.text ?? endingText(cache, deed.ends);
+    const text = deed.text ?? endingText(cache);
     if (!text) return true;
     const isMeant = await new Promise<boolean>((answer) => setAsked({ ...deed, text, answer }));
     setAsked(null);
