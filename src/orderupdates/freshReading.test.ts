@@ -1,5 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
+import { quoteKey } from '../marketdata';
 import type { BrokerAccount, BrokersAlias } from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { logWarn } from '../shell/logging/page';
@@ -90,7 +91,8 @@ it.each<[BrokersAlias, status: string, id: string, rejected: string]>([
       [id]: place,
     }));
     expect(cancellableIds(rows, kind)).toEqual(['0', '1', '2']);
-    expect(rows.map((row) => hasPendingOrders([row], kind))).toEqual([true, true, true, false, false]);
+    const isPending = (row: Record<string, unknown>) => hasPendingOrders(new QueryClient(), [row], kind);
+    expect(rows.map(isPending)).toEqual([true, true, true, false, false]);
   },
 );
 
@@ -110,6 +112,17 @@ it('counts an order with an unknown word until its cancel has been answered', as
   expect(vi.mocked(logWarn).mock.calls).toEqual([[expect.any(String), { status: 'freezed' }]]);
 });
 
-it('lets an automatic reconcile pass a stop order that waits for its price', () => {
-  expect(hasPendingOrders([{ status: 'TRIGGER PENDING' }], 'Zerodha')).toBe(false);
+it('lets an automatic reconcile pass a stop order until its price has been reached', () => {
+  const cache = new QueryClient();
+  const atZerodha = { trigger_price: 120, transaction_type: 'BUY', quantity: 65, pending_quantity: 65 };
+  const isPending = (status: string) => hasPendingOrders(cache, [{ ...atZerodha, status }], 'Zerodha');
+  expect(['TRIGGER PENDING', 'OPEN'].map(isPending)).toEqual([false, true]);
+
+  const row = { ExchangeInstrumentID: 7, OrderStatus: 'New', OrderType: 'StopLimit', OrderStopPrice: 120 };
+  const rows = [{ ...row, OrderSide: 'BUY', OrderQuantity: 65, LeavesQuantity: 65 }];
+  const isPendingAt = (price: number) => {
+    cache.setQueryData(quoteKey(7), price);
+    return hasPendingOrders(cache, rows, 'xts');
+  };
+  expect([119, 121].map(isPendingAt)).toEqual([false, true]);
 });

@@ -23,12 +23,16 @@ const isTriggered = (cache: QueryClient, { side, stopPrice, ...order }: SidedOrd
 const isWaiting = (order: SidedOrder): boolean =>
   order.id !== '' && order.unfilled > 0 && order.state !== 'filled' && !wasTakenBack(order);
 
-/** A stop order waits for its trigger. */
-const mayFill = (cache: QueryClient, order: SidedOrder): boolean =>
-  isWaiting(order) && (!order.stopPrice || isTriggered(cache, order));
+const isSided = (order: ReportedOrder): order is SidedOrder => Boolean(order.side);
 
-const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] =>
-  orders.flatMap((order) => (order.side ? { ...order, side: order.side } : []));
+/** A stop order waits for its trigger, all day perhaps. */
+export const awaitsTrigger = (cache: QueryClient, order: ReportedOrder): boolean =>
+  order.stopPrice > 0 && isSided(order) && !isTriggered(cache, order);
+
+const mayFill = (cache: QueryClient, order: SidedOrder): boolean =>
+  isWaiting(order) && !awaitsTrigger(cache, order);
+
+const sidedOrders = ({ orders }: CachedBooks): SidedOrder[] => orders.filter(isSided);
 
 const asListed = ({ stopPrice, tag, ...order }: SidedOrder): ListedOrder => {
   const { id, tradingSymbol, side, quantity, unfilled } = order;

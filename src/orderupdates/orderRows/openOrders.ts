@@ -1,7 +1,9 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { BrokersAlias, ORDER_TAG } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import { type BrokerRow, textIn } from '../brokerRows';
 import { isOpen, type ReportedOrder, type StreamFormat } from '../duties/format';
+import { awaitsTrigger } from '../duties/lentOrders';
 import type { OwnPendingOrder } from '../records';
 import { streamFormats } from '../streams/formats';
 import { plainChange, plainOrder } from '../streams/rows';
@@ -29,9 +31,17 @@ const PENDING_ORDER_STATUSES = [
   ...['open pending', 'modified'],
 ];
 
-/** Whether an automatic reconcile waits for an order. A stop order of the trader's may wait for its price all day. */
-export const hasPendingOrders = (rows: readonly BrokerRow[], broker: BrokersAlias): boolean =>
-  ordersIn(rows, broker).some(({ status }) => PENDING_ORDER_STATUSES.includes(status.trim().toLowerCase()));
+/** Whether an automatic reconcile waits for an order. */
+export const hasPendingOrders = (
+  cache: QueryClient,
+  rows: readonly BrokerRow[],
+  broker: BrokersAlias,
+): boolean =>
+  ordersIn(rows, broker).some((order) => {
+    const status = order.status.trim().toLowerCase();
+    // A broker that calls a stop order open has seen its trigger; at XTS it is new before and after.
+    return PENDING_ORDER_STATUSES.includes(status) && (status === 'open' || !awaitsTrigger(cache, order));
+  });
 
 /**
  * The program's orders that may still fill. In doubt an order counts as one, since an exit beside it would sell twice:
