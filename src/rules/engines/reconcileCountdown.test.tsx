@@ -52,6 +52,16 @@ it('begins again at every message, also at two in one batch', async () => {
   expect(pass).toHaveBeenCalledExactlyOnceWith({ isAutoReconcile: true });
 });
 
+it('puts a pass off for an order that comes just before it, and lets the trader reconcile', async () => {
+  const { cache, result } = open({ autoReconcile: 1, reconcileAfter: 10 });
+  await wait(10.3);
+  act(() => restartCountdown(cache));
+  await wait(5);
+  expect([pass.mock.calls, result.current.isReconcileDone]).toEqual([[], true]);
+  await wait(6);
+  expect(pass).toHaveBeenCalledOnce();
+});
+
 it.each<[what: string, UserSettings, time: string, seconds: number, passes: number]>([
   ['counts 30 s while it only reports', { reconcileAfter: 5 }, '10:00:00', 29, 0],
   ['and then passes', { reconcileAfter: 5 }, '10:00:00', 31, 1],

@@ -1,6 +1,6 @@
 import { QueryObserver, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { reconcileIsResetKey, reconcileIsResetNowKey } from '../../execution';
+import { reconcileIsResetKey, reconcileIsResetNowKey, reconcileMutationKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import { isWithinBlockedTime, setting } from '../../model';
 import { useTimeStoreContext } from '../../model/page';
@@ -84,7 +84,12 @@ export const useAutoReconcileTimer = (): void => {
     });
     // Every write counts: two negations between two drawings would look like none.
     const activity = new QueryObserver(cache, { queryKey: reconcileIsResetNowKey, enabled: false });
-    const stopWatching = activity.subscribe(countdown.restart);
+    const stopWatching = activity.subscribe(() => {
+      // The positions may lack the newest order: a pass that has not begun waits for the next end.
+      pass.cancel();
+      if (!cache.isMutating({ mutationKey: reconcileMutationKey })) setIsReconcileDone(true);
+      countdown.restart();
+    });
     countdown.restart();
     return () => {
       stopWatching();

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { orderBookKey } from '../../execution';
+import { type OrderLeg, orderBookKey } from '../../execution';
 import {
   type BrokerAccount,
   indexContractExpirationsKey,
@@ -13,7 +13,7 @@ import {
 import type { BrokerRow, Holding } from '../../orderupdates';
 import { hasPendingOrders, rowsOf } from '../../orderupdates/page';
 import { type Corrections, findCorrections, lotSizes } from './corrections';
-import { familyAccounts } from './family';
+import { familyAccounts, isTradingOnPaper } from './family';
 
 /** Nothing while the account's positions are not known. */
 export const cachedPositions = (cache: QueryClient, { id }: BrokerAccount): Holding[] | undefined =>
@@ -47,13 +47,38 @@ export const waitsForPendingOrders = (cache: QueryClient): boolean => {
   return setting(settings, 'autoReconcile') && !setting(settings, 'autoPendingReconcile');
 };
 
-const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: BrokerAccount): boolean => {
-  // Nothing is sized here: where positions are unknown, the pass goes and asks the broker.
+/** By the positions that the page knows. Where it knows none, a pass goes and asks the broker. */
+const knownCorrections = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  primary: BrokerAccount,
+): Corrections => {
   const [expected = [], held = []] = [primary, account].map((one) => cachedPositions(cache, one));
-  if (correctionsOf(cache, account, expected, held).legs.length === 0) return false;
+  return correctionsOf(cache, account, expected, held);
+};
+
+/** What is out of line, by more than rounding, at an account of the family or, for the primary, at each of them. */
+export const amissNow = (cache: QueryClient, accountId: number): (OrderLeg | string)[] => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary || isTradingOnPaper(cache)) return [];
+  const concerned = familyAccounts(cache, primary.id).filter(
+    ({ id }) => id === accountId || primary.id === accountId,
+  );
+  return concerned.flatMap((account) => {
+    try {
+      const { amiss, unsized } = knownCorrections(cache, account, primary);
+      return [...amiss, ...unsized];
+    } catch (failure) {
+      return String(failure);
+    }
+  });
+};
+
+const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: BrokerAccount): boolean => {
+  if (knownCorrections(cache, account, primary).legs.length === 0) return false;
   if (!waitsForPendingOrders(cache)) return true;
   const book = cachedOrderBook(cache, account);
-  return book !== undefined && !hasPendingOrders(book, account.brokerName);
+  return book !== undefined && !hasPendingOrders(cache, book, account.brokerName);
 };
 
 /** Whether, by what the page knows, an automatic pass would find something to correct. Shows nothing. */

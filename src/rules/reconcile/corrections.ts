@@ -1,5 +1,12 @@
 import { type CopyTerms, multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
-import { type ContractExpirations, getInstrumentDetails, roundToLot, type TradingSymbol } from '../../model';
+import {
+  type BrokerAccount,
+  type ContractExpirations,
+  getInstrumentDetails,
+  isOn,
+  roundToLot,
+  type TradingSymbol,
+} from '../../model';
 import type { Holding } from '../../orderupdates';
 import { legOfSymbol } from '../engines/orderLegs';
 
@@ -25,10 +32,12 @@ export const openRows = <Row extends Holding>(rows: readonly Row[]): Row[] =>
 export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg =>
   legOfSymbol(tradingSymbol, change > 0 ? 'BUY' : 'SELL', Math.abs(change));
 
+type Terms = CopyTerms & Pick<BrokerAccount, 'thirdPartyLowerCopy'>;
+
 interface Comparison {
   primary: readonly Holding[];
   held: readonly Holding[];
-  terms: CopyTerms;
+  terms: Terms;
   lotSizeOf: LotSizeOf;
   /** Which way a target goes to whole lots. */
   rounding: 'upper' | 'lower';
@@ -36,9 +45,15 @@ interface Comparison {
 
 export interface Corrections {
   legs: OrderLeg[];
+  /** Those for which more is amiss than that copies come in whole lots. */
+  amiss: OrderLeg[];
   /** The options that are left out, for their lot size is unknown. */
   unsized: TradingSymbol[];
 }
+
+/** An account has its share of the primary's position to less than a lot, unless it lacks a copy that it takes as a lot. */
+const hasShare = (share: number, held: number, lotSize: number, { thirdPartyLowerCopy }: Terms): boolean =>
+  Math.abs(share - held) < lotSize && (held !== 0 || !isOn(thirdPartyLowerCopy));
 
 /** The orders that bring a family account to the primary's positions times its multiplier, and none beyond. */
 export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: Comparison): Corrections => {
@@ -46,7 +61,7 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
     openRows(primary).map((row) => [shiftedSymbol(terms, row.tradingSymbol), row.netQuantity]),
   );
   const holdings = new Map(openRows(held).map((row) => [row.tradingSymbol, row.netQuantity]));
-  const corrections: Corrections = { legs: [], unsized: [] };
+  const corrections: Corrections = { legs: [], amiss: [], unsized: [] };
   for (const symbol of new Set([...expected.keys(), ...holdings.keys()])) {
     const multiplier = multiplierOf(terms, symbol.slice(0, symbol.indexOf(' ')));
     if (multiplier <= 0) continue;
@@ -58,8 +73,12 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
     const scaled = (expected.get(symbol) ?? 0) * multiplier;
     const units = Math.round(Math.abs(scaled));
     const target = units && Math.sign(scaled) * roundToLot(rounding, units, lotSize);
-    const lots = Math.trunc((target - (holdings.get(symbol) ?? 0)) / lotSize);
-    if (lots) corrections.legs.push(legFor(symbol, lots * lotSize));
+    const present = holdings.get(symbol) ?? 0;
+    const lots = Math.trunc((target - present) / lotSize);
+    if (!lots) continue;
+    const leg = legFor(symbol, lots * lotSize);
+    corrections.legs.push(leg);
+    if (!hasShare(Math.sign(scaled) * units, present, lotSize, terms)) corrections.amiss.push(leg);
   }
   return corrections;
 };

@@ -49,6 +49,18 @@ describe('the correction', () => {
     },
   );
 
+  it.each<[what: string, primary: number, held: number, terms: object, isAmiss: boolean]>([
+    ['a copy below a lot', -65, 0, { multiplier: 0.5 }, false],
+    ['one that is taken as a lot', -65, 0, { multiplier: 0.5, thirdPartyLowerCopy: 1 }, true],
+    ['a lot too many by rounding', -65, -130, { multiplier: 1.5, thirdPartyLowerCopy: 1 }, false],
+    ['two copies below a lot', -130, 0, { multiplier: 0.5 }, true],
+    ['a missing lot of several', 650, 390, { multiplier: 0.7 }, true],
+    ['what the primary has closed', 0, -65, { multiplier: 0.5 }, true],
+  ])('orders the difference of %s, and knows whether it is rounding', (_, primary, held, terms, isAmiss) => {
+    const { legs, amiss } = correct({ [CALL]: primary }, { [CALL]: held }, terms);
+    expect([legs.length, amiss]).toEqual([1, isAmiss ? legs : []]);
+  });
+
   it('takes the multiplier of the index where one is set', () => {
     const primary = { [CALL]: 65, [BANK]: 30, [SENSEX]: 20 };
     const terms = { multiplier: 2, nifty_multiplier: 3, sensex_multiplier: 0 };

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act } from '@testing-library/react';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
@@ -175,6 +176,58 @@ describe('a pass', () => {
     expect(member.orders.length - length).toBe(expected[0] === placed ? 1 : 0);
   });
 
+  it('by itself says nothing of a copy below a lot, nor of an account in line', async () => {
+    trade(primary, CALL, -1);
+    await open({}, { multiplier: 0.5 });
+    await pass(true);
+    stopOrders(page.cache, 2);
+    await pass(true);
+    expect(notices()).toEqual([]);
+  });
+
+  it('by itself is put off in silence by an order that comes meanwhile', async () => {
+    behind();
+    await open(on);
+    const passing = pass(true);
+    await page.hands.placeLegs({ orders: [legFor(PUT, LOT)] });
+    await passing;
+    expect([notices(), member.holdings()[CALL]]).toEqual([[], -LOT]);
+  });
+
+  it('by itself keeps what it has found in one notice until it is gone or closed by hand', async () => {
+    behind();
+    await open();
+    const mismatch = (count: number) => `${count} Positions mismatch found for SON.`;
+    // The page of an earlier test still takes down its own.
+    vi.mocked(enqueueSnackbar).mockReturnValue('finding');
+    const closings = () => vi.mocked(closeSnackbar).mock.calls.filter(([key]) => key === 'finding').length;
+    const tradeAndPass = async (option: string, lots: number, net: number) => {
+      trade(member, option, lots);
+      const rows = () => page.cache.getQueryData(positionsStoryKey(2))?.data ?? [];
+      const holds = (row: { tradingSymbol: string; netQuantity: number }) =>
+        row.tradingSymbol === option && row.netQuantity === net * LOT;
+      await vi.waitUntil(() => rows().some(holds));
+      await pass(true);
+    };
+    for (const _ of [1, 2]) await pass(true);
+    expect([notices(), closings()]).toEqual([[mismatch(1)], 0]);
+
+    await tradeAndPass(PUT, 1, 1);
+    expect([notices().at(-1), closings()]).toEqual([mismatch(2), 1]);
+    vi.mocked(enqueueSnackbar).mock.lastCall![1]!.onClose!(null, 'instructed');
+    await pass(true);
+    expect(notices()).toHaveLength(2);
+
+    await tradeAndPass(PUT, -1, 0);
+    await tradeAndPass(CALL, -1, -2);
+    expect([notices().at(-1), closings()]).toEqual([mismatch(1), 2]);
+    await tradeAndPass(CALL, 1, -1);
+    expect(notices()).toEqual([1, 2, 1, 1].map(mismatch));
+    // It is gone without another pass.
+    trade(member, CALL, -1);
+    await vi.waitFor(() => expect(closings()).toBe(3));
+  });
+
   it('does not say "Placed" of a refused correction', async () => {
     behind();
     await open();
@@ -278,10 +331,9 @@ describe('a pass', () => {
     member.depth = Number.POSITIVE_INFINITY;
     member.matchAll();
     await pass(false);
-    expect([member.orders.length, new Set(notices())]).toEqual([
-      1,
-      new Set(['Pending orders found for SON. Skipping reconciliation.']),
-    ]);
+    const skipped = 'Pending orders found for SON. Skipping reconciliation.';
+    const copy = `SELL 130 ${CALL} still waits at the broker: cancel it, or let it fill.`;
+    expect([member.orders.length, notices()]).toEqual([1, [`${skipped} ${copy}`, skipped]]);
     readPositions.mockRestore();
     await pass(false);
     expect(notices().at(-1)).toBe('All positions are reconciled for SON.');

@@ -30,6 +30,7 @@ import {
 } from './cachedBooks';
 import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
+import { showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
 import {
   isBeingClosed,
@@ -53,6 +54,8 @@ interface Pass {
   /** By account, as they were when the pass began. */
   resting: Map<number, RestingOrders>;
 }
+
+type Reports = ReturnType<typeof reportsOn>;
 
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
 const positionsOf = async (
@@ -81,13 +84,13 @@ const stillInFamily = ({ cache, primary }: Pass, accountId: number): BrokerAccou
 
 /** Why an account's corrections have to wait. */
 const obstacle = (pass: Pass, account: BrokerAccount, book: BrokerRow[] | undefined) => {
-  if (waitsForOrders(pass)) {
-    if (!book) return 'noOrderBook';
-    if (hasPendingOrders(book, account.brokerName)) return 'pendingOrders';
-  }
   // The readings may not show such an order yet, and it would fill beside the correction.
   const hasOrdered = ({ id }: BrokerAccount) => hasOrderedSince(pass.cache, id, pass.since);
-  return pass.isCorrecting && [pass.primary, account].some(hasOrdered) ? 'pendingOrders' : undefined;
+  if (pass.isCorrecting && [pass.primary, account].some(hasOrdered))
+    return pass.isAutoReconcile ? 'putOff' : 'pendingOrders';
+  if (!waitsForOrders(pass)) return undefined;
+  if (!book) return 'noOrderBook';
+  return hasPendingOrders(pass.cache, book, account.brokerName) ? 'pendingOrders' : undefined;
 };
 
 /** The primary's buys of an option, and its sells. */
@@ -166,9 +169,13 @@ const withoutDoubles = (
   });
 };
 
-const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: PositionsReading) => {
+const reconcileAccount = async (
+  pass: Pass,
+  listed: BrokerAccount,
+  expected: PositionsReading,
+  report: Reports,
+) => {
   const { cache, isAutoReconcile, isCorrecting } = pass;
-  const report = reportsOn(cache, listed);
   if (isStopped(cache, listed.id)) return report.stopped();
 
   // In the other order, an order that fills between the two would show in neither.
@@ -180,17 +187,19 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Pos
   if (isStopped(cache, account.id)) return report.stopped();
   if (held.length === 0 && isAutoReconcile) return report.emptyAccount();
 
-  const { legs, unsized } = correctionsOf(cache, account, expected.held, held);
+  const { legs, amiss, unsized } = correctionsOf(cache, account, expected.held, held);
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
+  const told = isAutoReconcile ? amiss : legs;
   const reason = obstacle(pass, account, book);
-  if (reason) return report[reason]();
-  if (!isCorrecting) return report.mismatch(legs.length);
+  if (reason) return report[reason](told);
+  if (!isCorrecting) return report.mismatch(told);
   const wanted = legs.filter((leg) => !isAutoReconcile || !undoesExit(pass, account, leg, expected.held));
   const due = withoutDoubles(pass, account, wanted, [expected, holdings]);
-  if (due.length === 0 && wanted.length === legs.length) return report.pendingOrders();
-  if (due.length < legs.length) report.mismatch(legs.length - due.length);
+  if (due.length === 0 && wanted.length === legs.length) return report.pendingOrders(told);
+  const isDue = ({ tradingSymbol }: OrderLeg) => due.some((leg) => leg.tradingSymbol === tradingSymbol);
+  report.mismatch(told.filter((leg) => !isDue(leg)));
   if (due.length === 0) return;
   await place(pass, account, due, held);
   if (!isAutoReconcile)
@@ -204,7 +213,18 @@ const hasNoRows = async (pass: Pass, accounts: BrokerAccount[]): Promise<boolean
   return readings.every((reading) => reading.status === 'fulfilled' && !reading.value?.held.length);
 };
 
-const runPass = async (pass: Pass, family: BrokerAccount[]): Promise<void> => {
+/** Takes a step that may fail, and reports on the account that it concerns. */
+const reporting = async (
+  { cache, isAutoReconcile }: Pass,
+  account: BrokerAccount,
+  step: (report: Reports) => Promise<void>,
+): Promise<void> => {
+  const report = reportsOn(cache, account, isAutoReconcile);
+  await step(report).catch(report.failed);
+  report.end();
+};
+
+const runPass = async (pass: Pass, family: BrokerAccount[], report: Reports): Promise<void> => {
   const { cache, primary, isAutoReconcile, isCorrecting, resting } = pass;
   const readResting = async ({ id }: BrokerAccount) => resting.set(id, await readRestingOrders(cache, id));
   // In this order: what fills between the two readings is in the positions.
@@ -213,13 +233,14 @@ const runPass = async (pass: Pass, family: BrokerAccount[]): Promise<void> => {
   if (!expected) return;
   if (expected.held.length === 0) {
     if (await hasNoRows(pass, family)) return;
-    if (isAutoReconcile) return reportsOn(cache, primary).emptyPrimary();
+    if (isAutoReconcile) return report.emptyPrimary();
   }
   if (isCorrecting) await settleUncopiedFills(cache);
   else if (cache.getQueryData(reconcileIsResetKey)) return;
   for (const { id } of family) {
     const account = stillInFamily(pass, id);
-    if (account) await reconcileAccount(pass, account, expected).catch(reportsOn(cache, account).failed);
+    if (account)
+      await reporting(pass, account, (report) => reconcileAccount(pass, account, expected, report));
   }
 };
 
@@ -244,5 +265,6 @@ export const reconcileSecondaryBrokers = async (
 
   const [since, resting] = [performance.now(), new Map()];
   const pass = { cache, primary, placeOrderLegs, isAutoReconcile, isCorrecting, since, resting };
-  await runPass(pass, family).catch(reportsOn(cache, primary).failed);
+  await reporting(pass, primary, (report) => runPass(pass, family, report));
+  if (isAutoReconcile) showFindings(cache);
 };

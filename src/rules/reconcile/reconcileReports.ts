@@ -1,11 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
 import dayjs from 'dayjs';
-import { reconcileIsResetKey } from '../../execution';
-import { type BrokerAccount, now, setting, userSettingsKey } from '../../model';
+import { type OrderLeg, reconcileIsResetKey } from '../../execution';
+import { isStopped } from '../../execution/page';
+import { accountLabel, type BrokerAccount, now, setting, userSettingsKey } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { fileLogger, ipcBridge } from '../../shell/bridge/page';
+import { amissNow, cachedPositions, needsReconcile } from './cachedBooks';
 import { openRows } from './corrections';
 import { tellAbout } from './family';
+import { type Finding, keepFindings, lastFindings } from './findings';
+import { hasOpenOrders, waitingCopies } from './restingOrders';
 
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
@@ -13,50 +17,121 @@ const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;
 
-/** What the user hears of one account in a pass: in the page and, if he wishes, from the system. */
-export const reportsOn = (cache: QueryClient, account: BrokerAccount) => {
-  const user = account.interactiveUserId;
-  const notifySystem = (title: string, message: string, logLine?: string): void => {
+interface SystemNotice {
+  title: string;
+  message: string;
+  logLine?: string;
+}
+
+interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere'>> {
+  system?: SystemNotice;
+}
+
+/** Says at once what a pass by hand finds. What an automatic one finds is kept until its step ends. */
+const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
+  const found: (Finding & Telling)[] = [];
+  const isOff = () => amissNow(cache, account.id).length > 0;
+
+  const notifySystem = ({ title, message, logLine }: SystemNotice): void => {
     if (!setting(cache.getQueryData(userSettingsKey), 'systemNotifications')) return;
     if (logLine) fileLogger()?.socketMessage(logLine, 'info');
     ipcBridge()?.send('send-notification', { title, message });
   };
+  const tell = (notice: string, { variant = 'warning', isThere = isOff, system }: Telling = {}): void => {
+    if (isAutoReconcile) {
+      const about = { brokerId: accountLabel(account), cure: JSON.stringify(amissNow(cache, account.id)) };
+      found.push({ notice, variant, isThere, system, ...about });
+    } else {
+      tellAbout(account, variant, notice);
+      if (system) notifySystem(system);
+    }
+  };
+  return {
+    /** Whether the account is out of line now, by more than rounding. */
+    isOff,
+    notifySystem,
+    tell,
+    /** An order has come in between: what the last pass has found stands until the next one. */
+    putOff: () => void found.push(...lastFindings(cache, account.id)),
+    end: () => {
+      if (!isAutoReconcile) return;
+      const news: Telling[] = keepFindings(cache, account.id, found);
+      for (const { system } of news) if (system) notifySystem(system);
+    },
+  };
+};
+
+/**
+ * What the user hears of one account in a pass: in the page and, if he wishes, from the system. Of an automatic pass he
+ * hears what is out of line, and that once.
+ */
+export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
+  const user = account.interactiveUserId;
+  const { isOff, notifySystem, tell, putOff, end } = tellerOf(cache, account, isAutoReconcile);
   const withoutPositions = (role: string, rowsName: string): void => {
     const finding = `No open positions found in ${role} broker ${user}`;
-    tellAbout(account, 'warning', `${finding} ${BY_HAND}`);
-    notifySystem(SKIPPED, `${finding} ${BY_HAND}`, `${marker(finding)} : ${rowsName} []`);
+    const message = `${finding} ${BY_HAND}`;
+    tell(message, {
+      system: { title: SKIPPED, message, logLine: `${marker(finding)} : ${rowsName} []` },
+      isThere: () => isOff() && openRows(cachedPositions(cache, account) ?? []).length === 0,
+    });
+  };
+  /** Names the orders that would do the same as the corrections that are left out. */
+  const tellLeftOut = (
+    leftOut: readonly OrderLeg[],
+    notice: string,
+    { system, isThere = isOff }: { system: SystemNotice; isThere?: () => boolean },
+  ): void => {
+    const copies = () => waitingCopies(cache, account.id, leftOut);
+    const named = copies();
+    const [wait, them] = named.length > 1 ? ['wait', 'them'] : ['waits', 'it'];
+    const advice = ` ${named.join(', ')} still ${wait} at the broker: cancel ${them}, or let ${them} fill.`;
+    if (named.length === 0) tell(notice, { system, isThere });
+    else tell(notice + advice, { system, isThere: () => isThere() && copies().length > 0 });
   };
   return {
     emptyPrimary: () => withoutPositions('primary', 'PrimaryOPEN'),
     emptyAccount: () => withoutPositions('Secondary', 'SecondaryOPEN'),
     stopped: () =>
-      tellAbout(account, 'warning', `Reconciliation stopped for ${user} as per user exit request.`),
+      tell(`Reconciliation stopped for ${user} as per user exit request.`, {
+        isThere: () => isOff() && isStopped(cache, account.id),
+      }),
     noOrderBook: () => {
-      notifySystem(SKIPPED, `No order book data found for ${user} ${BY_HAND}`);
-      tellAbout(account, 'warning', `No order book data found for ${user}. Skipping reconciliation.`);
+      const message = `No order book data found for ${user} ${BY_HAND}`;
+      const notice = `No order book data found for ${user}. Skipping reconciliation.`;
+      tell(notice, { system: { title: SKIPPED, message } });
     },
-    pendingOrders: () => {
+    pendingOrders: (leftOut: readonly OrderLeg[]) => {
       const notice = `Pending orders found for ${user}. Skipping reconciliation.`;
-      notifySystem(SKIPPED, notice);
-      tellAbout(account, 'warning', notice);
+      tellLeftOut(leftOut, notice, {
+        system: { title: SKIPPED, message: notice },
+        isThere: () => isOff() && hasOpenOrders(cache, account.id),
+      });
     },
-    mismatch: (count: number) => {
-      notifySystem(`Positions mismatch found for ${user}`, `${count} needs to be concile for ${user}.`);
-      tellAbout(account, 'warning', `${count} Positions mismatch found for ${user}.`);
+    mismatch: (leftOut: readonly OrderLeg[]) => {
+      if (leftOut.length === 0) return;
+      const title = `Positions mismatch found for ${user}`;
+      const message = `${leftOut.length} needs to be concile for ${user}.`;
+      const notice = `${leftOut.length} Positions mismatch found for ${user}.`;
+      tellLeftOut(leftOut, notice, { system: { title, message } });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
-      const notice = `Placed ${count} reconciliation orders for ${user}.`;
+      const message = `Placed ${count} reconciliation orders for ${user}.`;
       const time = dayjs(now()).format('YYYY-MM-DD HH:mm:ss.SSS');
       const [ofPrimary, ofAccount] = [primary, held].map((rows) => JSON.stringify(openRows(rows)));
-      const line = `${time} ${marker('Reconcile')} : PrimaryOPEN ${ofPrimary}, ${DASHES}SecondaryOPEN${DASHES} : ${ofAccount}`;
-      notifySystem('Reconciliation Executed', notice, line);
-      tellAbout(account, 'success', notice);
+      const logLine = `${time} ${marker('Reconcile')} : PrimaryOPEN ${ofPrimary}, ${DASHES}SecondaryOPEN${DASHES} : ${ofAccount}`;
+      notifySystem({ title: 'Reconciliation Executed', message, logLine });
+      tellAbout(account, 'success', message);
     },
     inLine: () => tellAbout(account, 'success', `All positions are reconciled for ${user}.`),
     failed: (failure: unknown) => {
       cache.setQueryData(reconcileIsResetKey, false);
       console.error(`Failed to reconcile for broker ${account.brokerName || account.id}:`, failure);
-      tellAbout(account, 'error', `An error occurred while reconciling for ${account.brokerName}.`);
+      const notice = `An error occurred while reconciling for ${account.brokerName}.`;
+      // The account is asked again, in line or not, for as long as any is to be corrected.
+      tell(notice, { variant: 'error', isThere: () => isOff() || needsReconcile(cache) });
     },
+    putOff,
+    end,
   };
 };

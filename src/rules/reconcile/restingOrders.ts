@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
 import { type ListedOrder, orderBookOf, quantityResting, sideOrdersOf } from '../../execution/page';
-import type { BrokerAccount, TradingSymbol } from '../../model';
+import { type BrokerAccount, primaryBrokerKey, type TradingSymbol } from '../../model';
 
 /** The primary's option that the account trades as this one. */
 export const symbolAtPrimary = ({ copy_to }: BrokerAccount, tradingSymbol: TradingSymbol): TradingSymbol =>
@@ -28,6 +28,24 @@ const unitsOf = (orders: readonly ListedOrder[], side: OrderLeg['action'], tradi
   orders
     .filter((order) => order.side === side && order.tradingSymbol === tradingSymbol)
     .reduce((sum, { unfilled }) => sum + unfilled, 0);
+
+/** Whether an order may still fill at the account or, as it would be copied, at the primary. */
+export const hasOpenOrders = (cache: QueryClient, accountId: number): boolean =>
+  [accountId, cache.getQueryData(primaryBrokerKey)?.id].some(
+    (id) => id !== undefined && orderBookOf(cache, id)?.open().length,
+  );
+
+/** The account's orders that still wait and, once they fill, do the same as these corrections. */
+export const waitingCopies = (
+  cache: QueryClient,
+  accountId: number,
+  corrections: readonly OrderLeg[],
+): string[] => {
+  const isCopy = ({ side, tradingSymbol }: ListedOrder) =>
+    corrections.some((leg) => leg.action === side && leg.tradingSymbol === tradingSymbol);
+  const copies = orderBookOf(cache, accountId)?.open().filter(isCopy) ?? [];
+  return copies.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);
+};
 
 const opposite = { BUY: 'SELL', SELL: 'BUY' } as const;
 

@@ -1,0 +1,82 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
+import { perPage } from '../../model';
+
+/** What an automatic pass has found out of line. */
+export interface Finding {
+  notice: string;
+  variant: 'warning' | 'error';
+  /** The account's label. */
+  brokerId: string;
+  /** The orders that would mend it: with others it is news. */
+  cure: string;
+  isThere: () => boolean;
+}
+
+interface Findings {
+  byAccount: Map<number, Finding[]>;
+  /** Those whose notice the trader has closed. */
+  closed: WeakSet<Finding>;
+  shown?: { key: SnackbarKey; findings: Finding[] };
+  looking?: ReturnType<typeof setInterval>;
+}
+
+const LOOK_AGAIN_MS = 1000;
+
+const findingsOf = perPage((): Findings => ({ byAccount: new Map(), closed: new WeakSet() }));
+
+export const lastFindings = (cache: QueryClient, accountId: number): Finding[] =>
+  findingsOf(cache).byAccount.get(accountId) ?? [];
+
+/** Takes what a pass has found at an account in place of what the last one has. Answers what is news. */
+export const keepFindings = (cache: QueryClient, accountId: number, found: readonly Finding[]): Finding[] => {
+  const last = lastFindings(cache, accountId);
+  const known = ({ notice, cure }: Finding) =>
+    last.find((finding) => finding.notice === notice && finding.cure === cure);
+  const kept = found.filter(({ isThere }) => isThere()).map((finding) => known(finding) ?? finding);
+  findingsOf(cache).byAccount.set(accountId, kept);
+  return kept.filter((finding) => !last.includes(finding));
+};
+
+/** One notice for all accounts: standing notices leave the others little room. */
+const draw = (state: Findings): void => {
+  const { byAccount, closed, shown } = state;
+  const findings = [...byAccount.values()].flat().filter((finding) => !closed.has(finding));
+  if (findings.length === shown?.findings.length && findings.every((one) => shown.findings.includes(one)))
+    return;
+  state.shown = undefined;
+  if (shown) closeSnackbar(shown.key);
+  if (findings.length === 0) return;
+  const each = (field: 'notice' | 'brokerId') => [...new Set(findings.map((finding) => finding[field]))];
+  const key = enqueueSnackbar(each('notice').join(' · '), {
+    variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',
+    brokerId: each('brokerId').join(', '),
+    persist: true,
+    // The one before may still be fading.
+    preventDuplicate: false,
+    onClose: () => {
+      if (state.shown?.key !== key) return;
+      for (const finding of findings) closed.add(finding);
+      state.shown = undefined;
+    },
+  });
+  state.shown = { key, findings };
+};
+
+/** Shows what the passes have found, until it is gone or the trader closes the notice. */
+export const showFindings = (cache: QueryClient): void => {
+  const state = findingsOf(cache);
+  const look = () => {
+    for (const [accountId, findings] of state.byAccount) {
+      const left = findings.filter(({ isThere }) => isThere());
+      if (left.length > 0) state.byAccount.set(accountId, left);
+      else state.byAccount.delete(accountId);
+    }
+    draw(state);
+    if (state.byAccount.size > 0) return;
+    clearInterval(state.looking);
+    state.looking = undefined;
+  };
+  state.looking ??= setInterval(look, LOOK_AGAIN_MS);
+  look();
+};
