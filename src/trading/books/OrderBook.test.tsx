@@ -145,6 +145,13 @@ it('names the accounts whose copy of a cancelled or changed order still waits', 
   await press('Modify Order');
   await userEvent.click(screen.getByText('Save'));
   await screen.findByText(/was changed at the primary alone.* T2, T5$/);
+  const end = (id: number) => cache.setQueryData(orderBookKey(id), { data: { result: [] } });
+  end(2);
+  const shown = () => screen.queryAllByText(/Its copy still waits/).map(({ textContent }) => textContent);
+  const atOne = expect.stringMatching(/may fill, at: T5$/);
+  await vi.waitFor(() => expect(shown()).toEqual([atOne, atOne]));
+  end(5);
+  await vi.waitFor(() => expect(shown()).toEqual([]));
 });
 
 it('sends no order whose side is not known, and says so', async () => {

@@ -1,10 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { type OrderLeg, orderBookKey, shiftedSymbol } from '../../execution';
 import {
   accountLabel,
   type BrokerAccount,
   brokerAccountsKey,
   ORDER_TAG,
+  pause,
   positionsStoryKey,
   takesPart,
 } from '../../model';
@@ -13,27 +15,65 @@ import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates
 /** Not every broker sends the tag back. */
 const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsWith(ORDER_TAG);
 
-/** The family accounts at which a copy of the primary's order still waits, and may fill. */
-export const accountsWithCopy = (
-  cache: QueryClient,
-  primary: BrokerAccount,
-  placed: ReportedOrder,
-): string[] => {
+const LOOK_AGAIN_MS = 1000;
+
+interface WaitingCopy {
+  account: string;
+  orderId: string;
+}
+
+/** The copies of the primary's order that still wait at the family accounts, and may fill. */
+const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOrder): WaitingCopy[] => {
   const { side, tradingSymbol } = placed;
   // What was placed outside the program is copied only once it has filled.
   if (!mayBeOurs(placed) || !tradingSymbol) return [];
   const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
     (account) => takesPart(account) && account.id !== primary.id,
   );
-  const hasCopy = (account: BrokerAccount): boolean => {
+  const copiesAt = (account: BrokerAccount): WaitingCopy[] => {
     const { id, brokerName } = account;
     const orders = ordersIn(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
     const symbol = shiftedSymbol(account, tradingSymbol);
     const isCopy = (order: ReportedOrder) =>
       order.tradingSymbol === symbol && order.side === side && mayBeOurs(order);
-    return orders.some((order) => isOpen(order) && isCopy(order));
+    return orders
+      .filter((order) => isOpen(order) && isCopy(order))
+      .map((order) => ({ account: accountLabel(account), orderId: order.id }));
   };
-  return family.filter(hasCopy).map(accountLabel);
+  return family.flatMap(copiesAt);
+};
+
+/** Names the accounts where a copy still waits, until none does or the trader has closed the notice. */
+export const nameCopies = async (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  placed: ReportedOrder,
+  deed: 'cancelled' | 'changed',
+): Promise<void> => {
+  const text = `${placed.side} ${placed.tradingSymbol} was ${deed} at the primary alone.`;
+  let copies = copiesOf(cache, primary, placed);
+  const dropEnded = () => {
+    const waiting = copiesOf(cache, primary, placed);
+    const isWaiting = ({ account, orderId }: WaitingCopy) =>
+      waiting.some((copy) => copy.account === account && copy.orderId === orderId);
+    copies = copies.filter(isWaiting);
+  };
+  while (copies.length > 0) {
+    const accounts = new Set(copies.map(({ account }) => account));
+    const notice = `${text} Its copy still waits, and may fill, at: ${[...accounts].join(', ')}`;
+    const named = copies.length;
+    let isClosed = false;
+    const onClose = () => {
+      isClosed = true;
+    };
+    const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, onClose });
+    while (copies.length === named) {
+      await pause(LOOK_AGAIN_MS);
+      if (isClosed) return;
+      dropEnded();
+    }
+    closeSnackbar(key);
+  }
 };
 
 /**

@@ -14,7 +14,7 @@ import { BrokersAlias, now } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
 import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
-import { accountsWithCopy, retriedLeg } from './familyOrders';
+import { nameCopies, retriedLeg } from './familyOrders';
 import { legOf, type OrderChange, orderIdOf } from './orderActions';
 
 const sayWhy = (failure: unknown): void => {
@@ -45,12 +45,8 @@ export const useOrderActions = () => {
     const isPrimary = positionBroker.id === primaryBroker.id;
 
     /** What is done to the primary's order is not done to its copies. */
-    const nameCopies = (order: ReportedOrder, deed: 'cancelled' | 'changed') => {
-      const accounts = isPrimary && !isPaper ? accountsWithCopy(cache, positionBroker, order) : [];
-      if (accounts.length === 0) return;
-      const text = `${order.side} ${order.tradingSymbol} was ${deed} at the primary alone.`;
-      const notice = `${text} Its copy still waits, and may fill, at: ${accounts.join(', ')}`;
-      enqueueSnackbar(notice, { variant: 'warning', persist: true });
+    const tellOfCopies = (order: ReportedOrder, deed: 'cancelled' | 'changed') => {
+      if (isPrimary && !isPaper) void nameCopies(cache, positionBroker, order, deed);
     };
 
     /** Places a paper order. */
@@ -75,7 +71,7 @@ export const useOrderActions = () => {
         };
         try {
           await modify({ modifiedOrder, broker: positionBroker });
-          nameCopies(order, 'changed');
+          tellOfCopies(order, 'changed');
         } catch (failure) {
           sayWhy(failure);
         }
@@ -107,7 +103,7 @@ export const useOrderActions = () => {
         sayWhy(failure);
         return;
       }
-      nameCopies(order, 'cancelled');
+      tellOfCopies(order, 'cancelled');
       logInfo('User Action Cancel Order', { appOrderID, order, brokerName: positionBroker.brokerName });
       // No stream tells of paper orders, and the tick would go on to fill this one.
       if (isPaper) await verifyOrder(cache);

@@ -6,6 +6,7 @@ import { positionsStoryKey, type UserSettings } from '../../model';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { atmSlTargetKey } from '../../rules';
 import { openRulesPage } from '../../rules/testing/rulesPage';
+import { showNoticesOfLastPage } from '../../ui/page';
 import { TimeBasedExitAll } from './TimeBasedExitAll';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
@@ -97,6 +98,9 @@ test('a second press counts after a second, however soon or late the brokers ans
 test('drops its schedules when there has been no position for five seconds', async () => {
   await open();
   schedule(25, '02:00:00 PM');
+  dispatchEvent(new Event('pagehide'));
+  act(showNoticesOfLastPage);
+  expect(page.text()).toContain('have ended with the reload');
   const story = page.cache.getQueryData(positionsStoryKey(1))!;
   vi.useFakeTimers();
   const hold = async (data: typeof story.data, milliseconds: number) => {
@@ -110,6 +114,8 @@ test('drops its schedules when there has been no position for five seconds', asy
   await hold([], 1500);
   expect(page.text()).not.toContain('Exit 25% at');
   expect(page.text()).toContain('Nothing is open: scheduled exits have ended: 25% at 02:00:00 PM');
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(page.text()).not.toContain('have ended with the reload'));
 });
 
 test('a reload names the exits that were scheduled', async () => {

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { clockText, now, setting, userSettingsKey } from '../../model';
@@ -9,6 +9,8 @@ import { usePause } from '../positions/usePause';
 import { PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
 
 const lasting = { variant: 'warning', persist: true } as const;
+/** The notice of the page before, which goes once nothing is open. */
+const ENDED_BY_RELOAD = 'scheduled exits ended by a reload';
 
 /** The clock is asked again and again: it may be set, or the machine may have slept. */
 const LOOK_AGAIN = 100;
@@ -52,8 +54,8 @@ export const useTimedExits = () => {
   const scheduled = scheduledText(schedules);
   useEffect(() => {
     if (!scheduled) return;
-    const tell = () =>
-      tellAfterReload(`These scheduled exits have ended with the reload: ${scheduled}`, lasting);
+    const notice = `These scheduled exits have ended with the reload: ${scheduled}`;
+    const tell = () => tellAfterReload(notice, { ...lasting, key: ENDED_BY_RELOAD });
     addEventListener('pagehide', tell);
     return () => removeEventListener('pagehide', tell);
   }, [scheduled]);
@@ -66,6 +68,7 @@ export const useTimedExits = () => {
     schedules,
     schedule,
     dropAll: () => {
+      closeSnackbar(ENDED_BY_RELOAD);
       if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
       setSchedules({});
     },
