@@ -14,6 +14,7 @@ const uses = {
   path: 20,
   cuts: 30,
   weather: 40,
+  sound: 50,
   // Leaves the lives that CI runs as they were.
   twists: 2631,
   hangs: 2640,

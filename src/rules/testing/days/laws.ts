@@ -1,4 +1,4 @@
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar, type OptionsObject, type SnackbarKey } from 'notistack';
 import { vi } from 'vitest';
 import { now } from '../../../model';
 import type { Book, BookedOrder } from './books';
@@ -25,19 +25,26 @@ interface Turn {
 /** The options that differ in their strike alone. */
 const seriesOf = (symbol: string) => symbol.slice(0, symbol.lastIndexOf(' '));
 
-/** The errors that the trader has seen. */
+/** The errors that the trader has seen. One that stays is seen until it is taken down. */
 const followErrors = () => {
-  const errors: { time: number; text: string }[] = [];
+  const errors: { key: SnackbarKey; seenAt: number; text: string }[] = [];
+  let shown = 0;
   vi.mocked(enqueueSnackbar).mockImplementation((message: unknown, options?: object) => {
     if (isGone()) return 0;
-    const { variant, brokerId = '' } = (options ?? {}) as { variant?: string; brokerId?: string };
+    const { variant, persist, brokerId = '', key = `notice ${++shown}` } = (options ?? {}) as OptionsObject;
     diary.note(`notice ${variant} [${brokerId}] ${message}`);
-    if (variant === 'error') errors.push({ time: now(), text: `${brokerId} ${message}` });
-    return 0;
+    const seenAt = persist ? Number.POSITIVE_INFINITY : now();
+    if (variant === 'error') errors.push({ key, seenAt, text: `${brokerId} ${message}` });
+    return key;
+  });
+  vi.mocked(closeSnackbar).mockImplementation((closed) => {
+    const error = errors.findLast(({ key }) => key === closed);
+    if (error) error.seenAt = Math.min(error.seenAt, now());
   });
   return (since: number, { names }: Book, symbol = '') =>
     errors.some(
-      ({ time, text }) => time >= since && text.includes(symbol) && names.some((name) => text.includes(name)),
+      ({ seenAt, text }) =>
+        seenAt >= since && text.includes(symbol) && names.some((name) => text.includes(name)),
     );
 };
 

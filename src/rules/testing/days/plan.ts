@@ -54,7 +54,7 @@ const drawAnyDay = (seed: number) => {
     seed,
     accounts,
     settings,
-    weather: pick(['fair', 'slow', 'refusals'] as const),
+    weather: pick<'fair' | 'slow' | 'refusals' | 'sound'>(['fair', 'slow', 'refusals']),
     /** The account that meets the refusals. */
     unlucky: between(0, accounts.length - 1),
     fillsInParts: chance(0.3),
@@ -88,4 +88,27 @@ const calmed = (day: Day): Day => ({
 export const drawDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
   return diceFor('calm', seed).chance(0.3) ? calmed(day) : day;
+};
+
+/** Nothing goes wrong, and no order waits for its price: whoever is warned on it is warned for nothing. */
+export const drawSoundDay = (seed: number): Day => {
+  const day = drawAnyDay(seed);
+  const { pick, between, chance } = diceFor('sound', seed);
+  const isCalm = (deed: string) => !/broker|multiplier|MTM|calendar|ratio|churning|pair|disabled/.test(deed);
+  return {
+    ...day,
+    accounts: day.accounts.map((account, place) =>
+      place ? { ...account, multiplier: pick([0.5, 1, 2]) } : account,
+    ),
+    settings: {
+      isNetWise: 1,
+      ...(chance(0.5) && { autoReconcile: 1, reconcileAfter: between(5, 12) }),
+    },
+    weather: 'sound',
+    lags: day.lags.map(() => (chance(0.4) ? between(200, 1000) : 0)),
+    fillsInParts: false,
+    byHand: day.byHand.filter(isCalm),
+    automatic: day.automatic.filter(isCalm),
+    troubles: [],
+  };
 };

@@ -8,7 +8,13 @@ import type { Day } from './plan';
 
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
 const longest = (weather: Day['weather']) =>
-  weather === 'slow' ? { answer: 600, fill: 1500, event: 1000 } : { answer: 80, fill: 150, event: 60 };
+  ({
+    fair: { answer: 80, fill: 150, event: 60 },
+    sound: { answer: 400, fill: 400, event: 200 },
+    slow: { answer: 600, fill: 1500, event: 1000 },
+    refusals: { answer: 80, fill: 150, event: 60 },
+  })[weather];
+const soonestAnswer = (weather: Day['weather']) => (weather === 'sound' ? 50 : 5);
 
 /** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and 400 at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);
@@ -25,7 +31,7 @@ const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, 
     const isOrder = service === 'pavona' ? /orders/ : /^(?!.*socket)/;
     faults.set(
       service,
-      late(() => between(5, answer), isOrder),
+      late(() => between(soonestAnswer(day.weather), answer), isOrder),
     );
     // One line keeps its events in order.
     const inTurn = () => {

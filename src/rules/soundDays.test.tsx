@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+// Short days on which nothing goes wrong, each drawn from its seed: every alarm is judged by the brokers' books.
+// SEEDS=1-100 or SEEDS=7,19 chooses the days; DIARIES names a folder that gets the diary of each.
+import { writeFileSync } from 'node:fs';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startSandbox } from '../../sandbox';
+import { clearAllLocalStorageData } from '../model/page';
+import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
+import { watchAlarms } from './testing/days/alarms';
+import { automatic, byHand, closeRow, endings, sellStraddle } from './testing/days/deeds';
+import { openDesk } from './testing/days/desk';
+import { diary } from './testing/days/diary';
+import { diceFor } from './testing/days/dice';
+import { openMarket } from './testing/days/market';
+import { AnyWorker } from './testing/days/page';
+import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import { drawSoundDay } from './testing/days/plan';
+import { seatTrader } from './testing/days/trader';
+import { setWeather } from './testing/days/weather';
+
+vi.setConfig({ testTimeout: 600_000 });
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(),
+}));
+beforeAll(() => {
+  stopClock();
+  guardStorage();
+  vi.stubGlobal('Worker', AnyWorker);
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+  const ignore = () => {};
+  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
+});
+afterAll(() => vi.unstubAllGlobals());
+
+const seeds = (process.env.SEEDS ?? '3,7,10,13').split(',').flatMap((range) => {
+  const [first = 0, last = first] = range.split('-').map(Number);
+  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
+});
+
+test.each(seeds)('no alarm of the sound day %i is false, and none outlives its cause', async (seed) => {
+  const day = drawSoundDay(seed);
+  const sandbox = await startSandbox({ seed });
+  const closeDesktop = openPlainDesktop();
+  guardSurroundings();
+  diary.begin(JSON.stringify(day));
+  const desk = await openDesk(sandbox, day);
+  const market = openMarket(sandbox, day);
+  const alarms = watchAlarms(desk, day);
+  try {
+    await desk.awaitPage();
+    diary.dawn();
+    setWeather(sandbox, desk.clients, day);
+    const nobody = { closeAtBroker: () => undefined, followStop: () => undefined };
+    const act = seatTrader(desk, market, nobody, seed);
+    const path = diceFor('path', seed);
+    await act('sell a straddle', sellStraddle);
+    await pass(3500);
+    for (const name of day.automatic) await act(name, automatic[name]!);
+    for (let move = 1; move <= 24; move++) {
+      market.move(path.chance(0.12));
+      const name = path.pick(day.byHand);
+      await pass(path.between(500, 1400));
+      if (move % 3 === 0 && name) await act(name, byHand[name]!);
+      if (move % 12 === 0) await pass(33_000);
+    }
+    await act('close a row', closeRow);
+    await pass(15_000);
+    await act(day.ending, endings[day.ending]!);
+    await pass(45_000);
+    expect(alarms(), JSON.stringify(day)).toEqual([]);
+  } finally {
+    market.close();
+    desk.page().end();
+    if (process.env.DIARIES) writeFileSync(`${process.env.DIARIES}/${seed}.txt`, diary.text());
+    await pass(5000);
+    closeDesktop();
+    await Promise.all([sandbox.stop(), pass(1000)]);
+    clearAllLocalStorageData();
+  }
+});

@@ -1,0 +1,54 @@
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { vi } from 'vitest';
+import type { BookedOrder } from './books';
+import { LOT } from './deeds';
+import type { DayDesk } from './desk';
+import { diary } from './diary';
+import { isGone } from './pageLife';
+import type { Day } from './plan';
+
+/**
+ * An account is a lot off its share of the primary's positions, or one of its orders waits or was refused. Where the alarm
+ * names options, these alone count.
+ */
+const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, alarm: string): boolean => {
+  const [book, primary] = [books[place]!, books[0]!];
+  const { multiplier, thirdPartyLowerCopy } = accounts[place]!;
+  const held = book.holdings();
+  const shares: Record<string, number> = {};
+  for (const [symbol, net] of Object.entries(primary.holdings()))
+    shares[book.copyOf(symbol)] = net * Number(multiplier ?? 1);
+  const isOff = (symbol: string) => {
+    const { [symbol]: units = 0 } = held;
+    const tolerance = units === 0 && thirdPartyLowerCopy ? 1 : LOT;
+    return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance;
+  };
+  const named = alarm.match(/\w+ \w+ [CP]E \d+/g);
+  const isAnyOff = (named ?? Object.keys({ ...held, ...shares })).some(isOff);
+  const isWaiting = ({ symbol, open }: BookedOrder) => open > 0 && (named?.includes(symbol) ?? true);
+  return isAnyOff || book.hasRejected() || book.orders().some(isWaiting);
+};
+
+/**
+ * Collects the alarms that are false: they name an account with which nothing is wrong then, nor ten seconds later. It is
+ * asked once the day has ended flat, when whatever still stands has outlived its cause.
+ */
+export const watchAlarms = (desk: DayDesk, day: Day) => {
+  const falseAlarms = new Set<string>();
+  const standing = new Map<unknown, string>();
+  let shown = 0;
+  vi.mocked(enqueueSnackbar).mockImplementation((text: unknown, options: object = {}) => {
+    if (isGone()) return 0;
+    const { variant = '', persist, brokerId = '', key = ++shown } = options as Record<string, string>;
+    const alarm = `${variant} [${brokerId}] ${text}`;
+    diary.note(`notice ${alarm}`);
+    if (persist) standing.set(key, alarm);
+    const isAlarm = variant === 'warning' || variant === 'error';
+    for (const [place, { names }] of desk.books.entries())
+      if (isAlarm && names.some((name) => alarm.includes(name)) && !isAnythingWrong(desk, day, place, alarm))
+        setTimeout(() => isAnythingWrong(desk, day, place, alarm) || falseAlarms.add(alarm), 10_000);
+    return key;
+  });
+  vi.mocked(closeSnackbar).mockImplementation((key) => void standing.delete(key));
+  return () => [...falseAlarms, ...standing.values()];
+};
