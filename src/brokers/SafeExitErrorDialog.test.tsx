@@ -19,6 +19,7 @@ it('asks for each account in turn, by its name', async () => {
   const { rerender } = render(dialog(all));
   const text = () => screen.getByRole('alertdialog').textContent;
   expect(text()).toContain('2 brokers pending resolution1 of 2AB12 failed to clear');
+  expect(text()).toContain('"Cancel" leaves its positions open and lets it copy again');
   await userEvent.keyboard('{Escape}');
   await userEvent.click(screen.getByRole('button', { name: 'Retry exit' }));
   expect(onRetry).toHaveBeenCalledExactlyOnceWith(all[0]!.broker);

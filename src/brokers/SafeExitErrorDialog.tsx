@@ -44,8 +44,7 @@ const Explanation = ({ broker, details }: FailedBrokerEntry) =>
   ) : (
     <Typography variant="body2">
       The exit of <b>{nameOf(broker)}</b> had not ended before the reload. The account may still hold
-      positions, and gets no new ones until you decide. "Retry exit" closes what is left and switches it off,
-      "Cancel" lets it copy again.
+      positions, and gets no new ones until you decide.
     </Typography>
   );
 
@@ -81,6 +80,10 @@ export const SafeExitErrorDialog = ({ failedBrokers, onRetry, onCancel }: SafeEx
       </Box>
       <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2, pt: 2 }}>
         <Explanation {...first} />
+        <Typography variant="body2">
+          "Retry exit" closes what is left and switches the account off. "Cancel" leaves its positions open
+          and lets it copy again.
+        </Typography>
       </DialogContent>
       <DialogActions>
         <Button onClick={() => onCancel(broker)}>Cancel</Button>
