@@ -60,11 +60,22 @@ test('keeps the time that was set, refuses others, and exits during the cooldown
   press('Exit 50% at 02:01:00');
   await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 50%').disabled);
   press('Exit 75% at 02:02:00');
+  await screen.findByText(/^"Exit 75%" was not carried out: .* 600 s/);
   await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -260);
-  expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75%Exit 100%');
+  expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75% at 02:02:00Exit 100%');
   sandbox.clock.jump('2026-08-10T14:05:00');
   await expect.poll(bought).toEqual([260, 65]);
   expect(page.text()).toContain('Exit 25%Exit 50%');
+});
+
+test('an exit of everything waits for none of a part, only for its own last press', async () => {
+  await open({ order_action_cooldown: 600 });
+  press('Exit 25%');
+  press('Exit 100%');
+  await expect.poll(bought).toEqual([130, 390]);
+  await vi.waitUntil(() => !screen.getByText<HTMLButtonElement>('Exit 100%').disabled, 5000);
+  press('Exit 100%');
+  await screen.findByText(/^"Exit 100%" was not carried out/);
 });
 
 test('an exit of everything ends the rules and holds the buttons back', async () => {

@@ -42,18 +42,22 @@ export const TimeBasedExitAll = () => {
     else schedule(percentage, timeToday(times[percentage]));
   };
 
-  const isHeldBack = exits.isExiting || isExitTriggred;
+  const isHeldBack = (percentage: Percentage) => isExitTriggred || exits.isOff(percentage);
   return (
     <Stack direction="row" sx={{ gap: 0.75, '& .MuiButton-root': { height: 28 } }}>
       {PERCENTAGES.map((percentage) => (
         <ButtonGroup key={percentage} size="small" color="error" variant="outlined">
-          <Button disabled={isHeldBack} onClick={() => exits.press(percentage)} sx={steadyButton(76)}>
+          <Button
+            disabled={isHeldBack(percentage)}
+            onClick={() => exits.press(percentage)}
+            sx={steadyButton(76)}
+          >
             {labelOf(percentage, exits.schedules[percentage])}
           </Button>
           <Button
             aria-label={`Schedule Exit ${percentage}%`}
             variant={exits.schedules[percentage] ? 'contained' : 'outlined'}
-            disabled={isHeldBack || exits.isCoolingDown}
+            disabled={isHeldBack(percentage) || exits.isCoolingDown}
             onClick={({ currentTarget }) => setPicker({ percentage, anchor: currentTarget })}
             sx={{ px: 0, '&.MuiButtonGroup-grouped': { minWidth: 26 } }}
           >

@@ -17,19 +17,39 @@ const LOOK_AGAIN = 100;
 /** Seconds in which a second press does not count, however soon or late the brokers answer the first. */
 const PAUSE = 1;
 
+/** Keeps presses back after an exit: for a moment the buttons are off, then a notice answers until the delay ends. */
+const useExitDelay = (name: string) => {
+  const cache = useQueryClient();
+  const delay = usePause(`${name}, delayed`);
+  const moment = usePause(name);
+  const seconds = () => setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown');
+
+  /** Whether the press counts; it then keeps back those after it. */
+  const begin = (button: string): boolean => {
+    if (delay.begin(seconds())) return moment.begin(PAUSE);
+    const reason = `"Order Action Delay(s)" holds it back for ${seconds()} s after an exit.`;
+    enqueueSnackbar(`"${button}" was not carried out: ${reason}`, { variant: 'warning' });
+    return false;
+  };
+  const restart = () => {
+    for (const pause of [delay, moment]) pause.end();
+    delay.begin(seconds());
+    moment.begin(PAUSE);
+  };
+  return { isOff: moment.isPaused, isRunning: delay.isPaused, begin, restart };
+};
+
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
-  const cache = useQueryClient();
   const exitShare = useExitShare();
-  const cooldown = usePause('timed exit');
-  const pressed = usePause('exit of a share');
+  const afterAny = useExitDelay('exit of a share');
+  /** Only its own last press keeps "Exit 100%" back: a part of the book must not stand in the way of the whole. */
+  const afterWhole = useExitDelay('exit of everything');
   const [schedules, setSchedules] = useState<Schedules>({});
   const schedule = (percentage: Percentage, due: number | undefined) =>
     setSchedules((present) => ({ ...present, [percentage]: due }));
 
   const exit = (percentage: Percentage, note = '') => {
-    const seconds = setting(cache.getQueryData(userSettingsKey), 'order_action_cooldown');
-    if (!cooldown.begin(seconds) || !pressed.begin(PAUSE)) return;
     const logContext = { message: `Exit ${percentage}% ${note}`, executedAt: now() };
     void exitShare({ logContext, exitQty: percentage / 100 });
   };
@@ -40,8 +60,7 @@ export const useTimedExits = () => {
     const note = `(scheduled for ${clockText(schedules[percentage]!)})`;
     // At once: the next look must not find it again.
     flushSync(() => schedule(percentage, undefined));
-    // These are against a second press, and hold no scheduled exit back.
-    for (const against of [cooldown, pressed]) against.end();
+    afterAny.restart();
     exit(percentage, note);
   });
   const isAnyScheduled = Object.values(schedules).some(Boolean);
@@ -72,9 +91,12 @@ export const useTimedExits = () => {
       if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
       setSchedules({});
     },
-    isExiting: pressed.isPaused,
-    isCoolingDown: cooldown.isPaused,
+    isOff: (percentage: Percentage) => (percentage === 100 ? afterWhole : afterAny).isOff,
+    isCoolingDown: afterAny.isRunning,
     press: (percentage: Percentage) => {
+      const isWhole = percentage === 100;
+      if (!(isWhole ? afterWhole : afterAny).begin(`Exit ${percentage}%`)) return;
+      if (isWhole) afterAny.restart();
       schedule(percentage, undefined);
       exit(percentage);
     },
