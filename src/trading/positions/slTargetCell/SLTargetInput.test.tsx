@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { fireEvent, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openPage } from '../../../dashboard/testing/openPage';
 import { quoteKey } from '../../../marketdata';
@@ -8,7 +9,7 @@ import type { UserSettings } from '../../../model';
 import { clearAllLocalStorageData } from '../../../model/page';
 import { slTargetKey } from '../../../orderupdates';
 import { positionOf } from '../../../rules/testing/positions';
-import type { TableType } from '../../records';
+import type { PositionGridRow, TableType } from '../../records';
 import { buildPositionGridRows } from '../positionRows';
 import { SLTargetInput } from './SLTargetInput';
 
@@ -20,6 +21,18 @@ vi.mock('../../../model/instruments/instrumentFiles', () => {
 
 const ID = 24_500;
 
+const Cell = ({ row, kind }: { row: PositionGridRow; kind: string }) => {
+  const [drawing, setDrawing] = useState(0);
+  return (
+    <>
+      <SLTargetInput key={drawing} data={row} colDef={{ field: kind }} />
+      <button type="button" onClick={() => setDrawing(drawing + 1)}>
+        Draw anew
+      </button>
+    </>
+  );
+};
+
 const openCell = async (
   kind: 'sl' | 'target',
   tableType: TableType,
@@ -27,12 +40,14 @@ const openCell = async (
 ) => {
   const position = positionOf(`NIFTY 18AUG2026 CE ${ID}`, tableType === 'Sold' ? -150 : 150);
   const [row] = buildPositionGridRows([position], tableType, false);
-  const page = await openPage(<SLTargetInput data={row!} colDef={{ field: kind }} />, { settings });
+  const page = await openPage(<Cell row={row!} kind={kind} />, { settings });
   page.cache.setQueryData(quoteKey(ID), price);
   const key = slTargetKey(kind, ID);
   return {
     ...page,
-    field: screen.getByRole<HTMLInputElement>('textbox'),
+    get field() {
+      return screen.getByRole<HTMLInputElement>('textbox');
+    },
     record: () => page.cache.getQueryData(key)?.data,
     writes: () => page.cache.getQueryState(key)?.dataUpdateCount ?? 0,
   };
@@ -93,7 +108,7 @@ test('commits when the field is left and when the typing has ended, but not what
 
   type('');
   fireEvent.blur(cell.field);
-  expect(cell.record()).toEqual({ value: null, trailing: null, isManual: true, qty: null });
+  expect(cell.record()).toEqual({ value: null, trailing: null, isManual: true, qty: '1 E' });
 });
 
 test('the action can be chosen before the price, and whole lots in place of a share', async () => {
@@ -113,4 +128,22 @@ test('the action can be chosen before the price, and whole lots in place of a sh
   await user.click(screen.getByRole('button', { name: 'Click to Enable SL Trailing' }));
   screen.getByText('Broker SL cannot be set as trailing');
   expect(cell.record()).toMatchObject({ value: 120, trailing: false, qty: '130 Close2' });
+});
+
+test('a level that is cleared and typed anew acts as before, also in a cell that has been drawn anew', async () => {
+  const user = userEvent.setup();
+  cell = await openCell('sl', 'Sold');
+  const drawAnew = () => user.click(screen.getByText('Draw anew'));
+  const type = async (text: string) => {
+    await user.click(cell.field);
+    await user.keyboard(text);
+  };
+  await user.click(screen.getByRole('button', { name: 'SL action' }));
+  await user.click(screen.getByRole('menuitem', { name: 'Away' }));
+  await type('120{Enter}');
+  await drawAnew();
+  await type('0{Enter}');
+  await drawAnew();
+  await type('130{Enter}');
+  expect(cell.record()).toMatchObject({ value: 130, qty: '1 Away1' });
 });

@@ -20,7 +20,7 @@ export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: Pos
   const record = useSLTargetPositionData(kind, instrumentId).data?.data;
   const syncBrokerSlOrders = useSyncBrokerSlOrders();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** What the user has chosen last; a cleared record holds none. */
+  /** What the user has chosen last; a record that the rules have cleared holds none. */
   const [chosenCode, setChosenCode] = useState<string>();
   const codeOf = (held: SlTargetRecord | undefined) => held?.qty || chosenCode || defaultCode(kind, settings);
 
@@ -44,7 +44,7 @@ export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: Pos
     record,
     code: codeOf(record),
     clear: () => {
-      write(clearedSlTarget);
+      write({ ...clearedSlTarget, qty: record?.qty ?? null });
       scheduleSync();
     },
     /** Answers whether the level holds; a notice says what is wrong with it. */
