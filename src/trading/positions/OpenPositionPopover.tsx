@@ -1,3 +1,4 @@
+import { useInstrumentStoreContext } from '../../model/page';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import type { PositionGridRow } from '../records';
 import { openPositionKeys, type PositionMode, PositionPopover } from './PositionPopover';
@@ -15,6 +16,7 @@ interface OpenPositionPopoverProps {
 /** Buys, sells or moves an open position by a typed quantity. */
 export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopoverProps) => {
   const { trade, shift, refuseWhileExiting } = usePositionOrders();
+  const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const isAllowed = useQuantityLimit();
   const { tradingSymbol, tableType, actions } = row;
   const target = {
@@ -34,7 +36,9 @@ export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopover
     if (refuseWhileExiting()) return;
     if (mode === 'buy' || mode === 'sell') {
       const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
-      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, quantity, message);
+      // The other accounts may not hold what a family account does: what closes it there opens nothing here.
+      const isExit = positionBroker.id !== primaryBroker.id && (mode === 'buy') === (tableType === 'Sold');
+      trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, quantity, message, { isExit });
       return;
     }
     void shift({

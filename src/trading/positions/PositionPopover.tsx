@@ -2,7 +2,7 @@ import { useTheme } from '@mui/material/styles';
 import { useState } from 'react';
 import { PositionLtp } from '../../execution/page';
 import type { InstrumentId, TradingSymbol } from '../../model';
-import { useOrderStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { brand, green, orange, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
 import { optionOf } from './positionLegs';
@@ -64,6 +64,7 @@ export const PositionPopover = <Mode extends PositionMode>({
   setMode,
   ...props
 }: PositionPopoverProps<Mode>) => {
+  const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const { orderQuantity } = useOrderStoreContext();
   const contractOf = useContractDetails();
   const [quantity, setQuantity] = useState(String(orderQuantity || ''));
@@ -71,7 +72,14 @@ export const PositionPopover = <Mode extends PositionMode>({
     <QuantityPopover
       {...props}
       colour={useModeColours()[props.mode]}
-      header={<PopoverHeaderInfo mode={props.mode} {...target} />}
+      header={
+        <div>
+          <PopoverHeaderInfo mode={props.mode} {...target} />
+          {positionBroker.id !== primaryBroker.id && (
+            <small style={{ display: 'block' }}>At all accounts</small>
+          )}
+        </div>
+      }
       quantity={quantity}
       lotSize={contractOf(position).LotSize || 1}
       onEdit={(text) => {

@@ -9,16 +9,19 @@ import { positionsStoryKey, type UserSettings } from '../../model';
 import { positionOf } from '../../rules/testing/positions';
 import { PositionActions } from './cells/PositionActions';
 import { MoveAway, MoveClose } from './cells/shiftCells';
+import { OpenPositionPopover } from './OpenPositionPopover';
 import { buildPositionGridRows } from './positionRows';
 
-const { buy, placeLegs, ids } = vi.hoisted(() => ({
+const { buy, sell, placeLegs, ids } = vi.hoisted(() => ({
   buy: vi.fn(),
+  sell: vi.fn(),
   placeLegs: vi.fn(),
   ids: new Map<string, number>(),
 }));
 vi.mock('../../execution/page', async (original) => ({
   ...(await original<typeof import('../../execution/page')>()),
   useCustomBuy: () => ({ mutateAsync: buy }),
+  useCustomSell: () => ({ mutateAsync: sell }),
   useExitMultiplePositions: () => ({ mutateAsync: placeLegs }),
 }));
 vi.mock('../../model/page', async (original) => ({
@@ -113,4 +116,22 @@ it('moves as much as there is, once, and nothing to a strike that is not listed'
     { action: 'SELL', tradingSymbol: 'NIFTY 18AUG2026 CE 24550', netQuantity: 130, isExit: false },
   ]);
   expect(placeLegs.mock.calls[0]?.[0].isRoll).toBe(true);
+});
+
+it.each([
+  { shown: 1, mode: 'buy', isExit: false },
+  { shown: 2, mode: 'buy', isExit: true },
+  { shown: 2, mode: 'sell', isExit: false },
+] as const)('an order to $mode at a sold position of account $shown is an exit: $isExit', async (each) => {
+  const popover = { anchor: document.body, setMode: vi.fn(), onClose: vi.fn() };
+  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
+  page = await openPage(<OpenPositionPopover {...popover} row={row!} mode={each.mode} />, { accounts });
+  act(() =>
+    page.stores.instruments.setPositionBroker({ ...page.stores.instruments.primaryBroker, id: each.shown }),
+  );
+  expect(screen.queryAllByText('At all accounts')).toHaveLength(each.shown - 1);
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 130 } });
+  await press('Place order');
+  const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;
+  expect(order).toMatchObject({ tradingSymbol: position.tradingSymbol, isExit: each.isExit });
 });

@@ -70,8 +70,8 @@ export const usePositionOrders = () => {
     tradingSymbol: TradingSymbol,
     wanted: number,
     message: string,
-    isHedge = false,
-  ): void => send(side, tradingSymbol, wanted, message, { isHedge });
+    kind: { isHedge?: boolean; isExit?: boolean } = {},
+  ): void => send(side, tradingSymbol, wanted, message, kind);
 
   /** Closes a position, or a part of it. */
   const exit = ({ tableType, tradingSymbol, netQuantity }: PositionActions, wanted: number): void => {

@@ -18,7 +18,7 @@ export const AddActions = ({ data: { actions } }: PositionCellProps) => {
     if (refuseWhileExiting()) return;
     const message = `User Action Position Add ${tableType}`;
     const isHedge = setting(settings, 'hedge_on_position_add');
-    trade(tableType === 'Sold' ? 'SELL' : 'BUY', tradingSymbol, quantity, message, isHedge);
+    trade(tableType === 'Sold' ? 'SELL' : 'BUY', tradingSymbol, quantity, message, { isHedge });
   };
   const others = setting(settings, 'isLotWiseAdd')
     ? [FreezeQty, FreezeQty / 2, LotSize].map((units) => {
