@@ -1,9 +1,10 @@
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { generateStrikePriceList, InstrumentIntervals } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { ChainTable } from './ChainTable';
 import { ROW_HEIGHT } from './chainLayout';
 import { StraddleRow } from './StraddleRow';
+import { usePointedAt } from './usePointedAt';
 
 export interface ChainProps {
   instrumentName: string;
@@ -46,23 +47,6 @@ export const followAtm = (
 const rowsAbove = (before: readonly number[], after: readonly number[]): number => {
   const stays = before.findIndex((strike) => after.includes(strike));
   return stays < 0 ? 0 : after.indexOf(before[stays]!) - stays;
-};
-
-/** Whether the pointer rests on the element. */
-const usePointedAt = (element: RefObject<HTMLElement | null>): boolean => {
-  const [isPointedAt, setIsPointedAt] = useState(false);
-  useEffect(() => {
-    const area = element.current;
-    const enter = () => setIsPointedAt(true);
-    const leave = () => setIsPointedAt(false);
-    area?.addEventListener('pointerenter', enter);
-    area?.addEventListener('pointerleave', leave);
-    return () => {
-      area?.removeEventListener('pointerenter', enter);
-      area?.removeEventListener('pointerleave', leave);
-    };
-  }, [element]);
-  return isPointedAt;
 };
 
 const bringAtmToMiddle = (area: HTMLElement) => {

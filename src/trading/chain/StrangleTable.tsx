@@ -10,6 +10,7 @@ import { ChainTable } from './ChainTable';
 import type { ChainProps } from './StraddleTable';
 import { StrangleRow } from './StrangleRow';
 import type { ChainLegs } from './selection';
+import { usePointedAt } from './usePointedAt';
 
 interface StranglePair extends ChainLegs {
   /** Points between each strike and the ATM strike. */
@@ -44,14 +45,18 @@ export const freezeStrangles = (
 
 const SPINNER_MS = 500;
 
-/** Calls `refresh` every so many seconds and answers how many are left; nothing while that is switched off. */
-const useCountdown = (refresh: () => void) => {
+/**
+ * Calls `refresh` every so many seconds, and while that must wait as soon as it may. Answers how many are left; nothing
+ * while it is switched off.
+ */
+const useCountdown = (refresh: () => void, mustWait: boolean) => {
   const { data: settings } = useUserSettings();
   const isOn = setting(settings, 'is_auto_refresh_strangle');
   const period = setting(settings, 'auto_refresh_strangle_seconds');
   const [left, setLeft] = useState(period);
 
   const onSecond = useEffectEvent(() => {
+    if (left <= 1 && mustWait) return;
     if (left <= 1) refresh();
     setLeft(left <= 1 ? period : left - 1);
   });
@@ -81,7 +86,8 @@ export const StrangleTable = (props: ChainProps) => {
     clearTimeout(spinner.current);
     spinner.current = setTimeout(() => setIsRefreshing(false), SPINNER_MS);
   };
-  const { secondsLeft, restart } = useCountdown(refresh);
+  // Whoever is about to press must not trade another strike.
+  const { secondsLeft, restart } = useCountdown(refresh, usePointedAt(area));
   const refreshNow = () => {
     refresh();
     restart();

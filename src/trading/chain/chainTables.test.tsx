@@ -65,10 +65,19 @@ it('strangles stay where they are until the next refresh, by hand or by the cloc
   await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24750']);
 
+  const area = screen.getByRole('table').parentElement!;
+  fireEvent.pointerEnter(area);
   moveTo(24_800);
+  for (let second = 0; second < 7; second++) await pass(1000);
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 1', '24750']);
+  fireEvent.pointerLeave(area);
+  await pass(1000);
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
+
+  moveTo(24_900);
   await pass(1000);
   fireEvent.click(interval());
-  expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
+  expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24950']);
   expect(screen.getByRole('progressbar')).toBeTruthy();
   await pass(500);
   expect(screen.queryByRole('progressbar')).toBeNull();
