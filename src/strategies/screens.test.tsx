@@ -79,6 +79,16 @@ it('untouched legs follow the ATM strike in silence; edits that it undoes are na
   expect(button('Place Order').disabled).toBe(false);
 });
 
+it('names the expiry of a strategy where another one is selected', async () => {
+  const { stores } = await open(<PrebuiltStrategies />);
+  const warning = () => screen.queryByText(/^Expiry .*, not/)?.textContent;
+  expect(warning()).toBeUndefined();
+  act(() => stores.instruments.setInstrumentExpiry('2026-08-25T14:30:00'));
+  expect(warning()).toBe('Expiry 11 Aug, not 25 Aug');
+  choose('Expiry', '25 Aug');
+  expect(warning()).toBeUndefined();
+});
+
 it('rounds the quantity before it multiplies it, and waits for the answer to every leg', async () => {
   const { stores } = await open(<PrebuiltStrategies />);
   let answer = () => {};

@@ -4,7 +4,10 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import CircularProgress from '@mui/material/CircularProgress';
 import Stack from '@mui/material/Stack';
+import Typography from '@mui/material/Typography';
 import type { ReactNode } from 'react';
+import { formatIsoExpiryDate } from '../../model';
+import { readable } from '../../ui/page';
 import { CustomOrderLegRow } from './CustomOrderLegRow';
 import { defaultLeg, updateCustomOrderLeg } from './legs';
 import { type LegList, useOpenPayoff, usePlaceLegs } from './useLegActions';
@@ -20,6 +23,8 @@ export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorPr
   const { legs, setLegs, contract, screen } = list;
   const { placeOrders, isPlacing } = usePlaceLegs(list);
   const openPayoff = useOpenPayoff(list);
+  /** A ready-made strategy trades the earliest expiry, which may end today, whatever the header shows. */
+  const isOtherExpiry = screen === 'prebuilt' && legs[0] && legs[0].expiry !== contract.expiry;
   const hasOneExpiry = new Set(legs.map(({ expiry }) => expiry)).size === 1;
 
   return (
@@ -63,6 +68,14 @@ export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorPr
         >
           Place Order
         </Button>
+        {isOtherExpiry && (
+          <Typography
+            variant="body2"
+            sx={({ palette }) => ({ fontWeight: 600, color: readable.warning(palette.mode) })}
+          >
+            Expiry {formatIsoExpiryDate(legs[0]!.expiry)}, not {formatIsoExpiryDate(contract.expiry)}
+          </Typography>
+        )}
         {hasOneExpiry && (
           <Button size="small" variant="outlined" startIcon={<Timeline />} onClick={openPayoff}>
             PayOff
