@@ -11,6 +11,7 @@ import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useLayoutEffect, useState } from 'react';
 import type { BrokerMultiplierUpdate } from '../../execution';
 import {
@@ -90,6 +91,22 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
       isRefusedMultiplier(multiplier) || [nifty_multiplier, sensex_multiplier].some(isRefusedCustom),
   );
 
+  const applyAuto = (chosen: BulkMultiplierRow[]) => {
+    setRows(rows.map((row) => (chosen.includes(row) ? withAuto(row, autoOf(row)) : row)));
+    const lacking = chosen.flatMap((row) => {
+      const { multiplier, niftyMultiplier, sensexMultiplier } = autoOf(row);
+      const fields = [
+        multiplier <= 0 && 'Base',
+        niftyMultiplier <= 0 && 'Nifty',
+        sensexMultiplier <= 0 && 'Sensex',
+      ].filter(Boolean);
+      return fields.length > 0 ? `${row.brokerName} (${fields.join(', ')})` : [];
+    });
+    if (lacking.length === 0) return;
+    const notice = `The margins give no multiplier for ${lacking.join(', ')}: it stays as it was.`;
+    enqueueSnackbar(notice, { variant: 'warning' });
+  };
+
   const saveBulkMultipliers = async () => {
     if (isSaving) return;
     setIsSaving(true);
@@ -133,7 +150,7 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
           variant="outlined"
           color="secondary"
           disabled={enabledCount === 0}
-          onClick={() => setRows(rows.map((row) => withAuto(row, autoOf(row))))}
+          onClick={() => applyAuto(rows)}
           sx={{ ml: 'auto' }}
         >
           Auto All Brokers (Sensex & Nifty)
@@ -157,6 +174,7 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
                   key={row.id}
                   row={row}
                   auto={autoOf(row)}
+                  onAuto={() => applyAuto([row])}
                   onEdit={(change) => setRows(rows.with(place, { ...row, ...change }))}
                 />
               ))}

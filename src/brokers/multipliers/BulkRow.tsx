@@ -6,13 +6,15 @@ import TableRow from '@mui/material/TableRow';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { AutoMultipliers } from '../../execution';
-import { type BulkMultiplierRow, withAuto } from './bulkRows';
+import type { BulkMultiplierRow } from './bulkRows';
 import { baseText, CustomMultiplierField, FigureField, MultiplierField } from './pieces';
 
 interface BulkRowProps {
   row: BulkMultiplierRow;
   /** What the margins give as they stand. */
   auto: AutoMultipliers;
+  /** Takes them over. */
+  onAuto: () => void;
   onEdit: (change: Partial<BulkMultiplierRow>) => void;
 }
 
@@ -39,7 +41,12 @@ const CustomCell = ({ row, auto, onEdit, index }: BulkRowProps & { index: keyof 
               onEdit={(text) => onEdit({ [field]: text })}
               sx={{ width: 96 }}
             />
-            <Button size="small" color="secondary" onClick={() => onEdit({ [field]: auto[autoField] })}>
+            <Button
+              size="small"
+              color="secondary"
+              disabled={auto[autoField] <= 0}
+              onClick={() => onEdit({ [field]: auto[autoField] })}
+            >
               Auto ({auto[autoField]})
             </Button>
           </>
@@ -54,7 +61,7 @@ const CustomCell = ({ row, auto, onEdit, index }: BulkRowProps & { index: keyof 
 };
 
 export const BulkRow = (props: BulkRowProps) => {
-  const { row, auto, onEdit } = props;
+  const { row, auto, onAuto, onEdit } = props;
   const hint = `Auto Calculate Base (${auto.multiplier}), Nifty (${auto.niftyMultiplier}), Sensex (${auto.sensexMultiplier})`;
   return (
     <TableRow>
@@ -69,12 +76,7 @@ export const BulkRow = (props: BulkRowProps) => {
       </TableCell>
       <TableCell>
         <Tooltip title={hint} describeChild disableInteractive>
-          <Button
-            size="small"
-            variant="outlined"
-            color="secondary"
-            onClick={() => onEdit(withAuto(row, auto))}
-          >
+          <Button size="small" variant="outlined" color="secondary" onClick={onAuto}>
             Auto ({auto.multiplier})
           </Button>
         </Tooltip>

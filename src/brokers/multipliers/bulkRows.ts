@@ -34,14 +34,14 @@ export const bulkRowOf = (
   };
 };
 
-/** All three multipliers as the margins give them; 1 where they give none. */
+/** The multipliers as the margins give them. Where these give none, the account is too small: what was set stays. */
 export const withAuto = (row: BulkMultiplierRow, auto: AutoMultipliers): BulkMultiplierRow => ({
   ...row,
-  multiplier: auto.multiplier || 1,
-  customNifty: true,
-  nifty_multiplier: auto.niftyMultiplier || 1,
-  customSensex: true,
-  sensex_multiplier: auto.sensexMultiplier || 1,
+  multiplier: auto.multiplier || row.multiplier,
+  customNifty: auto.niftyMultiplier > 0 || row.customNifty,
+  nifty_multiplier: auto.niftyMultiplier || row.nifty_multiplier,
+  customSensex: auto.sensexMultiplier > 0 || row.customSensex,
+  sensex_multiplier: auto.sensexMultiplier || row.sensex_multiplier,
 });
 
 const custom = (isOn: boolean, value: Typed): number | null => (isOn && value !== '' ? Number(value) : null);

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { SnackbarProvider } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { MultiplierEntry } from '../../execution/page';
@@ -15,7 +16,9 @@ const contracts = () => ({
 });
 const cache = new QueryClient();
 const wrapper = ({ children }: { children: ReactNode }) => (
-  <QueryClientProvider client={cache}>{children}</QueryClientProvider>
+  <QueryClientProvider client={cache}>
+    <SnackbarProvider>{children}</SnackbarProvider>
+  </QueryClientProvider>
 );
 const text = () => screen.getByRole('dialog').textContent;
 const type = (label: string, value: string) =>
@@ -85,9 +88,10 @@ it('saves a row for each enabled family account, and stays open when that fails'
   expect(onClose).not.toHaveBeenCalled();
 
   fireEvent.click(button('Auto All Brokers (Sensex & Nifty)'));
+  screen.getByText('The margins give no multiplier for A (Base, Nifty, Sensex): it stays as it was.');
   fireEvent.click(button('Confirm & Save All'));
   expect(onSave).toHaveBeenLastCalledWith([
-    { id: 2, multiplier: 1, nifty_multiplier: 1, sensex_multiplier: 1 },
+    { id: 2, multiplier: 0, nifty_multiplier: null, sensex_multiplier: null },
     { id: 3, multiplier: 0.5, nifty_multiplier: 0.4815, sensex_multiplier: 0.5 },
   ]);
   await waitFor(() => expect(onClose).toHaveBeenCalled());

@@ -106,7 +106,7 @@ interface BrokerMultiplierPopoverProps {
 /** Sets the multipliers of one family account. Open for as long as it is mounted. */
 export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => {
   const { anchor, account, primaryMargin, contracts, onClose } = props;
-  const [base, setBase] = useState<Typed>(account.multiplier || 1);
+  const [base, setBase] = useState<Typed>(account.multiplier);
   const [nifty, setNifty] = useState(customOf(account.nifty_multiplier));
   const [sensex, setSensex] = useState(customOf(account.sensex_multiplier));
   const [isCalculating, setIsCalculating] = useState(false);
