@@ -3,6 +3,7 @@ import type { BrokerColumnSetting } from '../../model';
 import { BrokerRow, type RowActions } from './BrokerRow';
 import { CollapsiblePositions } from './CollapsiblePositions';
 import { findReconcileMismatches } from './mismatches';
+import { RowMoves } from './RowMoves';
 import { TableFrame } from './tableFrame';
 import type { WindowState } from './windowState';
 
@@ -57,6 +58,7 @@ export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: Acco
   );
   return (
     <TableFrame>
+      <RowMoves accounts={accounts} />
       <table style={{ minWidth: sumOfWidths(shown) * LEAST_WIDTH }}>
         <BrokerTableHead columns={shown} />
         <tbody>

@@ -19,6 +19,7 @@ import {
   percentOfMargin,
   twoDecimals,
 } from './figures';
+import { refuseIfMoved } from './RowMoves';
 import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
 
 export interface RowActions {
@@ -89,7 +90,7 @@ const RowButtons = memo(({ details, exitLoading, actions }: RowButtonsProps) => 
       color="error"
       loading={exitLoading}
       loadingIndicator={<CircularProgress size={14} color="inherit" />}
-      onClick={() => actions.onExecuteExit(details)}
+      onClick={(event) => refuseIfMoved(event) || actions.onExecuteExit(details)}
       sx={({ palette }) => ({
         '&:not(.Mui-disabled)': { color: red.E1(palette.mode), borderColor: 'currentColor' },
       })}

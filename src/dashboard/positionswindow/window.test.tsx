@@ -57,6 +57,7 @@ afterEach(() => {
   localStorage.clear();
   Object.assign(InstrumentIntervals, originalInstrumentIntervals);
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 const start = (...brokerData: BrokerWisePositions[]) =>
@@ -155,6 +156,36 @@ it('locks the reconcile and the exit of each account for five seconds', () => {
   expect([pressAll(), expanded()]).toEqual([
     [2, 4],
     [false, false, false],
+  ]);
+});
+
+it('exits no account whose row has just moved under the pointer', () => {
+  vi.useFakeTimers();
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    return { top: 38 * [...document.querySelectorAll('.account')].indexOf(this) } as DOMRect;
+  });
+  const third = account(3);
+  live([account(1), account(2), third]);
+  act(() => vi.advanceTimersByTime(1001));
+  live([account(1), third]);
+  const press = (detail: number) => {
+    fireEvent.click(screen.getByText('Exit All'), { detail });
+    return sent('execute-exit-clicked');
+  };
+  expect(press(1)).toEqual([]);
+  screen.getByText(/^The rows have just moved/);
+  live([account(1), account(3, [], { multiplier: 2 })]);
+  act(() => vi.advanceTimersByTime(1001));
+  expect(press(1)).toEqual([3]);
+});
+
+it('leaves the base multiplier of an account at 0 when another one is changed', () => {
+  live([account(1), account(2, [], { multiplier: 0, nifty_multiplier: 1 })]);
+  fireEvent.click(screen.getByLabelText('Set Multiplier'));
+  fireEvent.change(screen.getByPlaceholderText('Nifty Multiplier'), { target: { value: '2' } });
+  fireEvent.click(screen.getByText('Update'));
+  expect(sent('update-broker-multiplier')).toEqual([
+    { id: 2, multiplier: 0, nifty_multiplier: 2, sensex_multiplier: null },
   ]);
 });
 
