@@ -1,4 +1,6 @@
+import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
+import { userSettingsKey } from '../../model';
 import type { RuleDescription } from '../../rules';
 import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
 
@@ -44,7 +46,8 @@ const contracts = {
 it.each([
   ['NIFTY', {}, ['2035-08-14T14:30:00', 65, 250]],
   ['NIFTY', { nifty_default_qty: 130, lot_multiplier: 3 }, ['2035-08-14T14:30:00', 130, 250]],
-  ['SENSEX', { sensex_default_qty: '45' }, ['2035-08-16T00:00:00', 45, 500]],
+  ['SENSEX', { sensex_default_qty: '45' }, ['2035-08-16T00:00:00', 40, 500]],
+  ['SENSEX', { sensex_default_qty: '45', quantity_mode: 1 }, ['2035-08-16T00:00:00', 60, 500]],
   [
     'BANKNIFTY',
     { lot_multiplier: '2', hedge_interval: 3, sensex_default_qty: 9 },
@@ -52,5 +55,7 @@ it.each([
   ],
   ['HAL', {}, ['', 0, 250]],
 ])('%s with %j begins with %j', (underlying, settings, [expiry, quantity, hedgeDistance]) => {
-  expect(defaultsFor(underlying, contracts, settings)).toEqual({ expiry, quantity, hedgeDistance });
+  const cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, settings);
+  expect(defaultsFor(cache, underlying, contracts)).toEqual({ expiry, quantity, hedgeDistance });
 });

@@ -1,11 +1,13 @@
+import type { QueryClient } from '@tanstack/react-query';
 import {
+  allowedQuantity,
   byExpiry,
   type ContractExpirations,
   getInstrumentDetails,
   InstrumentIntervals,
   isValidValue,
   setting,
-  type UserSettings,
+  userSettingsKey,
 } from '../../model';
 import type {
   AtmEntryRule,
@@ -48,19 +50,19 @@ export const reasonToStay = (rules: SelectionRules): string | undefined => {
 };
 
 /** With what trading of an underlying begins: its first contract, a quantity in units, a hedge distance in points. */
-export const defaultsFor = (
-  underlying: string,
-  contracts: ContractExpirations,
-  settings: UserSettings | null | undefined,
-) => {
+export const defaultsFor = (cache: QueryClient, underlying: string, contracts: ContractExpirations) => {
+  const settings = cache.getQueryData(userSettingsKey);
   const fixed = {
     NIFTY: setting(settings, 'nifty_default_qty'),
     SENSEX: setting(settings, 'sensex_default_qty'),
   }[underlying];
-  const { LotSize } = getInstrumentDetails(contracts, underlying);
+  const expiry = byExpiry(contracts[underlying])[0]?.expiry ?? '';
+  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
+  const quantity = fixed ?? LotSize * setting(settings, 'lot_multiplier');
   return {
-    expiry: byExpiry(contracts[underlying])[0]?.expiry ?? '',
-    quantity: fixed ?? LotSize * setting(settings, 'lot_multiplier'),
+    expiry,
+    // An order may follow at once: only whole lots give the family its share.
+    quantity: LotSize ? allowedQuantity(cache, quantity, LotSize) : quantity,
     hedgeDistance: (InstrumentIntervals[underlying] ?? 50) * setting(settings, 'hedge_interval'),
   };
 };

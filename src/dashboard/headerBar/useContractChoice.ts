@@ -25,7 +25,6 @@ import {
   useSLTargetAtmData,
   useTimeRule,
 } from '../../rules/page';
-import { useUserSettings } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
 import { defaultsFor, reasonToStay, type SelectionRules } from './changeInstrument';
 
@@ -56,9 +55,9 @@ const shortcuts: Readonly<Record<string, string>> = { n: 'NIFTY', s: 'SENSEX' };
 
 /** Changes the underlying and the contract that the whole page trades, unless a rule is about to trade them. */
 export const useContractChoice = () => {
+  const cache = useQueryClient();
   const store = useInstrumentStoreContext();
   const { setHedgeDistance, setOrderQuantity } = useOrderStoreContext();
-  const { data: settings } = useUserSettings();
   const rulesNow = useSelectionRules();
 
   const mayChange = (): boolean => {
@@ -70,9 +69,9 @@ export const useContractChoice = () => {
   const changeInstrument = (instrumentName: string) => {
     if (!mayChange()) return;
     const { expiry, quantity, hedgeDistance } = defaultsFor(
+      cache,
       instrumentName,
       store.indexContractExpirations,
-      settings,
     );
     setLocalStorageData(storedInstrumentName, instrumentName);
     setLocalStorageData(storedInstrumentExpiry, expiry);
