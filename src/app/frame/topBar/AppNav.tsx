@@ -27,7 +27,7 @@ const refreshHint = (
   <>
     Refresh
     <br />
-    Note: All the rules and SL/Targets will be removed.
+    Note: Price rules and scheduled exits will be removed.
   </>
 );
 
