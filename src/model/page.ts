@@ -47,7 +47,12 @@ export {
   InstrumentStoreProvider,
   useInstrumentStoreContext,
 } from './stores/instrumentStore';
-export { type OrderStore, OrderStoreProvider, useOrderStoreContext } from './stores/orderStore';
+export {
+  keepHedgeFlag,
+  type OrderStore,
+  OrderStoreProvider,
+  useOrderStoreContext,
+} from './stores/orderStore';
 export { TimeStoreProvider, useTimeStoreContext } from './stores/timeStore';
 export { type Setters, useStoreValues } from './stores/useStoreValues';
 export { nextTask } from './timeSlices';

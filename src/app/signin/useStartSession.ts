@@ -6,12 +6,16 @@ import {
   storedAccessToken,
   storedEmail,
   storedHedgeDistance,
-  storedHedgeFlag,
   storedInstrumentExpiry,
   storedInstrumentName,
   storedOrderQuantity,
 } from '../../model';
-import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import {
+  keepHedgeFlag,
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+} from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import type { AccountBootstrapData, UserSettings } from '../../model/user/records';
 import { useThemeContext } from '../../ui/page';
@@ -39,7 +43,7 @@ export const useStartSession = () => {
     if (!start) return;
     setLocalStorageData(storedInstrumentName, start.instrumentName);
     setLocalStorageData(storedInstrumentExpiry, start.instrumentExpiry);
-    setLocalStorageData(storedHedgeFlag, start.hedgeFlag);
+    keepHedgeFlag(start.hedgeFlag, settings);
     setLocalStorageData(storedHedgeDistance, start.hedgeDistance);
     setLocalStorageData(storedOrderQuantity, start.orderQuantity);
     setInstrumentName(start.instrumentName);

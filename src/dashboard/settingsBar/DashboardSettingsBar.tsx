@@ -7,12 +7,19 @@ import Tabs from '@mui/material/Tabs';
 import TextField from '@mui/material/TextField';
 import {
   InstrumentIntervals,
+  setting,
   storedDisplayRowMultiplier,
   storedHedgeDistance,
-  storedHedgeFlag,
   storedStrategyGroup,
 } from '../../model';
-import { setLocalStorageData, useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import {
+  keepHedgeFlag,
+  setLocalStorageData,
+  useInstrumentStoreContext,
+  useOrderStoreContext,
+  useWhenChanged,
+} from '../../model/page';
+import { useUserSettings } from '../../shell/account/page';
 import { selectMenuProps } from '../../ui/page';
 import { OrderQuantity } from './OrderQuantity';
 import { useServerFeedSubscription } from './useServerFeedSubscription';
@@ -73,8 +80,13 @@ export const DashboardSettingsBar = () => {
   const instruments = useInstrumentStoreContext();
   const { instrumentName, strategyGroup, displayRowMultiplier } = instruments;
   const { hedgeFlag, setHedgeFlag, hedgeDistance, setHedgeDistance } = useOrderStoreContext();
+  const { data: settings } = useUserSettings();
+  const isHedgeDefault = setting(settings, 'is_hedge');
   useServerFeedSubscription();
   useWholeLots();
+  useWhenChanged([isHedgeDefault], () => {
+    if (settings && !isHedgeDefault && !hedgeFlag) keepHedgeFlag(false, settings);
+  });
 
   const uses = strategies.find(({ value }) => value === strategyGroup)?.uses ?? [];
   return (
@@ -108,7 +120,7 @@ export const DashboardSettingsBar = () => {
                 checked={hedgeFlag}
                 onChange={(_, isHedged) => {
                   setHedgeFlag(isHedged);
-                  setLocalStorageData(storedHedgeFlag, isHedged);
+                  keepHedgeFlag(isHedged, settings);
                 }}
               />
             }

@@ -1,8 +1,13 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { storedOrderQuantity, type UserSettings } from '../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../model/page';
+import { storedOrderQuantity, type UserSettings, userSettingsKey } from '../../model';
+import {
+  clearAllLocalStorageData,
+  getStoredValue,
+  keepHedgeFlag,
+  setLocalStorageData,
+} from '../../model/page';
 import { wasLeftEmpty } from '../../trading/page';
 import { openPage } from '../testing/openPage';
 import { DashboardSettingsBar } from './DashboardSettingsBar';
@@ -31,6 +36,28 @@ afterEach(() => {
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const open = (settings: UserSettings = {}, time?: string) =>
   openPage(<DashboardSettingsBar />, { settings, time });
+
+it('hedges that are switched off stay off over a reload, until "Default Hedge" changes', async () => {
+  const hedges = () => screen.getByLabelText<HTMLInputElement>('Hedges');
+  const reload = async (is_hedge: number) => {
+    cleanup();
+    return open({ is_hedge });
+  };
+  await open({ is_hedge: 1 });
+  fireEvent.click(hedges());
+  const { cache } = await reload(1);
+  expect(hedges().checked).toBe(false);
+  for (const is_hedge of [0, 1]) {
+    cache.setQueryData(userSettingsKey, { is_hedge });
+    await pass(1);
+  }
+  await reload(1);
+  expect(hedges().checked).toBe(true);
+  // As a sign-in does where it finds no default.
+  keepHedgeFlag(false, { is_hedge: 0 });
+  await reload(1);
+  expect(hedges().checked).toBe(true);
+});
 
 describe('the quantity', () => {
   const field = () => screen.getByLabelText<HTMLInputElement>('Quantity');

@@ -3,7 +3,7 @@ import { createContext, type ReactNode, useContext } from 'react';
 import { defaultFilters, InstrumentIntervals, InstrumentLotSize } from '../instruments/underlyings';
 import type { PriceRuleRow } from '../records';
 import { type ExpiryFilters, loadExpiryFilters } from '../storage/expiryFilters';
-import { getLocalStorageData } from '../storage/storage';
+import { getLocalStorageData, getStoredValue, setLocalStorageData } from '../storage/storage';
 import {
   storedHedgeDistance,
   storedHedgeFlag,
@@ -52,7 +52,7 @@ const initialValues = (cache: QueryClient): OrderStoreValues => {
   const interval = InstrumentIntervals[underlying] ?? 0;
   const lot = InstrumentLotSize[underlying] ?? 0;
   return {
-    hedgeFlag: getLocalStorageData(storedHedgeFlag) ?? setting(settings, 'is_hedge'),
+    hedgeFlag: getStoredValue(storedHedgeFlag) ?? setting(settings, 'is_hedge'),
     oiFlag: String(getLocalStorageData(storedOiFlag)) === 'true',
     hedgeDistance: getLocalStorageData(storedHedgeDistance) ?? interval * setting(settings, 'hedge_interval'),
     orderQuantity: getLocalStorageData(storedOrderQuantity) ?? lot * setting(settings, 'lot_multiplier'),
@@ -62,6 +62,13 @@ const initialValues = (cache: QueryClient): OrderStoreValues => {
     priceRules: [initialPriceRule],
   };
 };
+
+/**
+ * Keeps the "Hedges" switch for the next start. "Off" is kept only against a "Default Hedge" that is on: it must not
+ * outlast a change of that.
+ */
+export const keepHedgeFlag = (isHedged: boolean, settings: UserSettings | null | undefined): void =>
+  setLocalStorageData(storedHedgeFlag, isHedged || (setting(settings, 'is_hedge') ? false : null));
 
 /** Holds the choices of manual trading. The screens that change one also store it. */
 export const OrderStoreProvider = ({ children }: { children: ReactNode }) => {
