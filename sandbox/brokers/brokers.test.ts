@@ -78,6 +78,7 @@ describe.each<BrokersAlias>([
           modifiedOrderType: 'LIMIT',
           modifiedLimitPrice: 0.1,
           modifiedOrderQuantity: 3 * lotSize,
+          lotSize,
           modifiedStopPrice: 0,
           modifiedProductType: 'NRML',
           modifiedTimeInForce: 'DAY',

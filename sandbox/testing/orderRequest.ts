@@ -13,6 +13,7 @@ export const orderRequest = (
   tradingSymbol: contract.symbols[broker],
   orderSide: 'BUY',
   orderQuantity: contract.underlying.lotSize,
+  lotSize: contract.underlying.lotSize,
   orderType: 'MARKET',
   limitPrice: 0,
   stopPrice: 0,

@@ -29,6 +29,8 @@ export interface OrderRequest {
   orderSide: 'BUY' | 'SELL';
   /** In units, not lots. */
   orderQuantity: number;
+  /** Units in a lot of this contract. */
+  lotSize: number;
   orderType: 'LIMIT' | 'MARKET' | 'StopLimit';
   /** 0 for a market order. */
   limitPrice: number;
@@ -54,6 +56,8 @@ export interface ModifyOrderRequest {
   /** 0 for a market order. */
   modifiedLimitPrice: number;
   modifiedOrderQuantity: number;
+  /** Units in a lot of the order's contract. Only Greek counts in lots. */
+  lotSize?: number;
   modifiedStopPrice: number;
   modifiedProductType: string;
   modifiedTimeInForce: string;

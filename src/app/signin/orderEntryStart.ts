@@ -1,4 +1,10 @@
-import { type ContractExpirations, getNearestExpiryKey, InstrumentIntervals, setting } from '../../model';
+import {
+  type ContractExpirations,
+  getInstrumentDetails,
+  getNearestExpiryKey,
+  InstrumentIntervals,
+  setting,
+} from '../../model';
 import type { UserSettings } from '../../model/user/records';
 
 /** The quantity that a user wants for every order in an underlying, whatever its lot. */
@@ -11,7 +17,7 @@ const ownQuantity: Partial<Record<string, 'nifty_default_qty' | 'sensex_default_
 export const orderEntryStart = (contracts: ContractExpirations | undefined, settings: UserSettings) => {
   const contract = getNearestExpiryKey(contracts);
   if (!contract) return null;
-  const { key: instrumentName, expiry, LotSize } = contract;
+  const { key: instrumentName, expiry } = contract;
   const quantityKey = ownQuantity[instrumentName];
   return {
     instrumentName,
@@ -20,6 +26,6 @@ export const orderEntryStart = (contracts: ContractExpirations | undefined, sett
     hedgeDistance: (InstrumentIntervals[instrumentName] ?? 0) * setting(settings, 'hedge_interval'),
     orderQuantity:
       (quantityKey && setting(settings, quantityKey)) ||
-      (Number(LotSize) || 0) * setting(settings, 'lot_multiplier'),
+      getInstrumentDetails(contracts, instrumentName, expiry).LotSize * setting(settings, 'lot_multiplier'),
   };
 };

@@ -65,6 +65,7 @@ describe('the request of one account', () => {
       limitPrice: 90,
       stopPrice: 0,
       orderQuantity: 130,
+      lotSize: 65,
     });
     expect(logContext).toEqual({
       message: 'User Action',

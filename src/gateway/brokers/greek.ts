@@ -1,6 +1,7 @@
-import { type BrokerAccount, BrokersAlias, type GreekExtraData, InstrumentLotSize, isOn } from '../../model';
+import { type BrokerAccount, BrokersAlias, type GreekExtraData, isOn } from '../../model';
 import { fromBase64, toBase64 } from '../base64';
 import { checkGreekLoginError } from '../loginChecks';
+import type { ModifyOrderRequest } from '../records';
 import { parseBody } from '../replyBody';
 import { callAPI } from '../requestCore';
 import { log } from '../surroundings';
@@ -35,7 +36,7 @@ export const greek: BrokerAdapter = {
       exchange: isNse ? 'NSE' : 'BSE',
       disclosed_qty: '0',
       tradeSymbol: underlyingOf(order.tradingSymbol),
-      lot: text(lotsOf(order.orderQuantity, order.tradingSymbol)),
+      lot: text(lotsOf(order.orderQuantity, order)),
       order_type: hasLimit(order.limitPrice) ? '1' : '2',
       product: '0',
       qty: text(order.orderQuantity),
@@ -61,7 +62,7 @@ export const greek: BrokerAdapter = {
       disclosed_qty: '0',
       order_type: hasLimit(change.modifiedLimitPrice) ? '1' : '2',
       qty: change.modifiedOrderQuantity,
-      lot: lotsOf(change.modifiedOrderQuantity, change.tradingSymbol),
+      lot: lotsOf(change.modifiedOrderQuantity, change),
       gorderid: text(change.appOrderID),
       amo: '0',
       gtdExpiry: 0,
@@ -110,11 +111,14 @@ export const greekSession = (account: BrokerAccount): GreekExtraData => {
 
 const underlyingOf = (tradingSymbol: string | undefined): string => text(tradingSymbol).split(' ')[0] ?? '';
 
-const lotsOf = (quantity: number, tradingSymbol: string | undefined): number => {
-  const underlying = underlyingOf(tradingSymbol);
-  const lotSize = InstrumentLotSize[underlying];
-  if (!lotSize) throw new Error(`The lot size of "${underlying}" is not known, so the order was not sent.`);
-  return quantity / lotSize;
+const lotsOf = (
+  quantity: number,
+  { lotSize, tradingSymbol }: Pick<ModifyOrderRequest, 'lotSize' | 'tradingSymbol'>,
+): number => {
+  if (lotSize) return quantity / lotSize;
+  throw new Error(
+    `The lot size of "${underlyingOf(tradingSymbol)}" is not known, so the order was not sent.`,
+  );
 };
 
 const read = (account: BrokerAccount, service: string, query: string): BrokerCall => ({

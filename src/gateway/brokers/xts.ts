@@ -7,14 +7,14 @@ import { LOGIN_TIMEOUT, text, tradingAddress } from './fields';
 
 /** XTS: many brokers run this trading API, each at an address of its own. */
 export const xts: BrokerAdapter = {
-  orderBody: ({ order_id, tradingSymbol, ...order }) => ({
+  orderBody: ({ order_id, tradingSymbol, lotSize, ...order }) => ({
     ...order,
     orderUniqueIdentifier: shortenOrderTag(order.orderUniqueIdentifier),
     apiOrderSource: 'Pavona',
   }),
   placeOrder: (account) => ({ url: `${tradingAddress(account)}/orders` }),
 
-  modifyBody: ({ instrument_token, transactionType, ...change }, account) => ({
+  modifyBody: ({ instrument_token, transactionType, lotSize, ...change }, account) => ({
     ...change,
     orderUniqueIdentifier: change.orderUniqueIdentifier || 'Manual',
     appOrderID: text(change.appOrderID, '0'),

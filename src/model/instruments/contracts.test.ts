@@ -19,6 +19,7 @@ afterEach(() => followClock());
 describe('getInstrumentDetails', () => {
   const contracts = {
     NIFTY: [contract('2026-08-11T14:30:00', '65', '1801'), contract('2026-08-18T14:30:00', 0, 650)],
+    SENSEX: [contract('2026-08-13', 0.001, -1000), contract('2026-08-20', 20, 1000)],
   };
   it.each([
     ['NIFTY', undefined, { LotSize: 65, FreezeQty: 1755, expiry: '2026-08-11T14:30:00' }],
@@ -26,6 +27,8 @@ describe('getInstrumentDetails', () => {
     ['NIFTY', '18AUG2026', { LotSize: 65, FreezeQty: 650, expiry: '2026-08-18T14:30:00' }],
     ['NIFTY', '2026-08-19', { LotSize: 65, FreezeQty: 1755, expiry: '2026-08-11T14:30:00' }],
     ['DIXON', undefined, { LotSize: 0, FreezeQty: 0, expiry: '' }],
+    ['SENSEX', undefined, { LotSize: 0, FreezeQty: 0, expiry: '2026-08-13' }],
+    ['SENSEX', '2026-08-20', { LotSize: 20, FreezeQty: 1000, expiry: '2026-08-20' }],
   ])('%s at %s', (underlying, expiry, details) => {
     expect(getInstrumentDetails(contracts, underlying, expiry)).toEqual(details);
   });

@@ -74,6 +74,12 @@ export const filterExpiredContracts = (contracts?: ContractExpirations | null): 
   );
 };
 
+/** A size in units; 0 where it is missing or can be none. */
+const sizeOf = (listed: number | string): number => {
+  const units = Number(listed);
+  return Number.isInteger(units) && units > 0 ? units : 0;
+};
+
 /** Lot size, freeze quantity in whole lots and expiry of one contract; of the first one when none is named. */
 export const getInstrumentDetails = (
   contracts: ContractExpirations | null | undefined,
@@ -86,8 +92,8 @@ export const getInstrumentDetails = (
 
   const day = expiry && formatDate(expiry);
   const contract = (day && list.find((each) => formatDate(each.expiry) === day)) || first;
-  const LotSize = Number(contract.LotSize) || Number(first.LotSize) || 0;
-  const freeze = Number(contract.FreezeQty) || Number(first.FreezeQty) || 0;
+  const LotSize = sizeOf(contract.LotSize) || sizeOf(first.LotSize);
+  const freeze = sizeOf(contract.FreezeQty) || sizeOf(first.FreezeQty);
   return {
     LotSize,
     FreezeQty: LotSize ? Math.floor(freeze / LotSize) * LotSize : 0,

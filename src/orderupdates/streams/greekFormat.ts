@@ -1,4 +1,5 @@
-import { BrokersAlias } from '../../model';
+import { BrokersAlias, getInstrumentDetails } from '../../model';
+import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { greekSymbol } from '../positions/greek';
@@ -93,9 +94,14 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
   };
 };
 
+const lotSizeOf = (tradingSymbol: string): number => {
+  const [underlying = '', expiry] = tradingSymbol.split(' ');
+  return getInstrumentDetails(loadedInstruments()?.indexContractExpirations, underlying, expiry).LotSize;
+};
+
 export const greekFormat: StreamFormat = {
   readOrder,
-  changeOf: ({ row, id, tag, unfilled, limitPrice, stopPrice }) => ({
+  changeOf: ({ row, id, tag, tradingSymbol, unfilled, limitPrice, stopPrice }) => ({
     appOrderID: id,
     instrument_token: textIn(row.token),
     tradingSymbol: textIn(row.symbol),
@@ -103,6 +109,7 @@ export const greekFormat: StreamFormat = {
     modifiedProductType: textIn(row.product),
     modifiedOrderType: textIn(row.order_type),
     modifiedOrderQuantity: unfilled,
+    lotSize: lotSizeOf(tradingSymbol),
     modifiedLimitPrice: limitPrice,
     modifiedTimeInForce: textIn(row.validity),
     orderUniqueIdentifier: tag,

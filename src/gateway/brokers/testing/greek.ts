@@ -173,14 +173,14 @@ export const greek: WireData = {
     {
       name: 'an order whose lot size is unknown is not sent',
       call: 'fetchXtsOrder',
-      reqPayload: { ...limitOrder, tradingSymbol: 'GOLD 11AUG2026 CE 100' },
+      reqPayload: { ...limitOrder, lotSize: 0 },
       sent: [],
       failure: { statusCode: 400 },
     },
     {
       name: 'a change',
       call: 'fetchXtsModifyOrder',
-      reqPayload: change,
+      reqPayload: { ...change, lotSize: 20 },
       sent: [
         {
           to: 'POST https://greek.test/SmallModifyOrderRequest',

@@ -85,6 +85,7 @@ export const xts: WireData = {
           body: {
             ...limitOrder,
             tradingSymbol: undefined,
+            lotSize: undefined,
             orderType: 'StopLimit',
             stopPrice: 101.5,
             orderUniqueIdentifier: 'PV 24500 R1',
