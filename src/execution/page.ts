@@ -58,7 +58,7 @@ export { outcomeOfExit } from './placement/closing';
 export { createOrderPromises } from './placement/createOrderPromises';
 export { watchLeftOver } from './placement/leftOver';
 export { notifyThrottled } from './placement/notifyThrottled';
-export { strikeLimitRefusal } from './placement/orderLimits';
+export { isTooLarge, strikeLimitRefusal } from './placement/orderLimits';
 export { listenForExits } from './placement/orderNews';
 export {
   countOutsideTrade,

@@ -119,6 +119,8 @@ export interface StreamedOrder {
   reason: string;
   /** The broker's own row, for the log. */
   row: object;
+  /** The limit that the trader has named himself: it is placed at no other price. */
+  ownPrice?: number;
 }
 
 /** A row of the paper order book that the page adds before the account service has it. */

@@ -8,7 +8,7 @@ import type { OrderTicket, StreamedOrder } from '../records';
 
 const ticketOf = (
   queryClient: QueryClient,
-  { tradingSymbol, instrumentId, side, quantity, tag, reason, row }: StreamedOrder,
+  { tradingSymbol, instrumentId, side, quantity, tag, reason, row, ownPrice }: StreamedOrder,
   broker: BrokerAccount,
   isThirdPartyOrder: boolean,
 ): OrderTicket => {
@@ -38,6 +38,7 @@ const ticketOf = (
     isSingleOrder: !isThirdPartyOrder,
     orderUniqueIdentifier: tag,
     isThirdPartyOrder,
+    ...(ownPrice && { orderType: 'Limit', limitPrice: ownPrice }),
   };
 };
 

@@ -87,7 +87,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
   const terms = { quantity, isExit, isSafeExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
-  const counted = orders.add(terms);
+  const counted = orders.add({ ...terms, ownPrice: isResting ? ticket.limitPrice : undefined });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;

@@ -1,3 +1,4 @@
+import { DEFAULT_TICK_SIZE } from '../../model';
 import type { OrderReport, TrackedOrder } from './trackedOrder';
 
 /** The orders that the program has placed today on one side of one option, also those that are over. */
@@ -33,6 +34,17 @@ export class DayOrders {
   wasExit(report: OrderReport): boolean | undefined {
     const order = this.#reported(report);
     return order && order.isExit === true;
+  }
+
+  /** The limit that the trader has named himself for the reported order, or has changed it to since. */
+  ownPriceOf(report: OrderReport): number | undefined {
+    const { id, quantity, limitPrice = 0 } = report;
+    // While its id is not known, and some answers never name it, its size and price tell which it is.
+    const isAlike = ({ ownPrice = 0 }: TrackedOrder) => Math.abs(ownPrice - limitPrice) < DEFAULT_TICK_SIZE;
+    const mayBeMeant = (order: TrackedOrder) =>
+      !order.id && order.open > 0 && order.quantity === quantity && isAlike(order);
+    const { ownPrice } = this.find(id) ?? this.#placed.find(mayBeMeant) ?? {};
+    return ownPrice && (limitPrice || ownPrice);
   }
 
   noteExitOfAll(): void {

@@ -309,6 +309,23 @@ const copying: Case[] = [
     orders: '2:65',
     notices: ['Broker user1 is not connected. Please Generate Token again.'],
   },
+  ...[1, 2].map((wrong) => ({
+    name: `an exit where account ${wrong} passes for larger than it can be`,
+    ticket: { isExit: true, orderQuantity: wrong === 1 ? 65e9 : 130 },
+    market: {
+      accounts: [primaryAccount({ isDirectCopy: 2 - wrong }), family(), accountOf(3)],
+      positions: {
+        1: { [CALL]: -130 },
+        2: { [CALL]: -130 },
+        3: { [CALL]: -130 },
+        [wrong]: { [CALL]: -65e9 },
+      },
+    },
+    orders: wrong === 1 ? '2:130 3:130' : '1:130 3:130',
+    notices: [
+      `user${wrong} : BUY Order Failed for ${CALL}, message : 65000000000 units cannot be right. Please check the positions at the broker.`,
+    ],
+  })),
   {
     name: 'a primary of a kind whose stream does not copy fills',
     market: { accounts: [primaryAccount({ isDirectCopy: 1, brokerName: 'Kotak' }), family()] },

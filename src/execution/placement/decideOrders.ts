@@ -21,7 +21,7 @@ import {
   planExit,
   planPart,
 } from './exitPlan';
-import { netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
 import {
@@ -250,6 +250,12 @@ const noteTooSmall = (ticket: OrderTicket, account: BrokerAccount, quantity: num
   },
 });
 
+const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: number): Remark => {
+  const brokerId = orderLabel(account);
+  const reason = `${quantity} units cannot be right. Please check the positions at the broker.`;
+  return { notice: `${brokerId} : ${failureText(ticket, reason)}`, variant: 'error', brokerId };
+};
+
 interface AccountShare extends Share {
   /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
   losesLegs?: boolean;
@@ -280,6 +286,9 @@ const decideAccount = (
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
+  const planned = plan.parts.reduce((sum, part) => sum + part.quantity, 0);
+  if (isTooLarge(planned, sizes.sliceSize))
+    return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, planned)] };
   const nothing = { slices: [], remarks, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
@@ -391,6 +400,7 @@ export const requestOf = (
     orderSide: ticket.orderSide,
     orderUniqueIdentifier: tagOf(ticket),
     tradingSymbol: ticket.tradingSymbol,
+    lotSize: sizesOf(ticket, market).lotSize,
     ...priceOf(ticket, market, contractQuote),
     ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
     timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),

@@ -6,6 +6,12 @@ import { failureText, isPricedByTrader, isStopLoss } from './ticket';
 
 const MOST_PAPER_POSITIONS = 20;
 
+/** Nobody has so many. To make the orders of a wrong number would keep the page from those of the other accounts. */
+const MOST_SLICES = 10_000;
+
+export const isTooLarge = (quantity: number, sliceSize: number): boolean =>
+  sliceSize > 0 && quantity > MOST_SLICES * sliceSize;
+
 /** What the limits and sizes of one ticket are. */
 export interface Sizes {
   underlying: string;

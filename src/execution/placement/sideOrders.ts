@@ -138,6 +138,7 @@ export class SideOrders {
       isWaiting,
       isQueued,
       isResting,
+      ownPrice: terms.ownPrice,
       open: quantity,
       begunAt,
     };

@@ -13,6 +13,7 @@ export interface OrderReport {
   quantity: number;
   unfilled: number;
   state?: string;
+  limitPrice?: number;
 }
 
 /** What is known of an order when it is decided. */
@@ -33,6 +34,8 @@ export interface OrderTerms {
   isQueued?: boolean;
   /** It waits for the trader's own price, so it is in flight only until it is answered. */
   isResting?: boolean;
+  /** That price. */
+  ownPrice?: number;
 }
 
 /** What has become of it. */

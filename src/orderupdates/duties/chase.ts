@@ -15,6 +15,7 @@ import { removeEntry } from '../cacheWrites';
 import { chaseCountKey } from '../keys';
 import { changeOrder, errorNoticeOf, type OrderDesk, orderText, readOrders, withdrawOrder } from './changes';
 import type { ReportedOrder, StreamDuties } from './format';
+import { ownPriceOf } from './placeReported';
 
 /** How far beyond the market a chased order goes. */
 const LEAD = 0.1;
@@ -61,7 +62,7 @@ export class MarketLimitChase {
     // Brokers' rows are read with the instrument lists.
     await getInstrumentData();
     for (const order of readOrders(format, cache.getQueryData(orderBookKey(account.id))?.data)) {
-      if (!isChased(order, format.duties)) continue;
+      if (!isChased(order, format.duties) || ownPriceOf(desk, order)) continue;
       const { changeId: id } = order;
       if (only !== undefined && id !== only) continue;
       if (this.#unanswered.has(id)) this.#unanswered.set(id, true);

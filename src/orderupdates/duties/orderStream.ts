@@ -40,6 +40,7 @@ import {
   isExitOrder,
   isOutsideTrade,
   NOT_LISTED,
+  ownPriceOf,
   prepareOrder,
   reportOmitted,
   takeOffEnded,
@@ -73,6 +74,7 @@ interface EndedOrder {
   isExit: boolean;
   /** It was to open something, and an exit of everything came after it. */
   isExited: boolean;
+  ownPrice?: number;
 }
 
 /** Whether an exit of everything came after the order. */
@@ -311,10 +313,11 @@ export class OrderStream {
     const isExit = isNews && isExitOrder(desk, order) === true;
     // Before it is taken off: an order without an answer is known by what it has open.
     const isExited = isNews && !isExit && isCalledOff(order, desk);
+    const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     if (isNews) takeOffEnded(desk, order);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);
-    else this.#follow(order, { isNews, isExit, isExited });
+    else this.#follow(order, { isNews, isExit, isExited, ownPrice });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -354,19 +357,19 @@ export class OrderStream {
     if (isNews) this.#answerEnd(order, end);
   }
 
-  #answerEnd(order: ReportedOrder, { isExit, isExited }: EndedOrder): void {
+  #answerEnd(order: ReportedOrder, { isExit, isExited, ownPrice }: EndedOrder): void {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
     const isFinal = isExited || isStopped(cache, this.mounted.id);
     const retries = isFinal || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
-    const { retry, notice } = decideAftermath(order, { ...duties, retries }, settings);
+    const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
     else if (notice) this.#notify(order, notice.text);
     if (!retry) return;
 
-    const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit };
+    const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit, ownPrice };
     const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);

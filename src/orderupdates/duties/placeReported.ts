@@ -19,6 +19,8 @@ export interface Placing {
   isExit: boolean;
   /** It was to leave nothing of the position. */
   isWhole?: boolean;
+  /** The trader's own limit. */
+  ownPrice?: number;
 }
 
 const sideFor = ({ cache, account }: OrderDesk, { tradingSymbol, side }: ReportedOrder) =>
@@ -32,6 +34,10 @@ export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | un
   const { isOwn, isStopLoss } = readOrderTag(order.tag);
   return isOwn && (isStopLoss || sideFor(desk, order)?.day.wasExit(order));
 };
+
+/** The limit that the trader has named himself: nothing moves the order from there. */
+export const ownPriceOf = (desk: OrderDesk, order: ReportedOrder): number | undefined =>
+  sideFor(desk, order)?.day.ownPriceOf(order);
 
 /** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {
@@ -78,7 +84,7 @@ const nothing: PreparedOrder = { place: async () => {}, uncount: () => {} };
 export const prepareOrder = (
   deskNow: () => OrderDesk,
   order: ReportedOrder,
-  { tag, quantity, onFamily, ...kind }: Placing,
+  { tag, quantity, onFamily, ownPrice, ...kind }: Placing,
 ): PreparedOrder => {
   if (quantity <= 0) return nothing;
   const desk = deskNow();
@@ -89,7 +95,7 @@ export const prepareOrder = (
     return nothing;
   }
   const { cache, account } = desk;
-  const placed = { ...order, side, quantity, tag };
+  const placed = { ...order, side, quantity, tag, ownPrice };
   let announced: AnnouncedOrder | undefined;
   const fail = (failure: unknown) => {
     announced?.withdraw();

@@ -18,7 +18,7 @@ export const rejectionText = ({ shownSymbol, tradingSymbol, reason }: ReportedOr
     : `Order rejected, reason: ${reason}${tradingSymbol && ` (${tradingSymbol})`}`;
 
 export const decideAftermath = (
-  order: ReportedOrder,
+  order: ReportedOrder & { ownPrice?: number },
   duties: StreamDuties,
   settings: Settings,
 ): Aftermath => {
@@ -38,10 +38,12 @@ export const decideAftermath = (
   if (state !== 'cancelled' || !reason) return {};
   // It would have met an order of the same client.
   const isSelfTrade = duties.selfTradeWords?.some((words) => reason.toLowerCase().includes(words));
-  // Also where nobody places it again at the moment.
-  const telling = duties.tellsCancellations ?? (isSelfTrade && !duties.retries ? 'throttled' : undefined);
+  const retry = isSelfTrade ? retryWithin('retrySelfTradeOrder', 0) : undefined;
+  // Also where nobody places it again at the moment. The trader believes that his own price still waits.
+  const isTold = isSelfTrade && !retry && (!duties.retries || order.ownPrice);
+  const telling = duties.tellsCancellations ?? (isTold ? 'throttled' : undefined);
   return {
-    retry: isSelfTrade ? retryWithin('retrySelfTradeOrder', 0) : undefined,
+    retry,
     notice: telling && { text: `Order canceled for ${shownSymbol}, reason: ${reason}`, telling },
   };
 };
