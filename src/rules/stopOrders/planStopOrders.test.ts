@@ -10,6 +10,8 @@ interface Case {
   record?: SlTargetRecord;
   /** "BUY 130 @150.5 PV SL", in the order of the book; "BUY 65 of 130" has been filled in part. */
   orders?: string[];
+  /** The option's last. */
+  price?: number;
   steps: string[];
 }
 
@@ -25,10 +27,11 @@ const orderOf = (text: string, place: number): ReportedOrder => {
   } as ReportedOrder;
 };
 
-const plan = ({ net, record, orders = [] }: Case, freezeQuantity = 1800, lotSize = 65) =>
+const plan = ({ net, record, orders = [], price = 0 }: Case, freezeQuantity = 1800, lotSize = 65) =>
   planStopOrders(positionOf('NIFTY 29DEC2026 CE 24000', net), record, orders.map(orderOf), {
     lotSize,
     freezeQuantity,
+    lastPrice: price,
     orderQuantity: 65,
     toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
   }).map((step) => {
@@ -72,6 +75,16 @@ test.each<Case>([
     record: at('150.05', '1 Away1'),
     orders: ['BUY 65 @150.05 PV SL R1', 'BUY 65 @150.05 PV SLA1'],
     steps: ['modify 1: 65 @150.05 PV SLA1 R1', 'modify 2: 65 @150.05 PV SLA1'],
+  },
+  // An order that the price has leapt over rests. At a new price it would fill at once.
+  { net: -130, record: at('190.00'), orders: ['BUY 130 @150 PV SL'], price: 170, steps: ['cancel 1'] },
+  { net: 130, record: at('80.00'), orders: ['SELL 130 @120 PV SL'], price: 100, steps: ['cancel 1'] },
+  {
+    net: -130,
+    record: at('150.00', '1 Away1'),
+    orders: ['BUY 130 @150 PV SL'],
+    price: 170,
+    steps: ['modify 1: 130 @150 PV SLA1'],
   },
   // Orders keep their price while their size changes.
   {
@@ -117,7 +130,11 @@ test('fills orders up to the exchange limit before it places new ones', () => {
   expect(plan({ ...grow, steps: [] }, 1800, 30)).toEqual(['modify 2: 1800 @140 PV SL', 'BUY 300 @140 PV SL']);
 });
 
-test.each([0, 195])('changes nothing while the lot size is not known (%i)', (lotSize) => {
-  const given = { net: -130, record: at('150.00'), orders: ['BUY 65 @150 PV SL'], steps: [] };
+test.each([
+  [-130, 0],
+  [-130, 195],
+  [-65e9, 65],
+])('changes nothing while the position or its lot size cannot be right (%i, %i)', (net, lotSize) => {
+  const given = { net, record: at('150.00'), orders: ['BUY 65 @150 PV SL'], steps: [] };
   expect(plan(given, 1800, lotSize)).toEqual([]);
 });

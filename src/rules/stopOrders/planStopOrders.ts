@@ -1,3 +1,4 @@
+import { isStopPassed, isTooLarge } from '../../execution/page';
 import {
   DEFAULT_TICK_SIZE,
   type PositionsStoryRow,
@@ -24,6 +25,8 @@ export type StopOrderStep =
 interface StopOrderSizes extends QuantitySizes {
   /** Largest quantity of one order. */
   freezeQuantity: number;
+  /** The option's last price; 0 while there is none. */
+  lastPrice: number;
 }
 
 const toTick = (price: number): number =>
@@ -64,7 +67,7 @@ export const planStopOrders = (
   const stopPrice = toTick(Number(record?.value) || 0);
   if (size === 0 || stopPrice === 0 || action === 'A') return orders.map((order) => ({ cancel: order }));
   // A position smaller than a lot means that the lot size is not that of its contract.
-  if (!sizes.lotSize || sizes.lotSize > size) return [];
+  if (!sizes.lotSize || sizes.lotSize > size || isTooLarge(size, sizes.freezeQuantity)) return [];
 
   const closing = orders.filter((order) => order.side === side);
   const wrong = orders.filter((order) => order.side !== side).map((order) => ({ cancel: order }));
@@ -77,7 +80,7 @@ export const planStopOrders = (
   if (closing.length === 0) {
     return [...wrong, { place: side, quantity: wanted, stopPrice, tag: withStopLossTag(undefined, code) }];
   }
-  if (standing === wanted) return [...wrong, ...reprice(closing, stopPrice, code)];
+  if (standing === wanted) return [...wrong, ...reprice(closing, stopPrice, code, sizes.lastPrice)];
   const steps =
     standing > wanted
       ? shrink(closing, standing - wanted, code)
@@ -98,11 +101,25 @@ const changed = (
   { quantity = order.quantity, stopPrice = order.stopPrice }: Partial<StopOrderTerms> = {},
 ): StopOrderStep => ({ modify: order, quantity, stopPrice, tag: withStopLossTag(order.tag, code) });
 
-const reprice = (orders: ReportedOrder[], stopPrice: number, code: StopLossCode): StopOrderStep[] => {
+/**
+ * An order whose stop the price has leapt over rests at the broker, and would fill at once at a new price. It is withdrawn,
+ * and a later run places the next one.
+ */
+const reprice = (
+  orders: ReportedOrder[],
+  stopPrice: number,
+  code: StopLossCode,
+  lastPrice: number,
+): StopOrderStep[] => {
   const isCodeRight = orders.every((order) => hasCode(order, code));
+  const isPriceRight = (order: ReportedOrder) => Math.abs(order.stopPrice - stopPrice) <= 0.01;
+  const isPassed = ({ side = 'BUY', stopPrice }: ReportedOrder) =>
+    isStopPassed({ side, stopPrice }, lastPrice);
   return orders
-    .filter((order) => !isCodeRight || Math.abs(order.stopPrice - stopPrice) > 0.01)
-    .map((order) => changed(order, code, { stopPrice }));
+    .filter((order) => !isCodeRight || !isPriceRight(order))
+    .map((order) =>
+      !isPriceRight(order) && isPassed(order) ? { cancel: order } : changed(order, code, { stopPrice }),
+    );
 };
 
 /** The smallest orders go first; the first one that is larger than what is too much gives the rest. */

@@ -227,6 +227,14 @@ const order = (side: 'BUY' | 'SELL', quantity: number, triggerPrice = 0) =>
 
 const exitLeg = (quantity: number) => ({ ...legOfSymbol(OPTION, 'BUY', quantity), isExit: true });
 
+test('a stop order that the price has leapt over does not fill where the trader moves his stop to', async () => {
+  const stopLoss = await openWithStopOrder();
+  moveTo(24_700);
+  act(() => writeSlTarget(page.cache, 'sl', id(), { value: stopLoss + 500, isManual: true, qty: '1 E' }));
+  await syncUntil(() => expect(waiting().map(termsOf)).toEqual([`BUY 130 @${stopLoss + 500} PV SL`]));
+  expect(client.holdings()).toEqual({ [OPTION]: -130 });
+});
+
 test('beside a primary that takes no orders the program carries the stop loss out itself', async () => {
   await openPage(130, { disable_primary: 1 });
   moveTo(24_700);

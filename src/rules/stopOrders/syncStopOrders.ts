@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
 import { loadOrderBook } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
   type BrokerAccount,
@@ -321,6 +322,7 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
       {
         lotSize,
         freezeQuantity: FreezeQty || USUAL_FREEZE_QUANTITY,
+        lastPrice: cache.getQueryData(quoteKey(row.instrumentId)) ?? 0,
         orderQuantity,
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
       },
