@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, vi } from 'vitest';
+import { afterAll, beforeEach, vi } from 'vitest';
 
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
 const PATIENCE_MS = 50_000;
@@ -14,6 +14,13 @@ vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
 
 if (typeof document !== 'undefined') {
+  // Each test has accounts of its own: what the last one has left under way is none of theirs.
+  beforeEach(async () => {
+    // The last one's page may still be writing it down.
+    await wait(60);
+    for (const name of Object.keys(localStorage))
+      if (name.startsWith('underWay')) localStorage.removeItem(name);
+  });
   const { cleanup, configure } = await import('@testing-library/react');
   configure({ asyncUtilTimeout: PATIENCE_MS });
   // jsdom lays nothing out, and so has nothing to scroll.

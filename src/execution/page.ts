@@ -35,6 +35,14 @@ export {
   useMatchPositions,
 } from './bulk/bulkActionHooks';
 export { passesFilters } from './bulk/positionActions';
+export {
+  type ActingLevel,
+  exitByLevel,
+  hasExitsLeft,
+  isActing,
+  resumeExits,
+  takeUpExits,
+} from './flows/actingLevels';
 export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export {
@@ -54,15 +62,17 @@ export {
 export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
-export { outcomeOfExit } from './placement/closing';
 export { createOrderPromises } from './placement/createOrderPromises';
+export { nameHeldAlone } from './placement/heldAlone';
+export { keepLedger, noteChange, openLedger } from './placement/ledger';
 export { watchLeftOver } from './placement/leftOver';
+export { nextPause } from './placement/nextPause';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { isTooLarge, strikeLimitRefusal } from './placement/orderLimits';
 export { listenForExits } from './placement/orderNews';
+export { followOrdersLeft } from './placement/ordersLeft';
 export {
   countOutsideTrade,
-  exitsUnderWay,
   hasOrderedSince,
   isAllLeaving,
   isBeforeExitOfAll,
@@ -80,8 +90,11 @@ export {
   settleOrders,
   sideOrdersOf,
   takeOverOrders,
+  takeUpOrders,
   type UnshownTrade,
 } from './placement/ordersOnTheirWay';
+export { noteReason, quantityOwed } from './placement/owedExits';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';
 export { isStopPassed } from './placement/ticket';
 export { countTriggeredStops } from './placement/triggeredStops';
+export { nameUnderWay } from './placement/underWay';

@@ -51,6 +51,8 @@ export interface OrderTicket {
   corrects?: { held: number };
   /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
   isExit?: boolean;
+  /** Of an exit: what it closes is opened at another strike. */
+  isPartOfRoll?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
   /** The sale that a price rule's exit has announced by its tag. */

@@ -80,7 +80,7 @@ export interface LogContext {
   message?: string;
   /** Tells the orders of one exit from all others. */
   exitId?: string;
-  /** The exit of a level that has failed before. */
+  /** An exit has failed before, and a standing notice says so. */
   isRepeat?: boolean;
   /** Milliseconds between request and reply. */
   latency?: number;

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type ReactNode, useLayoutEffect } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { takeUpExits, takeUpOrders } from '../execution/page';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -55,6 +56,12 @@ export const MultiBrokerSubscriptions = () => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   const streaming = isPaper ? [primaryBroker] : accounts.filter(takesPart);
+  // Before any effect of the page may trade. Paper orders are over at once.
+  useState(() => {
+    if (isPaper) return;
+    takeUpOrders(cache);
+    takeUpExits(cache);
+  });
   const isPrimaryStreamed = !isPaper && streaming.some(({ id }) => id === primaryBroker.id);
   return (
     <>

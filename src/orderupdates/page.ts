@@ -25,7 +25,6 @@ export {
   readSlTarget,
   removeSlTargets,
   writeSlTarget,
-  writeSlTargetForNow,
 } from './positions/slTargetRecords';
 export { useUpdatedStraddle } from './positions/updatedStraddle';
 export { registerPrimaryFillHandler } from './primaryFills';

@@ -14,7 +14,6 @@ import { spotWiseSlTargetKey, storedSlTarget, storedSpotWiseSlTarget } from '../
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../orderupdates/page';
 import { clearAtmLevel, readAtmLevel, removeAtmLevels } from './engines/atmLimits/atmLevels';
 import { writeAutoDeltaRule } from './engines/autoDelta/deltaRule';
-import { noteRulesEnded } from './engines/rulesEnded';
 import { letSpotLevelsOnlyClose } from './engines/spotWise';
 import {
   isResetRulesKey,
@@ -151,7 +150,6 @@ const RESET_FLAG_MS = 100;
 
 /** Ends what opens positions or moves them to other strikes. */
 const endActingRules = (cache: QueryClient): void => {
-  noteRulesEnded(cache);
   removeQueryData(false);
   cache.setQueryData(isResetRulesKey, true);
   setTimeout(() => cache.setQueryData(isResetRulesKey, false), RESET_FLAG_MS);

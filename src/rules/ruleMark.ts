@@ -1,4 +1,4 @@
-import { nextPause } from './nextPause';
+import { generateId } from './generateId';
 
 export type StepName = 'entry' | 'averaging' | 'booking' | 'stop loss' | 'target';
 
@@ -9,23 +9,18 @@ interface SentStep {
   isRefused: boolean;
 }
 
-let marks = 0;
-
 /**
- * Names one rule for as long as the page lives, whatever becomes of its record and of its place in the list, and
- * knows which of its steps are under way. It travels in the record and is never stored.
+ * Names one rule, whatever becomes of its record and of its place in the list, and knows which of its steps are under way.
+ * It travels in the record; only the name is stored.
  */
 export class RuleMark {
-  readonly #id = ++marks;
   /** The steps of the last pass that sent any, in their order. */
   #sent: SentStep[] = [];
   #refused = new Set<StepName>();
-  /** The refused exits that would have ended the rule, each with the pause before its next try. */
-  readonly #refusedEnds = new Map<StepName, { pause: number; until: number }>();
+  /** Its accounts owe the exit of a stop loss or a target: until that is paid it does nothing else. */
+  isExiting = false;
 
-  get id(): number {
-    return this.#id;
-  }
+  constructor(readonly id = generateId()) {}
 
   get isWaiting(): boolean {
     return this.#sent.some(({ isWaiting }) => isWaiting);
@@ -37,25 +32,12 @@ export class RuleMark {
    */
   allows(step: StepName, isDue: boolean): boolean {
     if (!isDue) this.#refused.delete(step);
-    return isDue && !this.isWaiting && !this.#refused.has(step);
+    return isDue && !this.isWaiting && !this.isExiting && !this.#refused.has(step);
   }
 
-  /**
-   * Whether an exit that ends the rule is due now. It waits for no other step, and goes on being tried for as long as its
-   * level is passed.
-   */
-  allowsEnd(step: StepName, isDue: boolean): boolean {
-    if (!isDue) this.#refusedEnds.delete(step);
-    return isDue && performance.now() >= (this.#refusedEnds.get(step)?.until ?? 0);
-  }
-
-  isTriedAgain(step: StepName): boolean {
-    return this.#refusedEnds.has(step);
-  }
-
-  postponeEnd(step: StepName): void {
-    const pause = nextPause(this.#refusedEnds.get(step)?.pause);
-    this.#refusedEnds.set(step, { pause, until: performance.now() + pause });
+  /** Whether an exit that ends the rule is due now. It waits for no other step. */
+  allowsEnd(isDue: boolean): boolean {
+    return isDue && !this.isExiting;
   }
 
   /** The orders of a step go out. The next one waits for their answer, or until it is known that some are taken. */
@@ -75,13 +57,13 @@ export class RuleMark {
     return { noteTaken, answer };
   }
 
-  toJSON(): undefined {
-    return undefined;
+  toJSON(): string {
+    return this.id;
   }
 }
 
-/** A rule that is new to the page. */
-export const marked = <Rule extends object>(rule: Rule): Rule & { mark: RuleMark } => ({
-  ...rule,
-  mark: new RuleMark(),
-});
+/** A rule that is new to the page, also one that an earlier page has stored. */
+export const marked = <Rule extends object>(rule: Rule): Rule & { mark: RuleMark } => {
+  const stored = 'mark' in rule ? rule.mark : undefined;
+  return { ...rule, mark: new RuleMark(typeof stored === 'string' ? stored : undefined) };
+};

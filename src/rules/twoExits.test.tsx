@@ -151,7 +151,7 @@ const mishaps: Record<string, Mishap> = {
       // An account's failures are told once in two seconds, also across tests.
       await pause(2000);
     },
-    isDue: (count) => haveOrders(count, clients.slice(1)) && errors().join().includes('Order Failed'),
+    isDue: (count) => haveOrders(count, clients.slice(1)) && /Order Failed|has failed/.test(errors().join()),
   },
   'rejected and retried by the stream': {
     before: () => {
@@ -256,7 +256,7 @@ test.each(['1 E', '1/2 E'])(
     const left = qty === '1 E' ? {} : { [call(0)]: -65 };
     const refusal = refuseOrders(clients[2]!);
     reachStopLoss([call(0)], qty);
-    await vi.waitFor(() => expect(errors().join()).toContain(`the exit of ${call(0)} has failed`), 10_000);
+    await vi.waitFor(() => expect(errors().join()).toContain('its exit has failed'), 10_000);
     refusal.mockRestore();
     await vi.waitFor(() => expect(clients[2]!.holdings()).toEqual(left), 10_000);
     // Nobody closes more than that.
@@ -293,15 +293,20 @@ test('one lot in and out is no news, also with accounts that are too small for i
   expect(clients.map(({ orders }) => orders.length)).toEqual([4, 0, 0]);
 });
 
+/** Those of which a notice says so of the option; accounts with the same trouble share a line. */
+const namedAs = (trouble: string) => {
+  const lines = errors().flatMap((text) => text.split('\n'));
+  const told = lines.filter((line) => line.includes(call(0)) && line.includes(trouble)).join();
+  return clients.filter(({ credentials }) => told.includes(credentials.interactiveUserId));
+};
+
 test('an exit that rests is withdrawn for a later one, and every account is named while it is open', async () => {
   await open([call(0)]);
   for (const client of clients) client.depth = 0;
   exits['stop loss']([call(0)]);
   await vi.waitUntil(() => haveOrders(1));
   await exits['MTM limit']();
-  const named = () =>
-    errors().filter((text) => text.endsWith(`${call(0)} may still be open. Please check the order book.`));
-  await vi.waitFor(() => expect(named()).toHaveLength(3), 15_000);
+  await vi.waitFor(() => expect(namedAs('waits at the broker for its price')).toEqual(clients), 15_000);
   const states = clients.map(({ orders }) => orders.map(({ status }) => status));
   expect(states).toEqual(clients.map(() => ['cancelled', 'open']));
   for (const client of clients) {
@@ -330,7 +335,7 @@ test('an exit that rests is withdrawn when its position has been closed in anoth
   await vi.waitUntil(() => sideOrdersOf(page.cache, 2, call(0), 'BUY').working() === 0, 10_000);
 });
 
-test('an exit that the broker does not withdraw gets none beside it, and the accounts are named again', async () => {
+test('an exit that the broker does not withdraw gets none beside it, and the accounts are named', async () => {
   await open([call(0)]);
   for (const client of clients) {
     client.depth = 0;
@@ -338,12 +343,12 @@ test('an exit that the broker does not withdraw gets none beside it, and the acc
       throw new Refusal('Too late');
     });
   }
-  const named = () => errors().filter((text) => text.includes(`${call(0)} may still be open`));
   exits['row button']([call(0)]);
-  await vi.waitFor(() => expect(named()).toHaveLength(3), 15_000);
+  await vi.waitFor(() => expect(namedAs('may still be open')).toEqual(clients), 15_000);
   tick();
   exits['row button']([call(0)]);
-  await vi.waitUntil(() => named().length >= 6, 15_000);
+  // By then the broker has been asked to withdraw it in vain.
+  await pause(7000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 1, 1]);
 });
 
@@ -462,7 +467,7 @@ test('a stop loss that moves a sold position sells only where the buy-back has g
   await vi.waitFor(() => {
     expect(clients.map((client) => client.holdings())).toEqual([moved, { [call(0)]: -130 }, moved]);
     const user = refusing.credentials.interactiveUserId;
-    expect(errors().join()).toContain(`${user} : BUY Order Failed for ${call(0)}`);
+    expect(errors().join()).toContain(`${user}: SL of ${call(0)} is passed, but its exit has failed`);
     expect(errors().join()).toContain(`${user} : 130 ${call(1)} not sold`);
   });
   expect(vi.mocked(refusing.place).mock.calls.map(([{ side }]) => side)).not.toContain('SELL');

@@ -1,6 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { accountSlTargetKey } from '../../execution';
-import { accountsToLogIn, createMultipleBrokerCredentials, marketSessionOf } from '../../execution/page';
+import {
+  accountsToLogIn,
+  createMultipleBrokerCredentials,
+  keepLedger,
+  marketSessionOf,
+} from '../../execution/page';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
@@ -40,9 +45,12 @@ export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> =
   }
 };
 
-/** Deletes what the machine keeps of the user: token, rules, choices, and all that is in the cache. */
+/**
+ * Deletes what the machine keeps of the user: token, rules, choices, and all that is in the cache. What is under way at his
+ * brokers stays until the end of the day: he may sign in again.
+ */
 export const forgetUser = (cache: QueryClient): void => {
-  clearAllLocalStorageData();
+  keepLedger(clearAllLocalStorageData);
   cache.clear();
 };
 

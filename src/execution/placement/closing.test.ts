@@ -26,7 +26,6 @@ beforeEach(() => {
   cache = new QueryClient();
   registerBookReader(cache, account.id, read);
 });
-afterEach(() => vi.useRealTimers());
 
 /** What the account has sold and bought of the option today. */
 const show = (sold: number, bought: number) => {
@@ -40,6 +39,14 @@ const show = (sold: number, bought: number) => {
   settleOrders(cache, account.id);
 };
 
+afterEach(async () => {
+  // What is named as open stays so until it is closed.
+  registerBookReader(cache, account.id, read);
+  show(0, 0);
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.useRealTimers();
+});
+
 const order = (quantity: number, isExit: boolean) =>
   sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity, isExit }).answered('1');
 
@@ -52,6 +59,7 @@ const exitHalf = () => {
 };
 
 const told = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
+const OPEN = `user1: ${CALL} may still be open. Check the order book`;
 const TURNED = `user1 : ${CALL} has been turned round by an exit. Please check the order book.`;
 
 it('names an exit that turns round what was to keep a rest, also if that is soon made up for', async () => {
@@ -112,7 +120,7 @@ it.each([
     stands: 'open',
     sold: 130,
     bought: 65,
-    wanted: [`user1 : ${CALL} may still be open. Please check the order book.`],
+    wanted: [OPEN],
   },
   { stands: 'on the other side', sold: 0, bought: 65, wanted: [] },
 ])('judges an account that has had no story by its first one: $stands', async ({ sold, bought, wanted }) => {
@@ -138,7 +146,7 @@ it('names a position that the story has lacked until the end, where its entry wa
   const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+  expect(told()).toEqual([OPEN]);
 });
 
 it('says nothing of a closed position where the broker is a while behind with his books', async () => {
@@ -203,7 +211,7 @@ it.each([
   exitAll();
   show(sold, sold);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+  expect(told()).toEqual([OPEN]);
 });
 
 it('names what an entry has opened of whose fill only the order book had heard', async () => {
@@ -218,7 +226,7 @@ it('names what an entry has opened of whose fill only the order book had heard',
     return true;
   });
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(told()).toEqual([`user1 : ${CALL} may still be open. Please check the order book.`]);
+  expect(told()).toEqual([OPEN]);
 });
 
 it('does not take a new position for the fill of an entry that still waits', async () => {

@@ -1,13 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { createStandingNotice } from '../../marketdata/page';
-import { type BrokerAccount, pause, within } from '../../model';
+import { enqueueSnackbar } from 'notistack';
+import { type BrokerAccount, pause, perPage, within } from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
+import { noteChange, openLedger } from './ledger';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
+import { tellOfOption } from './optionNotice';
 import {
-  allSidesOf,
   type ListedOrder,
   openOrdersOf,
   orderBookOf,
@@ -17,7 +17,8 @@ import {
   type Side,
   sideOrdersOf,
 } from './ordersOnTheirWay';
-import type { ExitOutcome, SideOrders } from './sideOrders';
+import { isInsistedOn } from './owedExits';
+import type { SideOrders } from './sideOrders';
 import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
@@ -37,11 +38,13 @@ interface Closing {
   waiting: Set<Promise<unknown>>;
   watch?: Watch;
   /** The notice that it is still open. */
-  told?: string;
+  told?: () => void;
 }
 
 interface Watch {
   isInDoubt: boolean;
+  /** Its exit is insisted on: another notice tells of it until it has closed, or the trader keeps it. */
+  isOwed?: boolean;
   /** When the last exit was decided, on the page's clock. */
   begunAt: number;
   /**
@@ -65,16 +68,6 @@ const closingOf = (exits: SideOrders): Closing => {
   const closing = closings.get(exits) ?? { waiting: new Set() };
   closings.set(exits, closing);
   return closing;
-};
-
-/**
- * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by
- * the `exitId` of its log context, which goes with every order that takes the place of a rejected one.
- */
-export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
-  const outcomes = allSidesOf(cache, accountId).map((exits) => exits.outcomeOf(exitId));
-  const total = (part: keyof ExitOutcome) => outcomes.reduce((units, outcome) => units + outcome[part], 0);
-  return { closed: total('closed'), resting: total('resting'), leaving: total('leaving') };
 };
 
 /** No account is named while a part of its exit is still to come. */
@@ -127,11 +120,7 @@ const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boo
   return netOf(option) > newer;
 };
 
-const outcomes = {
-  open: 'may still be open',
-  turned: 'has been turned round by an exit',
-} as const;
-type Outcome = keyof typeof outcomes;
+type Outcome = 'open' | 'turned';
 
 const outcomeOf = (
   option: Option,
@@ -215,6 +204,18 @@ const followResting = async (
   }
 };
 
+/** Of an exit of the last page that had no answer the broker may know nothing: it would hold all others back. */
+export const followExitLeft = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { tradingSymbol, side }: Pick<Option, 'tradingSymbol' | 'side'>,
+): Promise<void> => {
+  const option = { cache, accountId: account.id, tradingSymbol, side };
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  while (!hasStory(option) || exits.inFlight() > 0) await pause(LOOK_AGAIN_MS);
+  await followResting(option, account, exits, closingOf(exits));
+};
+
 /**
  * Gives the question how much has been opened since this call, less what has been closed of that, in units. Only orders
  * that were decided later count.
@@ -252,50 +253,98 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   return outcomeOf(option, exits, watch, openedSince());
 };
 
+const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : ${tradingSymbol} has been turned round by an exit. Please check the order book.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `turned-${++notices}` });
+};
+
 let notices = 0;
 
-const nameOutcome = (account: BrokerAccount, tradingSymbol: string, outcome: Outcome): string => {
-  const brokerId = orderLabel(account);
-  const notice = `${brokerId} : ${tradingSymbol} ${outcomes[outcome]}. Please check the order book.`;
-  const key = `still-open-${++notices}`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key, persist: outcome === 'open' });
-  return key;
-};
+type OpenOption = Pick<Option, 'accountId' | 'tradingSymbol' | 'side'>;
+
+/** What is named as open: the next page names it as well. */
+const namedOn = perPage(() => new Set<OpenOption>());
 
 /**
- * What is still open has no stop loss any more: the notice stays until it is closed. Where the books could not be read they
- * are asked until they tell.
+ * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
+ * asked until they tell.
  */
 const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: Closing): Promise<void> => {
-  if (closing.told) closeSnackbar(closing.told);
-  const key = nameOutcome(account, option.tradingSymbol, 'open');
-  closing.told = key;
-  const { cache, accountId, tradingSymbol } = option;
+  const { cache, accountId, tradingSymbol, side } = option;
+  const named = { accountId, tradingSymbol, side };
+  namedOn(cache).add(named);
+  noteChange(cache);
+  closing.told?.();
+  const takeBack = tellOfOption(
+    orderLabel(account),
+    tradingSymbol,
+    (list) => `${list} may still be open. Check the order book`,
+  );
+  closing.told = takeBack;
   let held = netOf(option);
+  let isBeingPaid = false;
   const isClosed = async () =>
     held > 0
-      ? netOf(option) < held
+      ? netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid)
       : (await readAccountBooks(cache, accountId, tradingSymbol)) && netOf(option) <= 0;
   do {
-    held = Math.max(held, netOf(option));
+    // What an earlier exit closes meanwhile is not what this one has left open.
+    held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
+    isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
     await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
-  } while (closing.told === key && !(await isClosed()));
-  closeSnackbar(key);
+  } while (closing.told === takeBack && !(await isClosed()));
+  takeBack();
+  namedOn(cache).delete(named);
+  noteChange(cache);
 };
+
+/** An exit is paid, as far as the positions tell. Whoever watches the option names what proves to be open after all. */
+export const leaveToWatch = (cache: QueryClient, { accountId, tradingSymbol, side }: OpenOption): void => {
+  const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
+  if (watch) watch.isOwed = isInsistedOn(cache, accountId, tradingSymbol);
+};
+
+/** Nobody insists on the exit any more, and it may not have closed: from now on it is named like any other. */
+export const nameLeftOpen = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { tradingSymbol, side }: Omit<OpenOption, 'accountId'>,
+): void => {
+  const option = { cache, accountId: account.id, tradingSymbol, side };
+  const closing = closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side));
+  if (closing.watch) closing.watch.isOwed = false;
+  void nameUntilClosed(option, account, closing);
+};
+
+/** What the last page has named as open may still be so. */
+export const nameStillOpen = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
+  for (const open of openLedger(cache, 'open', () => [...namedOn(cache)]) ?? []) {
+    const account = accounts.find(({ id }) => id === open.accountId);
+    if (account) nameLeftOpen(cache, account, open);
+  }
+};
+
+export const lateText = (options: string): string =>
+  `the broker has not carried out the exit of ${options} yet. Check the order book`;
 
 /** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
 const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrders) => {
-  const notice = createStandingNotice();
-  const trouble = `the broker has not carried out the exit of ${option.tradingSymbol} yet. Check the order book`;
+  let takeBack: (() => void) | undefined;
+  const end = () => {
+    takeBack?.();
+    takeBack = undefined;
+  };
   let since = performance.now();
   const look = () => {
     const time = performance.now();
     if (exits.unansweredExits === 0 || netOf(option) <= 0) {
       since = time;
-      notice.takeDown();
-    } else if (time - since >= LATE_MS) notice.show(trouble, orderLabel(account));
+      end();
+    } else if (time - since >= LATE_MS)
+      takeBack ??= tellOfOption(orderLabel(account), option.tradingSymbol, lateText);
   };
-  return { look, end: notice.takeDown };
+  return { look, end };
 };
 
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
@@ -318,7 +367,7 @@ const watchExits = async (
     const outcome = await settleOutcome(option, account, exits, watch);
     if (outcome === 'turned') {
       exits.goal.noteReversal();
-      nameOutcome(account, option.tradingSymbol, outcome);
+      nameTurned(account, option.tradingSymbol);
       watch.opposite = oppositeOf(option, exits);
     }
     // Another exit may have come meanwhile.
@@ -348,6 +397,7 @@ export const watchExit = async (
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
+  const isOwed = !ticket.isExitSecondary && isInsistedOn(cache, account.id, tradingSymbol);
   if (!hasStory(option)) await awaitStory(cache, account.id);
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, option.side);
   const closing = closingOf(exits);
@@ -355,6 +405,7 @@ export const watchExit = async (
   const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
+  watch.isOwed = isOwed;
   if (leaves === 'flat') {
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
@@ -372,7 +423,7 @@ export const watchExit = async (
     .finally(() => {
       closing.watch = undefined;
     });
-  if (outcome === 'open') void nameUntilClosed(option, account, closing);
-  else if (outcome) nameOutcome(account, tradingSymbol, outcome);
+  if (outcome === 'open') void (watch.isOwed || nameUntilClosed(option, account, closing));
+  else if (outcome) nameTurned(account, tradingSymbol);
   if (exits.working() > 0) void followResting(option, account, exits, closing);
 };

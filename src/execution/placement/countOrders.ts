@@ -62,6 +62,7 @@ const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: Or
       unanswered = exits.add({ quantity, isExit: true });
       setTimeout(end, STOP_ANSWER_PATIENCE_MS);
     },
+    returns: () => {},
     answered: (id) => {
       const option = { cache, accountId: account.id, tradingSymbol, side };
       if (id) countPlacedStop(option, { id, quantity, isPassed: () => wasPassed || isPassed() });
@@ -72,6 +73,12 @@ const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: Or
     takeBack: end,
     isCalledOff: () => false,
   };
+};
+
+/** What has asked for an order, in few words. */
+const purposeOf = ({ logContext }: OrderTicket): string | undefined => {
+  const message = String(logContext?.message ?? '');
+  return message.length > 0 && message.length < 60 ? message : undefined;
 };
 
 /** Counts an order as on its way. */
@@ -86,8 +93,10 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const terms = { quantity, isExit, isSafeExit, exitId, isForeseen, isRetry, isWaiting, isQueued, isResting };
-  const counted = orders.add({ ...terms, ownPrice: isResting ? ticket.limitPrice : undefined });
+  const flags = { isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting };
+  const ownPrice = isResting ? ticket.limitPrice : undefined;
+  const terms = { ...flags, quantity, exitId, ownPrice, purpose: purposeOf(ticket) };
+  const counted = orders.add(terms);
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;

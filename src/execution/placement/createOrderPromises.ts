@@ -4,6 +4,7 @@ import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { decideOrders, type Remark } from './decideOrders';
 import { executorsOf } from './executors';
 import { notifyThrottled } from './notifyThrottled';
+import { noteDebts } from './owedExits';
 import { takeSnapshot } from './snapshot';
 
 const tell = (remark: Remark): void => {
@@ -26,6 +27,7 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const market = takeSnapshot(ticket.queryClient);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
+  noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
 }

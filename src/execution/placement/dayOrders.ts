@@ -51,6 +51,10 @@ export class DayOrders {
     this.#allExitedAt = performance.now();
   }
 
+  isAllExitedSince(moment: number): boolean {
+    return this.#allExitedAt >= moment;
+  }
+
   /** Whether an exit of everything came after the reported order: then no sale follows it, and no other entry. */
   isBeforeExitOfAll(report: OrderReport): boolean {
     return (this.#reported(report)?.begunAt ?? 0) <= this.#allExitedAt;

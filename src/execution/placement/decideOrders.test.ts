@@ -180,6 +180,16 @@ const caps: Case[] = [
     notices: ['Qty reduced to 130 for user2 (Max: 390)'],
   },
   {
+    name: 'a rejected copy may go as far when it is placed again',
+    ticket: { isSingleOrder: true, positionBroker: family(), orderUniqueIdentifier: 'PV R1' },
+    market: {
+      settings: { max_common_qty: 195 },
+      accounts: [primaryAccount(), family({ multiplier: 2 })],
+      positions: { 2: { [CALL]: 195 } },
+    },
+    orders: '2:65',
+  },
+  {
     name: 'the cap of a multiplier with decimals',
     ticket: { orderQuantity: 650 },
     market: {

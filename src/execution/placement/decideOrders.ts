@@ -6,6 +6,7 @@ import {
   InstrumentSegment,
   inUserOrder,
   PAPER_ACCOUNT_ID,
+  readOrderTag,
   setting,
   takesPart,
 } from '../../model';
@@ -22,6 +23,7 @@ import {
   planPart,
 } from './exitPlan';
 import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import type { OwedShare } from './owedExits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
 import {
@@ -88,9 +90,11 @@ export interface OrderDecision {
   slices: OrderSlice[];
   remarks: Remark[];
   toWatch: ExitToWatch[];
+  /** Of an exit: what each account is to close, whether it can take the order now or not. Absent for a refused ticket. */
+  owed?: OwedShare[];
 }
 
-type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch'>;
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch' | 'owed'>;
 
 /** Stands for the paper account until an order goes out. */
 const paperAccount: BrokerAccount = {
@@ -204,8 +208,8 @@ const factorOf = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnap
 };
 
 /**
- * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and a
- * safe exit only closes, whatever the story says.
+ * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and so may a
+ * copy that is placed again. A safe exit only closes, whatever the story says.
  */
 const capFactorOf = (
   ticket: OrderTicket,
@@ -214,7 +218,8 @@ const capFactorOf = (
   underlying: string,
 ): number => {
   if (ticket.isExitSecondary) return 0;
-  return ticket.corrects ? Math.max(multiplierOf(account, underlying), 1) : factor;
+  const isCopyAgain = account.role !== 'primary' && readOrderTag(tagOf(ticket)).retries > 0;
+  return ticket.corrects || isCopyAgain ? Math.max(multiplierOf(account, underlying), 1) : factor;
 };
 
 /** What the cap leaves of an account's share of the ticket; 0 where it takes none. */
@@ -257,6 +262,8 @@ const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: num
 };
 
 interface AccountShare extends Share {
+  /** In units, what the plan of an exit comes to. */
+  planned?: number;
   /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
   losesLegs?: boolean;
   isOutOfRatio?: boolean;
@@ -286,10 +293,13 @@ const decideAccount = (
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
-  const planned = plan.parts.reduce((sum, part) => sum + part.quantity, 0);
-  if (isTooLarge(planned, sizes.sliceSize))
-    return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, planned)] };
-  const nothing = { slices: [], remarks, toWatch: toWatch(account, tradingSymbol, plan) };
+  const unitsOf = (parts: readonly ExitPart[]) => parts.reduce((sum, part) => sum + part.quantity, 0);
+  const all = unitsOf(plan.parts);
+  if (isTooLarge(all, sizes.sliceSize))
+    return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
+  const isOwed = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
+  const planned = atPrimary && unitsOf(plan.parts.filter(isOwed));
+  const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
     return nothing;
@@ -383,7 +393,19 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
       : toWatchAtCopy(ticket, decision, market, sizes, atPrimary?.isLast),
   );
   const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
-  return { slices, toWatch, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
+  const owed = decisions.flatMap(({ account, planned }) =>
+    planned
+      ? {
+          account,
+          tradingSymbol: copiedSymbol(ticket, account, market),
+          quantity: planned,
+          isPrimary: account.id === market.primary?.id,
+          isCopied:
+            isCopied && account.id !== market.primary?.id && hasShare !== undefined && Boolean(hasShare),
+        }
+      : [],
+  );
+  return { slices, toWatch, owed, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
 };
 
 /** What an order starts from, priced by this moment. */
@@ -414,7 +436,12 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
   const sizes = sizesOf(ticket, market);
   const refused = refusal(ticket, market, sizes);
   if (refused)
-    return { ...request, slices: [], toWatch: [], remarks: [{ notice: refused, variant: 'error' }] };
+    return {
+      ...request,
+      slices: [],
+      toWatch: [],
+      remarks: [{ notice: refused, variant: 'error' }],
+    };
   const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
   if (!share.slices.some(isOrder) && share.slices.some((slice) => isBeingClosed(slice, market)))
     share.remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });

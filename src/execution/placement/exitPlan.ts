@@ -91,6 +91,8 @@ export interface ExitOfPrimary {
   hasHeld: boolean;
   /** What it has ordered to close the option waits at its broker, and may never fill. */
   isResting: boolean;
+  /** An exit has failed there that others may have carried out: no copy takes them below their share of what it keeps. */
+  isBehind?: boolean;
 }
 
 export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
@@ -106,6 +108,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
     keeps: isUnknown ? undefined : Math.max(0, surelyLeft - (isThirdPartyOrder ? 0 : orderQuantity)),
     hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,
     isResting: !isUnknown && (isPricedByTrader(ticket) || resting > stops),
+    isBehind: !isUnknown && market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide),
     isLast: isLastExit(ticket, market, left),
     quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
   };
@@ -223,7 +226,7 @@ export const planExit = (
   const { account, factor, quantity } = share;
   const copyOf = (units: number) =>
     units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
-  const { isLast, isResting } = atPrimary;
+  const { isLast, isResting, isBehind, keeps } = atPrimary;
   const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
   if (!standing) {
     const most = Math.min(quantity, atPrimary.quantity * factor);
@@ -234,7 +237,8 @@ export const planExit = (
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
   const follows = factor > 0 && !ticket.isSingleOrder;
   const beyond = follows ? beyondCopy(share, copy, leftOf(standing), atPrimary, lotSize) : 0;
-  const wanted = isResting ? copy : copy + beyond;
+  const most = follows && isBehind ? leftOf(standing) - upToLots((keeps ?? 0) * factor, lotSize) : undefined;
+  const wanted = Math.max(0, Math.min(most ?? Number.POSITIVE_INFINITY, isResting ? copy : copy + beyond));
   const parts = partsOf(standing, wanted, lotSize);
   if (isResting && beyond > 0) parts.push({ quantity: beyond, after: 'primary' });
   if (shown === 0)

@@ -21,6 +21,9 @@ const createNews = <News extends unknown[]>() => {
 export const { listen: listenForExits, tell: tellOfExit } =
   createNews<[accountId: number, tradingSymbol: TradingSymbol]>();
 
+/** Every new story of an account. */
+export const { listen: listenForStories, tell: tellOfStory } = createNews<[]>();
+
 /** The same of every other order that counts. */
 export const { listen: listenForEntries, tell: tellOfEntry } =
   createNews<[accountId: number, tradingSymbol: TradingSymbol, order: CountedOrder]>();

@@ -1,12 +1,22 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, type PositionsStoryRow, type TradingSymbol, utcDay, within } from '../../model';
+import {
+  PAPER_ACCOUNT_ID,
+  type PositionsStoryRow,
+  perPage,
+  setting,
+  type TradingSymbol,
+  userSettingsKey,
+  utcDay,
+  within,
+} from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
-import { copiesItsFills } from './copiesItsFills';
-import { SideOrders } from './sideOrders';
+import { noteChange, openLedger } from './ledger';
+import { tellOfStory } from './orderNews';
+import { type ExitOutcome, SideOrders } from './sideOrders';
 import { beingClosedText, openingSide } from './ticket';
-import type { OpenOrder } from './trackedOrder';
+import type { KeptOrder, KeptSide, OpenOrder } from './trackedOrder';
 
 export type Side = 'BUY' | 'SELL';
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
@@ -53,6 +63,8 @@ interface AccountOrders {
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
+  /** That page has told of its own: whatever else is open is the trader's. */
+  isTakenUp?: boolean;
   /** What that page has traded last. The first story may be older. */
   tradesLeft?: () => readonly UnshownTrade[];
   openOrders: () => ListedOrder[];
@@ -107,6 +119,16 @@ export const allSidesOf = (cache: QueryClient, accountId: number): SideOrders[] 
 const knownSide = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
   pages.get(cache)?.get(accountId)?.sides[side].get(tradingSymbol);
 
+/**
+ * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by
+ * the `exitId` of its log context, which goes with every order that takes the place of a rejected one.
+ */
+export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
+  const outcomes = allSidesOf(cache, accountId).map((exits) => exits.outcomeOf(exitId));
+  const total = (part: keyof ExitOutcome) => outcomes.reduce((units, outcome) => units + outcome[part], 0);
+  return { closed: total('closed'), resting: total('resting'), leaving: total('leaving') };
+};
+
 export const sideOrdersOf = (
   cache: QueryClient,
   accountId: number,
@@ -134,6 +156,7 @@ export const sideOrdersOf = (
       const isOpen = () => orders.book?.open().some((order) => order.id === id) === true;
       return unfilled === undefined ? undefined : { unfilled, isOpen: isOpen() };
     },
+    changed: () => noteChange(cache),
   });
   orders.sides[side].set(tradingSymbol, placed);
   return placed;
@@ -225,9 +248,12 @@ const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     const row = held.find((position) => position.tradingSymbol === tradingSymbol);
     const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
     // After an account has been switched off and on, some of them are this page's own.
-    if (row?.netQuantity && closingSide(row) === side && !exits.day.hasPlaced(id)) exits.addWorking(order);
+    if (exits.day.hasPlaced(id)) continue;
+    if (orders.isTakenUp) exits.nameLeft(order);
+    else if (row?.netQuantity && closingSide(row) === side) exits.addWorking(order);
   }
   for (const trade of orders.tradesLeft?.() ?? []) countOutsideTrade(cache, accountId, trade);
+  if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.settleLeft();
   Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
 };
 
@@ -245,6 +271,7 @@ export const settleOrders = (cache: QueryClient, accountId: number): void => {
   beginDay(cache, accountId);
   countExitsLeft(cache, accountId);
   for (const orders of allSidesOf(cache, accountId)) orders.settle();
+  tellOfStory(cache);
 };
 
 /**
@@ -311,6 +338,11 @@ export const quantityOnItsWay = (
   tradingSymbol: string,
   side: Side,
 ): number => knownSide(cache, accountId, tradingSymbol, side)?.inFlight() ?? 0;
+
+export const optionsOnTheirWay = (cache: QueryClient, accountId: number): TradingSymbol[] =>
+  Object.values(ordersOf(cache, accountId).sides).flatMap((options) =>
+    [...options].flatMap(([tradingSymbol, orders]) => (orders.inFlight() > 0 ? tradingSymbol : [])),
+  );
 
 /** The units of the program's exits that wait at the broker for their price. */
 export const quantityResting = (
@@ -423,16 +455,63 @@ export const positionsToCome = (cache: QueryClient, accountId: number, orders: '
   });
 };
 
-/**
- * What would be lost of an account's exits with the page: "BUY 130 NIFTY 11AUG2026 CE 24500" for each that its broker
- * has not confirmed. Where its fills are copied, the family's exits are lost until it has filled.
- */
-export const exitsUnderWay = (cache: QueryClient, account: BrokerAccount): string[] => {
-  const isCopied = account.role === 'primary' && copiesItsFills(account);
-  return Object.entries(ordersOf(cache, account.id).sides).flatMap(([side, options]) =>
-    [...options].flatMap(([symbol, orders]) => {
-      const units = isCopied ? orders.exitsInFlight : orders.unansweredExits;
-      return units > 0 ? `${side} ${units} ${symbol}` : [];
-    }),
+type KeptSides = [side: Side, tradingSymbol: TradingSymbol, kept: KeptSide][];
+
+/** All that the next page has to know of an account. */
+const keptSides = ({ sides }: AccountOrders): KeptSides =>
+  Object.entries(sides).flatMap(([side, options]) =>
+    [...options].flatMap(
+      ([tradingSymbol, { kept }]): KeptSides =>
+        kept.shown || kept.orders ? [[side as Side, tradingSymbol, kept]] : [],
+    ),
   );
+
+/** An order that the last page has not seen to its end. */
+export interface OrderLeft extends KeptOrder {
+  accountId: number;
+  side: Side;
+  tradingSymbol: TradingSymbol;
+}
+
+const ordersLeftOn = perPage((): { orders: OrderLeft[] } => ({ orders: [] }));
+
+export const isSent = ({ hasLeft, isWorking }: KeptOrder): boolean => hasLeft === true || isWorking === true;
+
+/**
+ * Goes on with the orders of the last page, whether it has been reloaded, has crashed or its user had signed out. To be
+ * called before anything trades.
+ */
+export const takeUpOrders = (cache: QueryClient): void => {
+  const isNetWise = () => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  const accountsNow = () => ({
+    isNetWise: isNetWise(),
+    accounts: [...(pages.get(cache) ?? [])]
+      .filter(([id]) => id !== PAPER_ACCOUNT_ID)
+      .map(([id, orders]) => [id, keptSides(orders)] as const),
+  });
+  const left = ordersLeftOn(cache);
+  const unsent = openLedger(cache, 'unsent', () => left.orders.filter((order) => !isSent(order)));
+  left.orders.push(...(unsent ?? []));
+  const last = openLedger(cache, 'orders', accountsNow);
+  // The positions may count from another start now.
+  const isComparable = last?.isNetWise === isNetWise();
+  for (const [accountId, sides] of last?.accounts ?? []) {
+    ordersOf(cache, accountId).isTakenUp = true;
+    for (const [side, tradingSymbol, kept] of sides) {
+      const { orders = [] } = kept;
+      const shown = isComparable ? kept.shown : undefined;
+      const taken = { shown, orders: orders.filter(isSent) };
+      sideOrdersOf(cache, accountId, tradingSymbol, side).takeUp(taken);
+      left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
+    }
+  }
+};
+
+/** Of these accounts, once. */
+export const ordersOfLastPage = (cache: QueryClient, accountIds: readonly number[]): OrderLeft[] => {
+  const left = ordersLeftOn(cache);
+  const isMeant = ({ accountId }: OrderLeft) => accountIds.includes(accountId);
+  const meant = left.orders.filter(isMeant);
+  left.orders = left.orders.filter((order) => !isMeant(order));
+  return meant;
 };

@@ -13,6 +13,7 @@ import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
 import { openedBeside } from './ordersOnTheirWay';
+import { noteReason } from './owedExits';
 import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
@@ -165,6 +166,8 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     void (isPaper ? verifyPaperBook(cache) : refreshOrderBook(cache, account));
   } else if (isPaper) {
     enqueueSnackbar(failureText(ticket, reason), options);
+  } else if (ticket.isExit && noteReason(cache, account.id, tradingSymbol, reason)) {
+    // A standing notice says so.
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
     // The trader has to know every leg that his strategy lacks, and every position that stays open.
@@ -206,13 +209,17 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
-  const send = () =>
-    place(order).catch((failure) => {
+  const isRepeat = order.ticket.logContext?.isRepeat;
+  const send = () => {
+    if (order.isRefused) counted?.returns();
+    return place(order).catch((failure) => {
       order.isRefused = true;
       return dropIfCalledOff(order, failure);
     });
+  };
   try {
-    return await retryOrderCall(send);
+    // What is tried again later is not tried three times each time.
+    return await retryOrderCall(send, isRepeat ? 1 : undefined);
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();

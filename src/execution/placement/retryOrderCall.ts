@@ -43,7 +43,10 @@ const isFinalRefusal = ({ statusCode, url }: OrderFailure): boolean =>
  * Runs the task of one order, again where it was refused or has not left. Fails with an `OrderFailure`. An order
  * that the broker may have taken is never sent a second time.
  */
-export const retryOrderCall = async <Result>(task: () => Promise<Result>): Promise<Result> => {
+export const retryOrderCall = async <Result>(
+  task: () => Promise<Result>,
+  attempts = ORDER_RETRY_ATTEMPTS,
+): Promise<Result> => {
   for (let attempt = 1; ; attempt++) {
     try {
       return await task();
@@ -51,7 +54,7 @@ export const retryOrderCall = async <Result>(task: () => Promise<Result>): Promi
       if (!raised) throw raised;
       const failure = readFailure(raised);
       failure.isUnclear = isUnclear(failure);
-      if (attempt === ORDER_RETRY_ATTEMPTS || failure.isUnclear || isFinalRefusal(failure)) {
+      if (attempt === attempts || failure.isUnclear || isFinalRefusal(failure)) {
         failure.isSnackbar = true;
         throw failure;
       }

@@ -1,7 +1,10 @@
+import { now } from '../../model';
 import { DayOrders } from './dayOrders';
 import { ExitGoal } from './exitGoal';
 import {
   fillOrder,
+  type KeptOrder,
+  type KeptSide,
   type OpenOrder,
   type OrderReport,
   type OrderTerms,
@@ -15,6 +18,12 @@ import { WorkingExits } from './workingExits';
 const READ_AFTER = 4000;
 const END_AFTER = 10_000;
 
+/** For so long after it was sent, an order of the last page that had no answer may still reach its broker. */
+const UNANSWERED_READ_AFTER = 8000;
+
+/** For so long after an order a broker's positions may lack its fill. */
+const LATE_POSITIONS_MS = 60_000;
+
 /** What the orders of one side know of their account. */
 interface SideBooks {
   /** All that the story shows of this option and side; nothing for an account without a story. */
@@ -25,12 +34,16 @@ interface SideBooks {
   read(): Promise<boolean>;
   /** What the page's order book says of an order; nothing for one that it does not list. */
   stateOf(id: string): { unfilled: number; isOpen: boolean } | undefined;
+  /** Something has changed that the next page has to know. */
+  changed?(): void;
 }
 
 /** What its sender tells of an order in flight. */
 export interface CountedOrder {
   /** It is being sent, and may fill from now on. */
   leaves(): void;
+  /** It was refused, and is to be sent again. */
+  returns(): void;
   /** The broker has taken it, or may have; the id is empty where the answer names none. */
   answered(id: string): void;
   /** It is sent for less. */
@@ -92,6 +105,12 @@ export class SideOrders {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
+  /** Whether the next page has to know what the story shows, and what it will show when the last page's orders have filled. */
+  #isKept = false;
+  #dueFromLeft = 0;
+  #takenUpAt = Number.NEGATIVE_INFINITY;
+  /** The story may show less than it has shown the last page. */
+  #mayBeBehind = false;
   /** The order just taken back to be counted anew. What replaces it, an exit or an entry like it, is as old as that. */
   #recounted: Pick<TrackedOrder, 'isExit' | 'begunAt' | 'isCalledOff'> | undefined;
 
@@ -104,7 +123,8 @@ export class SideOrders {
     if (this.#flying.length === 0) return 0;
     this.#passByQueue();
     const [ordered, filled] = [this.#ordered, this.#gained];
-    if (ordered > 0 && ordered > filled) return ordered - filled;
+    if ((ordered > 0 || this.#mayBeBehind) && ordered > filled) return ordered - filled;
+    if (this.#mayBeBehind && this.books.shown() === undefined) return ordered;
     this.#endFlight(true);
     return 0;
   }
@@ -119,6 +139,8 @@ export class SideOrders {
 
   add(terms: OrderTerms): CountedOrder {
     const { quantity, isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
+    this.#isKept = true;
+    this.books.changed?.();
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     const takeBackGoal = isExit ? this.goal.add(inFlight, quantity) : undefined;
@@ -139,6 +161,7 @@ export class SideOrders {
       isQueued,
       isResting,
       ownPrice: terms.ownPrice,
+      purpose: terms.purpose,
       open: quantity,
       begunAt,
     };
@@ -157,6 +180,10 @@ export class SideOrders {
     };
     return {
       leaves: () => this.#leave(order),
+      returns: () => {
+        order.hasLeft = false;
+        this.books.changed?.();
+      },
       answered: (id) => this.#answer(order, id),
       cutTo: (units) => {
         this.#reduce(order, order.open - units);
@@ -180,6 +207,8 @@ export class SideOrders {
    * much of it was not placed.
    */
   foresee(quantity: number): () => number {
+    this.#isKept = true;
+    this.books.changed?.();
     if (this.inFlight() === 0) this.#beginFlight();
     const order: TrackedOrder = { quantity, isQueued: true, open: quantity, begunAt: performance.now() };
     this.#flying.push(order);
@@ -282,6 +311,91 @@ export class SideOrders {
 
   get workingIds(): string[] {
     return this.#working.ids;
+  }
+
+  /** What the next page has to know, should this one end now. */
+  get kept(): KeptSide {
+    if (!this.#isKept) return {};
+    this.inFlight();
+    this.working();
+    const [newest] = this.day.newestFirst;
+    this.#isKept =
+      this.#flying.length > 0 ||
+      !this.#working.isEmpty ||
+      performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS;
+    if (!this.#isKept) return {};
+    const keep = (order: TrackedOrder, isWorking?: true): KeptOrder => {
+      const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft } = order;
+      const at = now() - (performance.now() - order.begunAt);
+      return { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft, isWorking, at };
+    };
+    // One at the trader's own price is meant to wait.
+    const isDue = ({ open, isOutside, isResting, hasLeft }: TrackedOrder) =>
+      open > 0 && !isOutside && !(isResting && hasLeft);
+    const orders = [
+      ...this.#flying.filter(isDue).map((order) => keep(order)),
+      ...this.#working.orders.filter(isDue).map((order) => keep(order, true)),
+    ];
+    const outside = openUnits(this.#flying.filter(({ isOutside }) => isOutside));
+    const before = this.#shownBefore ?? this.books.shown();
+    return {
+      shown: before === undefined ? undefined : before + outside,
+      orders: orders.length > 0 ? orders : undefined,
+    };
+  }
+
+  /** The broker has an order open that may be one of the last page's which had no answer. */
+  nameLeft({ id, quantity }: OpenOrder): void {
+    const unnamed = this.#flying.find((order) => order.id === '' && order.quantity === quantity);
+    if (unnamed) unnamed.id = id;
+  }
+
+  /** The page's order book is there, and may tell of orders that have ended between the two pages. */
+  settleLeft(): void {
+    if (!this.#flying.some(({ begunAt, isOutside }) => isOutside || begunAt < this.#takenUpAt)) return;
+    for (const order of this.#flying.filter(({ id, isOutside }) => id && !isOutside)) {
+      const state = this.books.stateOf(order.id!);
+      if (state && !state.isOpen && state.unfilled > 0)
+        this.#reduce(order, Math.min(order.open, state.unfilled));
+    }
+    this.settle();
+    if (this.inFlight() === 0) return;
+    const dueAt = ({ id, begunAt }: TrackedOrder) => begunAt + (id ? READ_AFTER : UNANSWERED_READ_AFTER);
+    const due = Math.max(...this.#flying.filter(({ isOutside }) => !isOutside).map(dueAt));
+    this.#stopWaiting?.();
+    this.#awaitBooks(Number.isFinite(due) ? Math.max(0, due - performance.now()) : READ_AFTER);
+  }
+
+  /** Whether the story shows the fills of all that the last page had sent. */
+  get hasFilledLeft(): boolean {
+    return (this.books.shown() ?? 0) >= this.#dueFromLeft;
+  }
+
+  /**
+   * Goes on with what the last page had ordered. The story counts the whole day, so the two pages' can be compared: where
+   * a broker is behind with the positions it shows less now, and what is missing is in flight as well.
+   */
+  takeUp({ shown, orders = [] }: KeptSide): void {
+    const begunAt = performance.now();
+    this.#isKept = true;
+    this.#takenUpAt = begunAt;
+    this.#dueFromLeft = (shown ?? 0) + orders.reduce((sum, { open }) => sum + open, 0);
+    this.#shownBefore = shown;
+    this.#mayBeBehind = true;
+    this.#flying.push({ quantity: 0, open: 0, id: 'outside', isOutside: true, begunAt: 0 });
+    for (const { isWorking, at, ...kept } of orders) {
+      // One that had no answer is known by its size.
+      const order: TrackedOrder = { ...kept, id: kept.id ?? '', begunAt: begunAt - (now() - at) };
+      this.day.add(order);
+      if (isWorking) {
+        order.endedAt = begunAt;
+        this.#working.add(order);
+        continue;
+      }
+      this.#flying.push(order);
+      this.#ordered += order.open;
+    }
+    this.#awaitBooks();
   }
 
   get workingStops(): { ids: string[]; units: number } {
@@ -430,6 +544,7 @@ export class SideOrders {
   /** Tells whoever waits what the story shows by now. */
   settle(): void {
     const inFlight = this.inFlight();
+    if (this.#mayBeBehind) this.#awaitBooks();
     const isDue = ({ units }: { units: number }) => inFlight < units;
     const due = this.#lessListeners.filter(isDue);
     this.#lessListeners = this.#lessListeners.filter((listener) => !isDue(listener));
@@ -452,7 +567,9 @@ export class SideOrders {
   }
 
   #endFlight(isKnown: boolean, areTakenForFilled = true): void {
+    this.books.changed?.();
     const endedAt = performance.now();
+    this.#mayBeBehind = false;
     for (const order of this.#flying.splice(0))
       Object.assign(order, { endedAt, isTakenForFilled: areTakenForFilled });
     if (this.#foreseen.length > 0) this.#foreseen = [];
@@ -474,6 +591,8 @@ export class SideOrders {
   }
 
   #leave(order: TrackedOrder): void {
+    order.hasLeft = true;
+    this.books.changed?.();
     if (!order.isQueued) return;
     this.#passByQueue();
     order.isQueued = false;
@@ -496,6 +615,7 @@ export class SideOrders {
   }
 
   #reduce(order: TrackedOrder, units: number): void {
+    this.books.changed?.();
     order.open -= units;
     if (order.endedAt !== undefined) return;
     this.#ordered -= units;
@@ -570,7 +690,7 @@ export class SideOrders {
   }
 
   /** The books are read when an order has had the time to fill, and tell what has become of it. */
-  #awaitBooks(): void {
+  #awaitBooks(readAfter = READ_AFTER): void {
     if (this.#unanswered > 0 || this.#stopWaiting || this.inFlight() === 0) return;
     let timer = setTimeout(async () => {
       if (this.inFlight() === 0) return stop();
@@ -581,7 +701,7 @@ export class SideOrders {
       if (!isRead || this.#stopWaiting !== stop) return;
       if (open) this.#keepWorking(open);
       finish(true);
-    }, READ_AFTER);
+    }, readAfter);
     const stop = () => {
       clearTimeout(timer);
       this.#stopWaiting = undefined;

@@ -19,6 +19,7 @@ import {
 import { stories } from '../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
 import { quantityOnItsWay, quantityResting, sideOrdersOf } from './ordersOnTheirWay';
+import { hasExitFailed } from './owedExits';
 
 /** All that decides on an order, as it stands at one moment. */
 export interface OrderSnapshot {
@@ -47,6 +48,8 @@ export interface OrderSnapshot {
   resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, the stop orders. */
   restingStops: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Whether an exit has failed there, and nothing has made up for it. */
+  hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -76,6 +79,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
     restingStops: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
+    hasExitFailed: (accountId, tradingSymbol, side) =>
+      hasExitFailed(cache, { accountId, tradingSymbol, side }),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => roundToLot(roundingOf(settings), quantity, lotSize),
   };

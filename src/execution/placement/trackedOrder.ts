@@ -36,6 +36,8 @@ export interface OrderTerms {
   isResting?: boolean;
   /** That price. */
   ownPrice?: number;
+  /** What has asked for it, as the log names it. */
+  purpose?: string;
 }
 
 /** What has become of it. */
@@ -45,6 +47,8 @@ export interface TrackedOrder extends OrderTerms {
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
   isStop?: boolean;
+  /** It has been sent. */
+  hasLeft?: boolean;
   /** Everything has been exited before it has left, so it never does. */
   isCalledOff?: boolean;
   /** Somebody else's trades, which the story does not show yet. */
@@ -73,3 +77,21 @@ export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
   order.open = Math.max(0, order.open + quantity - order.quantity);
   order.quantity = quantity;
 };
+
+/** An order that has not ended, as the next page takes it up. */
+export interface KeptOrder
+  extends Pick<
+    TrackedOrder,
+    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop'
+  > {
+  hasLeft?: boolean;
+  isWorking?: boolean;
+  /** When it was decided, in milliseconds since 1970. */
+  at: number;
+}
+
+/** One side of an option: what the story showed before these orders, and what of them has not ended. */
+export interface KeptSide {
+  shown?: number;
+  orders?: KeptOrder[];
+}

@@ -85,6 +85,7 @@ export const marketOf = ({
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
+  hasExitFailed: () => false,
   restingStops: (accountId) => (areStops ? Math.abs(resting[accountId] ?? 0) : 0),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,

@@ -7,6 +7,7 @@ import {
   countOutsideTrade,
   isBeforeExitOfAll,
   isStopped,
+  noteReason,
   notifyThrottled,
   type OrderLatencyStore,
 } from '../../execution/page';
@@ -94,11 +95,6 @@ export class OrderStream {
   readonly #priceRules = new PriceRuleExits(() => this.#desk);
   readonly #stopOrders = debounce(() => this.page.syncStopOrders(), STOP_ORDER_PAUSE_MS);
   readonly #takeBackOrders: () => void;
-  #knowOrders = () => {};
-  /** Settles when the placement core knows what an earlier page has left at the broker. */
-  readonly ordersKnown = new Promise<void>((resolve) => {
-    this.#knowOrders = resolve;
-  });
   /** The trade book's rows of the orders that had filled in part when the stream began. */
   #partlyFilled: BrokerRow[] = [];
   /** The messages that wait for the day's books; absent once they do not. */
@@ -274,7 +270,7 @@ export class OrderStream {
 
   #rememberOrders(): void {
     for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
-    void handOverOrders(this.#desk, this.#books).finally(this.#knowOrders);
+    void handOverOrders(this.#desk, this.#books);
   }
 
   #rememberTrades(): void {
@@ -365,8 +361,10 @@ export class OrderStream {
     const retries = isFinal || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
-    if (notice?.telling === 'unthrottled') enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
-    else if (notice) this.#notify(order, notice.text);
+    // Of an exit that is owed a standing notice tells.
+    const isTold = isExit && noteReason(cache, this.mounted.id, order.tradingSymbol, order.reason);
+    if (notice?.telling === 'unthrottled' && !isTold) enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
+    else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
 
     const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit, ownPrice };

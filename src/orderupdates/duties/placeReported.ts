@@ -110,9 +110,13 @@ export const prepareOrder = (
     return nothing;
   }
   const uncount = () => announced?.withdraw();
+  const preparedAt = performance.now();
+  const { day } = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  // Where a limit left no room for it, an exit of everything has not seen it, and has made room since.
+  const isLate = () => !onFamily && !kind.isExit && day.isAllExitedSince(preparedAt);
   const place = async () => {
     // Trading on paper may have begun meanwhile, and this order is a real one.
-    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) uncount();
+    if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode') || isLate()) uncount();
     else await retrySocketOrder(cache, placed, deskNow().account, onFamily, announced).catch(fail);
   };
   return { place, uncount };

@@ -20,7 +20,6 @@ import {
   type TradingSymbol,
   takesPart,
   userSettingsKey,
-  within,
 } from '../../model';
 import { onNewInstruments, useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
@@ -63,8 +62,6 @@ export const useCopyTradingPositions = () => {
   return { results, refetchAll: () => Promise.all(results.map(({ refetch }) => refetch())) };
 };
 
-const ORDERS_PATIENCE_MS = 1000;
-
 /** These name neighbouring strikes by the ids of the primary's feed, the others by their own. */
 const feedNamed: BrokersAlias[] = [BrokersAlias.MULTITRADE, BrokersAlias.GREEK];
 
@@ -74,11 +71,6 @@ interface StoryBooks {
   refresh(): Promise<boolean>;
   /** Whether that is known to be older than a trade of the option. */
   lacks?(tradingSymbol: TradingSymbol): boolean;
-  /**
-   * The first story waits a while for this: whoever sees a position may close it, and an exit of an earlier page may still
-   * be open.
-   */
-  ordersKnown?: Promise<void>;
 }
 
 /**
@@ -93,7 +85,6 @@ export const usePositionsStory = (
   const cache = useQueryClient();
   const refresh = useEffectEvent(() => books.refresh());
   const lacks = useEffectEvent((tradingSymbol: TradingSymbol) => books.lacks?.(tradingSymbol) === true);
-  const { ordersKnown } = books;
   const { primaryBroker, thirdPartyBroker, setCustomStrikePriceMapper } = useInstrumentStoreContext();
   const build = useEffectEvent(() => {
     const lookupBroker = feedNamed.includes(account.brokerName) ? thirdPartyBroker : account.brokerName;
@@ -107,8 +98,6 @@ export const usePositionsStory = (
     const writeStory = async (): Promise<boolean> => {
       if (cache.getQueryData(source) === undefined) return false;
       try {
-        if (ordersKnown && !cache.getQueryData(key))
-          await within(ORDERS_PATIENCE_MS, ordersKnown).catch(() => {});
         const story = await build();
         if (!isMounted) return false;
         overwrite(cache, key, story);

@@ -46,17 +46,6 @@ const STORING_PAUSE = 5000;
 /** Trailing stop losses that storage has not got yet, by page. */
 const unstored = new WeakMap<QueryClient, Set<InstrumentId>>();
 
-/** The same for as long as this page lasts: the next one finds the record from before. */
-export const writeSlTargetForNow = (
-  cache: QueryClient,
-  kind: SlTargetKind,
-  instrumentId: InstrumentId,
-  record: SlTargetRecord,
-): void => {
-  records[kind].write(cache, instrumentId, { data: record });
-  if (kind === 'sl') unstored.get(cache)?.delete(instrumentId);
-};
-
 /**
  * Moves a trailing stop loss. That may happen with every price of every position, and storage is slow: it gets the
  * records every few seconds, and when the page goes.

@@ -1,5 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ComponentProps, useState } from 'react';
+import { nameUnderWay } from '../../execution/page';
 import { accountLabel, type BrokerAccount } from '../../model';
 import { CommonDialog } from '../../ui/page';
 import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
@@ -7,7 +8,13 @@ import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './count
 /** What a trader has to know before something ends that watches his positions; empty when nothing does. */
 export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): string => {
   const armed = isAnythingOpen(cache) && nameArmed(cache, kinds);
-  return armed ? `Positions are open, and this ends ${armed}.` : '';
+  const underWay = !kinds && nameUnderWay(cache);
+  return [
+    armed ? `Positions are open, and this ends ${armed}.` : [],
+    underWay ? `Orders and exits are still under way (${underWay}).` : [],
+  ]
+    .flat()
+    .join(' ');
 };
 
 /** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */

@@ -1,6 +1,12 @@
 import type { Mutation, QueryClient } from '@tanstack/react-query';
 import type { FlowResult, OrderLeg } from '../../execution';
-import { isLeaving, quantityOnItsWay, quantityOrderedSince, sideOrdersOf } from '../../execution/page';
+import {
+  isLeaving,
+  quantityOnItsWay,
+  quantityOrderedSince,
+  quantityOwed,
+  sideOrdersOf,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import type { PositionsStoryRow } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
@@ -136,7 +142,8 @@ export const isBeingClosed = (page: TickPage, row: PositionsStoryRow): boolean =
     // A roll is over with its sale.
     return !isCounted(cache, flow) || isAnyOnItsWay(page, orders);
   };
-  return isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
+  const isOwed = quantityOwed(cache, primary.id, row.tradingSymbol) > 0;
+  return isOwed || isLeaving(cache, primary.id, row) || isFlowRunning(cache, isClosing);
 };
 
 /** Whether a rule that is due stays armed for now. */

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
-import { isLeaving } from '../../execution/page';
+import { type ActingLevel, exitByLevel, isActing, isLeaving, nameHeldAlone } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
@@ -12,12 +12,10 @@ import {
 } from '../../model';
 import { changeListEntry, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
-import { generateId } from '../generateId';
 import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
 import { placeAlone } from '../ticks/placeAlone';
-import { hasFailed, isActing, isEqual, isSpentBy, isSpentStanding } from '../ticks/triedLevels';
 import { withoutLeaving } from '../ticks/withoutLeaving';
 import { closingLeg, isShort, openingLeg, rollLegs, storyOf, strikeAway } from './heldPositions';
 import { hasOrdersOut, isBeingClosed, placeForRule } from './ruleOrders';
@@ -79,6 +77,31 @@ const positionFor = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsS
 const readSpotLevels = (cache: QueryClient): readonly SpotWiseSlTargetEntry[] =>
   readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
 
+const readSpotLevel = (cache: QueryClient, id: InstrumentId) =>
+  readSpotLevels(cache).find(({ instrumentId }) => instrumentId === id);
+
+/** One whose exit is decided, as the next page finds it. */
+export interface SpotLevel {
+  at: 'spot';
+  entry: SpotWiseSlTargetEntry;
+}
+
+const priceOf = (cache: QueryClient, { instrument }: SpotWiseSlTargetEntry): number | undefined =>
+  cache.getQueryData(atmValuesKey)?.[instrument]?.syntheticFuturesPrice;
+
+export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, 'entry'>): ActingLevel => {
+  const { instrumentId, value, qty, type } = entry;
+  const isWanted = () => {
+    const present = readSpotLevel(cache, instrumentId);
+    return present?.value === value && present.qty === qty;
+  };
+  const settle = async (isPaid: Promise<boolean>) => {
+    if ((await isPaid) && isWanted()) writeSpotLevel(cache, instrumentId, null);
+  };
+  const isReached = type === 'SL' ? undefined : () => isSpotLevelCrossed(entry, priceOf(cache, entry));
+  return { isWanted, isReached, settle };
+};
+
 /** The orders of a level for its position; nothing while the lot size is not known. */
 const ordersOf = (
   entry: SpotWiseSlTargetEntry,
@@ -99,7 +122,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   const name = `Spot ${instrumentId}`;
   const row = held?.netQuantity ? positionFor(entry, name, held, page) : undefined;
   if (!row) return;
-  const { tradingSymbol, netQuantity } = row;
+  const { tradingSymbol } = row;
   const level = `the spot ${type} of ${tradingSymbol}`;
   if (isActing(cache, level)) return;
   const orders = ordersOf(entry, row, page);
@@ -107,40 +130,27 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error' });
     return;
   }
-  const isRepeat = hasFailed(cache, level);
-  const due = isRepeat ? orders.filter(({ isExit }) => isExit) : orders;
-  const exitId = generateId();
-  const logContext = { exitId, isRepeat, reason: `${type}_SpotWise`, item: entry };
-  const exit = orders.find(({ isExit }) => isExit);
-  const isPart = !exit || exit.netQuantity < Math.abs(netQuantity);
-  // Until the position is closed the exit stands: it could fail behind a reload, and only it would be repeated.
-  const meanwhile = isPart ? null : { ...entry, qty: '1' };
-  writeSpotLevel(cache, instrumentId, meanwhile);
-  const placed =
-    due.length > 1 && isShort(row)
-      ? placeForRule(page, name, { orders: due, logContext, isRoll: true, isLevel: true })
-      : Promise.all(due.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
-  if (!isRepeat) enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, { variant: 'success' });
-  if (!exit) return;
-  const levelNow = () => readSpotLevels(cache).find((other) => other.instrumentId === instrumentId) ?? null;
-  /** Unless the trader has changed it meanwhile. */
-  const writeAfterwards = (next: SpotWiseSlTargetEntry | null) => {
-    if (isEqual(levelNow(), meanwhile)) writeSpotLevel(cache, instrumentId, next);
+  const place = (exitId?: string): Promise<unknown> => {
+    const logContext = { exitId, reason: `${type}_SpotWise`, item: entry };
+    return orders.length > 1 && isShort(row)
+      ? placeForRule(page, name, { orders, logContext, isRoll: true, isLevel: true })
+      : Promise.all(orders.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
   };
-  void (isPart ? isSpentBy : isSpentStanding)(placed, {
-    ...{ cache, primary, level, tradingSymbol, exitId, isPart, quantity: exit.netQuantity },
-    armAgain: () => writeAfterwards(entry),
-    forget: () => writeAfterwards(null),
-    isArmed: () => levelNow() !== null,
-  });
+  if (orders.some(({ isExit }) => isExit)) {
+    const acting = actingSpotLevel(cache, { entry });
+    const placed = exitByLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);
+    const opened = orders.find(({ isExit }) => !isExit);
+    if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
+  } else {
+    writeSpotLevel(cache, instrumentId, null);
+    void place();
+  }
+  enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, { variant: 'success' });
 };
 
 export const followSpotLevels = (page: TickPage): void => {
-  const atmValues = page.cache.getQueryData(atmValuesKey);
-  for (const entry of readSpotLevels(page.cache)) {
-    if (isSpotLevelCrossed(entry, atmValues?.[entry.instrument]?.syntheticFuturesPrice))
-      carryOut(entry, page);
-  }
+  for (const entry of readSpotLevels(page.cache))
+    if (isSpotLevelCrossed(entry, priceOf(page.cache, entry))) carryOut(entry, page);
 };
 
 /** Exits, adds to or moves a position when the synthetic future of its underlying crosses a level. */

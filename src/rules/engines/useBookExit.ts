@@ -1,24 +1,8 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { primaryBrokerKey } from '../../model';
+import { useQueryClient } from '@tanstack/react-query';
 import { useUpsertSettings } from '../../shell/account/page';
 import { hasClosedBook } from '../closedBook';
 import { useExitFlag } from '../exitFlag';
 import { endLevelsOfClosedBook, endRulesBesideExit } from '../resetRules';
-import { watchFamily } from '../ticks/familyExits';
-import { storyOf } from './heldPositions';
-
-/** A limit follows the family by itself; an exit by hand or by the clock has nobody else who repeats it there. */
-const closeWithFamily = async (cache: QueryClient, exit: Promise<unknown>): Promise<boolean> => {
-  const held = storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0) ?? [];
-  const followFamily = watchFamily(
-    cache,
-    held.filter(({ netQuantity }) => netQuantity !== 0),
-  );
-  const isClosed = await hasClosedBook(cache, exit);
-  // What the primary has kept, or has opened since, the family keeps as well.
-  followFamily(true);
-  return isClosed;
-};
 
 /**
  * What goes with an exit of everything, whoever has placed it. The rules that open positions end at once; the stop
@@ -28,15 +12,17 @@ export const useBookExit = () => {
   const cache = useQueryClient();
   const saving = useUpsertSettings();
   const flag = useExitFlag();
-  return async (exit: Promise<unknown>, isClosed = closeWithFamily(cache, exit)): Promise<boolean> => {
-    flag.raise();
-    endRulesBesideExit(cache);
-    if (await isClosed) {
-      await endLevelsOfClosedBook(cache, saving);
-      return true;
+  return async (exit: Promise<unknown>, isPaid?: Promise<boolean>, isResumed = false): Promise<boolean> => {
+    // The last page has done so, and the trader may have set others since.
+    if (!isResumed) {
+      flag.raise();
+      endRulesBesideExit(cache);
     }
-    // What is still open may be exited again at once.
-    flag.lower();
-    return false;
+    const isClosed = hasClosedBook(cache, exit);
+    // What is still open may be exited again at once, also while its exit is tried again.
+    if (!(await isClosed)) flag.lower();
+    if (!(await (isPaid ?? isClosed))) return false;
+    await endLevelsOfClosedBook(cache, saving);
+    return true;
   };
 };

@@ -1,47 +1,99 @@
-import { useQueryClient } from '@tanstack/react-query';
-import { useExitAllPositions } from '../../execution/page';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { mtmKey } from '../../execution';
+import { type ActingLevel, exitByLevel, useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { useInstrumentStoreContext } from '../../model/page';
-import { generateId } from '../generateId';
-import { hasFailed, isSpentStanding } from '../ticks/triedLevels';
+import { primaryBrokerKey, userSettingsKey } from '../../model';
+import { mtmSlTargetKey } from '../keys';
+import { changeMtmRecord } from '../mtm/mtmRecords';
+import { MTM_LIMITS, mtmSettingOf, useSaveMtmLimits } from '../mtm/saveMtmLimits';
+import type { LimitKind, MtmSlTargetRecord } from '../records';
+import { readAtmLevel, removeAtmLevel } from './atmLimits/atmLevels';
+import { useAtmPremiumNow } from './atmLimits/atmPremium';
 import { useBookExit } from './useBookExit';
 
+/** A limit on the whole book whose exit is decided, as the next page finds it. */
+export interface LimitLevel {
+  at: 'MTM' | 'ATM';
+  kind: LimitKind;
+  value: unknown;
+  /** All positions are closed in full. */
+  isFullExit: boolean;
+}
+
+export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string => `the ${at} ${kind}`;
+
+const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
+
+/** An exit of everything leaves neither MTM limit anything to watch; after any other the other one stands. */
+export const endMtmLimit = async (
+  cache: QueryClient,
+  save: ReturnType<typeof useSaveMtmLimits>,
+  { kind, isFullExit }: Pick<LimitLevel, 'kind' | 'isFullExit'>,
+): Promise<void> => {
+  const ended = isFullExit ? MTM_LIMITS : [kind];
+  for (const each of ended) changeMtmRecord(cache, each, REACHED);
+  const settings = Object.fromEntries(ended.map((each) => [mtmSettingOf[each], null]));
+  // The reset after a full exit finds nothing left to clear.
+  cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...settings });
+  if (await save(settings, ended.join(' and ')))
+    enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
+};
+
+/** The other level stands, unless everything is closed. */
+export const endAtmLimit = (cache: QueryClient, kind: LimitKind): void => {
+  removeAtmLevel(cache, kind);
+  enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
+};
+
+export const useActingLimits = () => {
+  const cache = useQueryClient();
+  const followBookExit = useBookExit();
+  const save = useSaveMtmLimits();
+  const premiumNow = useAtmPremiumNow();
+  return (level: LimitLevel): ActingLevel => {
+    const { at, kind, value, isFullExit } = level;
+    const valueNow = () =>
+      (at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind))?.value;
+    const isWanted = () => {
+      const present = valueNow();
+      // A new page may take it from the settings a moment later.
+      return present === undefined ? at === 'MTM' : Number(present) === Number(value);
+    };
+    const isTargetReached = () => {
+      const mtm = cache.getQueryData(mtmKey(cache.getQueryData(primaryBrokerKey)?.id ?? 0))?.data;
+      return at === 'MTM' ? Number(mtm) >= Number(value) : premiumNow() > 0 && premiumNow() <= Number(value);
+    };
+    const end = async (isPaid: Promise<boolean>) => {
+      if (!(await isPaid)) return;
+      if (at === 'MTM' && (isFullExit || isWanted())) void endMtmLimit(cache, save, level);
+      // Meanwhile the trader may have set another one.
+      else if (at === 'ATM' && isWanted()) endAtmLimit(cache, kind);
+    };
+    const settle = (isPaid: Promise<boolean>, isResumed = false) => {
+      void end(isPaid);
+      if (isFullExit) void followBookExit(isPaid, isPaid, isResumed);
+    };
+    return { isWanted, isReached: kind === 'Target' ? isTargetReached : undefined, settle };
+  };
+};
+
 interface LimitExit {
-  /** What the trader calls it: "the MTM SL". */
-  level: string;
+  level: LimitLevel;
   logContext: LogContext;
   /** The fraction of each position. */
   exitQty: number;
   /** "B", "S", "L" or the only underlying that is exited. */
   onlyBuySell?: string;
-  isArmed: () => boolean;
-  /** Ends the limit at once when its exit has closed what it was to close. */
-  end: () => unknown;
 }
 
 /** Exits by a limit on the whole book. Its record stands until the exit has closed what it was to close. */
 export const useLimitExit = () => {
   const cache = useQueryClient();
-  const { primaryBroker: primary } = useInstrumentStoreContext();
   const { mutateAsync: exitAll } = useExitAllPositions();
-  const followBookExit = useBookExit();
-
-  return ({ level, isArmed, end, logContext, exitQty, onlyBuySell }: LimitExit): void => {
-    const exitId = generateId();
-    const isPart = exitQty !== 1 || onlyBuySell !== undefined;
-    const exit = exitAll({
-      logContext: { ...logContext, exitId, isRepeat: hasFailed(cache, level) },
-      exitQty,
-      onlyBuySell,
-    });
-    const settle = async (): Promise<boolean> => {
-      // The record has stood all the time, so there is nothing to arm again.
-      const tried = { cache, primary, level, exitId, isPart, isArmed, armAgain: () => {} };
-      const isSpent = await isSpentStanding(exit, tried);
-      if (isSpent) void end();
-      return isSpent;
-    };
-    const isSpent = settle();
-    if (!isPart) void followBookExit(exit, isSpent);
-  };
+  const actingLimit = useActingLimits();
+  return ({ level, logContext, ...size }: LimitExit): void =>
+    void exitByLevel(cache, { name: limitName(level), level }, actingLimit(level), (exitId) =>
+      exitAll({ ...size, logContext: { ...logContext, exitId } }),
+    );
 };

@@ -1,31 +1,26 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { useRef } from 'react';
 import { mtmKey } from '../../execution';
-import { useAddAllPositions } from '../../execution/page';
+import { isActing, useAddAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, isValidValue, now, type UserSettings, userSettingsKey } from '../../model';
 import { useWhenChanged } from '../../model/page';
-import { useLimitExit } from '../engines/useLimitExit';
+import { endMtmLimit, limitName, useLimitExit } from '../engines/useLimitExit';
 import { mtmSlTargetKey } from '../keys';
-import type { LimitKind, MtmSlTargetRecord } from '../records';
-import { isActing } from '../ticks/triedLevels';
+import type { LimitKind } from '../records';
 import { useAfterMtmRefresh, useMtmData } from './mtmHooks';
-import { changeMtmRecord } from './mtmRecords';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
 import { actsToday, lockProfit } from './profitLocks';
 import { type ReachedLimit, reachedLimit } from './reachedLimit';
-import { MTM_LIMITS, mtmSettingOf, noteEnding, useSaveMtmLimits } from './saveMtmLimits';
+import { MTM_LIMITS, noteEnding, useSaveMtmLimits } from './saveMtmLimits';
 
 /** The account service hears of a trailing stop loss no more often than this. */
 const SAVE_INTERVAL = 30_000;
 
-const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
-
 const recordOf = (cache: QueryClient, kind: LimitKind) => cache.getQueryData(mtmSlTargetKey(kind));
 
-const levelName = (kind: LimitKind): string => `the MTM ${kind}`;
+const isMtmActing = (cache: QueryClient, kind: LimitKind) => isActing(cache, limitName({ at: 'MTM', kind }));
 
 const logContextOf = (
   cache: QueryClient,
@@ -52,35 +47,19 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const exitByLimit = useLimitExit();
   const trailSavedAt = useRef(0);
 
-  /** An exit of everything leaves neither limit anything to watch; after any other the other one stands. */
-  const end = async ({ kind, isFullExit }: ReachedLimit): Promise<void> => {
-    const ended = isFullExit ? MTM_LIMITS : [kind];
-    for (const each of ended) changeMtmRecord(cache, each, REACHED);
-    const settings = Object.fromEntries(ended.map((each) => [mtmSettingOf[each], null]));
-    // The reset after a full exit finds nothing left to clear.
-    cache.setQueryData(userSettingsKey, (present) => present && { ...present, ...settings });
-    if (await save(settings, ended.join(' and ')))
-      enqueueSnackbar(`MTM ${kind} reached`, { variant: 'success' });
-  };
-
   const carryOut = (reached: ReachedLimit, mtm: number): void => {
     const { kind, fraction, letter, isFullExit } = reached;
     const logContext = logContextOf(cache, reached, mtm);
     noteEnding(cache, isFullExit ? MTM_LIMITS : [kind]);
     if (letter === 'A') {
-      void end(reached);
+      void endMtmLimit(cache, save, reached);
       return void addAll({ logContext, addQty: Number(fraction) });
     }
-    const levelNow = () => recordOf(cache, kind)?.value;
-    const level = levelNow();
     exitByLimit({
-      level: levelName(kind),
+      level: { at: 'MTM', kind, value: recordOf(cache, kind)?.value, isFullExit },
       logContext,
       exitQty: Number(fraction),
       onlyBuySell: ['B', 'S', 'L'].includes(letter) ? letter : undefined,
-      isArmed: () => isValidValue(levelNow()),
-      // While a part was leaving, the trader may have set another level.
-      end: () => (isFullExit || levelNow() === level) && end(reached),
     });
   };
 
@@ -94,12 +73,12 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
 
   const testLimits = (settings: UserSettings) => {
     const mtm = cache.getQueryData(mtmKey(primary.id))?.data ?? 0;
-    const record = recordOf(cache, 'SL');
+    const record = isMtmActing(cache, 'SL') ? undefined : recordOf(cache, 'SL');
     const sl = actsToday(cache, primary, Number(record?.value), mtm) ? record : undefined;
     const reached = reachedLimit(mtm, sl, recordOf(cache, 'Target'));
     if (!reached) {
       if (mtm !== 0 && sl?.trailing && isValidValue(sl.value)) trail(Number(sl.value), mtm, settings);
-    } else if (!isActing(cache, levelName(reached.kind))) carryOut(reached, mtm);
+    } else if (!isMtmActing(cache, reached.kind)) carryOut(reached, mtm);
   };
 
   const checkMtmSlTarget = () => {

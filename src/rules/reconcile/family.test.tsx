@@ -42,7 +42,7 @@ vi.mock('notistack', async (original) => ({
 
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);
-const OPEN = 'may still be open. Please check the order book.';
+const OPEN = 'may still be open. Check the order book';
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
 const FAILED = 'An error occurred while reconciling for Kambala.';
@@ -244,7 +244,7 @@ describe('a pass', () => {
     member.depth = 0;
     await pass(true);
     expect(notices()).toEqual([placed]);
-    await vi.waitFor(() => expect(allNotices()).toContain(`SON : ${option} ${OPEN}`), 15_000);
+    await vi.waitFor(() => expect(allNotices().join()).toContain(`SON: ${option} ${OPEN}`), 15_000);
   });
 
   it('opens only by hand what an exit has turned round at the primary', async () => {

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { failedBrokersKey } from '../../execution';
-import { exitsUnderWay, isStopped } from '../../execution/page';
+import { isStopped, sideOrdersOf } from '../../execution/page';
 import type { BrokerAccount, UserSettings } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
 import {
@@ -19,7 +19,11 @@ import { accountById } from './family';
 import { useWhatReloadCutOff } from './useWhatReloadCutOff';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
 
 const CALL = option('CE', 24_500);
 
@@ -38,6 +42,7 @@ beforeEach(async () => {
   member = sandbox.exchange.open('Kambala', { clientCode: 'SON' });
 });
 afterEach(async () => {
+  dispatchEvent(new Event('pagehide'));
   page.close();
   clearAllLocalStorageData();
   sessionStorage.clear();
@@ -106,18 +111,15 @@ it("the primary's exits reach a stopped account while its safe exit does not run
   await vi.waitFor(() => expect(member.holdings()).toEqual({}));
 });
 
-const named = (text: string) => expect.arrayContaining([expect.stringContaining(text)]);
-
-it('names the exits that had not left, once', async () => {
+it('what had not left of an exit that the primary has carried out is gone on with', async () => {
   for (const client of [primary, member]) for (const lots of [-20, -20, -20]) trade(client, CALL, lots);
   await signIn({ rate_limit: 1 });
   await open();
   void exitByPrimary(60);
-  await vi.waitUntil(() => exitsUnderWay(page.cache, account())[0]?.includes(' 2145 '));
+  await vi.waitUntil(() => sideOrdersOf(page.cache, 2, CALL, 'BUY').unansweredExits === 2145);
+  await vi.waitUntil(() => !primary.holdings()[CALL]);
   await reload();
-  expect(notices()).toEqual(named(`SON: BUY 2145 ${CALL}`));
-  await reload();
-  expect(notices()).not.toEqual(named('SON: BUY'));
+  await vi.waitFor(() => expect(member.holdings()).toEqual({}), 20_000);
 });
 
 it('names an exit that the family was to copy from its fill', async () => {
@@ -129,5 +131,8 @@ it('names an exit that the family was to copy from its fill', async () => {
   primary.depth = 0;
   await exitByPrimary(2);
   await reload();
-  expect(notices()).toEqual(named(`HEAD: BUY 130 ${CALL}`));
+  await vi.waitFor(
+    () => expect(notices().join()).toMatch(new RegExp(`HEAD.*${CALL} may still be open`)),
+    20_000,
+  );
 });

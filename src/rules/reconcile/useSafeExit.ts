@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { failedBrokersKey } from '../../execution';
-import { isStopped, useExitMultiplePositions } from '../../execution/page';
+import { isStopped, noteChange, openLedger, useExitMultiplePositions } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { useCacheEntry } from '../../model/page';
 import { type ExitPage, type ExitWishes, SafeExit } from './safeExit';
@@ -25,20 +25,15 @@ const exitsOf = (page: ExitPage): Exits => {
 
 const exitOf = (exits: Exits, account: BrokerAccount): SafeExit => {
   const { byAccount } = exits;
-  const exit =
-    byAccount.get(account.id) ??
-    new SafeExit(
-      account,
-      () => exits.page,
-      () => byAccount.delete(account.id),
-    );
+  const end = () => {
+    byAccount.delete(account.id);
+    noteChange(exits.page.cache);
+  };
+  const exit = byAccount.get(account.id) ?? new SafeExit(account, () => exits.page, end);
   byAccount.set(account.id, exit);
+  noteChange(exits.page.cache);
   return exit;
 };
-
-/** The safe exits that have not ended, by account id. */
-export const wishesOfSafeExits = (cache: QueryClient): Record<number, ExitWishes> =>
-  Object.fromEntries([...(exitsByPage.get(cache)?.byAccount ?? [])].map(([id, { wishes }]) => [id, wishes]));
 
 /** Leaves a family account flat and switches its copying off. Every start returns at once. */
 export const useSafeExit = () => {
@@ -53,9 +48,19 @@ export const useSafeExit = () => {
   };
   return {
     executeSafeExit,
-    /** For an account whose safe exit a reload has cut off: it stays stopped until the user decides. */
-    takeOver: (account: BrokerAccount, wishes: ExitWishes): void =>
-      exitOf(exitsOf(page), account).takeOver(wishes),
+    /**
+     * Accounts whose safe exit the last page has not ended stay stopped until the user decides. Answers those that cannot be
+     * exited any more.
+     */
+    takeOverAll: (accounts: readonly BrokerAccount[]): BrokerAccount[] => {
+      const wishesNow = (): [id: number, wishes: ExitWishes][] =>
+        [...exitsOf(page).byAccount].map(([id, { wishes }]) => [id, wishes]);
+      const left = new Map(openLedger(cache, 'safeExits', wishesNow));
+      const cutOff = accounts.filter(({ id }) => left.has(id));
+      for (const account of cutOff)
+        if (account.role !== 'primary') exitOf(exitsOf(page), account).takeOver(left.get(account.id)!);
+      return cutOff.filter(({ role }) => role === 'primary');
+    },
     /** For a button: an account that is being exited, or stands in the dialog, is left alone. */
     exitUnlessStopped: (account: BrokerAccount): void => {
       if (!isStopped(cache, account.id)) executeSafeExit(account);

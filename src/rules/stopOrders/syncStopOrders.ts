@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import { loadOrderBook } from '../../execution/page';
+import { isActing, loadOrderBook } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
@@ -30,6 +30,7 @@ import {
   xtsFormat,
 } from '../../orderupdates/page';
 import { logError } from '../../shell/logging/page';
+import { levelName } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
 import { isOpenStopOrder, leftOf, ordersOf } from './openStopOrders';
 import { isOwnStopLoss, planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
@@ -327,7 +328,8 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
       },
     );
-    const isRefused = isLeftToProgram(cache, row, record);
-    return { row, steps: isRefused ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
+    // What the program is closing by itself needs no other order.
+    const isOfProgram = isActing(cache, levelName('sl', row)) || isLeftToProgram(cache, row, record);
+    return { row, steps: isOfProgram ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
   });
 };

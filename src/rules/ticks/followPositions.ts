@@ -1,42 +1,55 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult } from '../../execution';
-import type { LegsInput } from '../../execution/page';
+import {
+  type ActingLevel,
+  exitByLevel,
+  isActing,
+  type LegsInput,
+  nameHeldAlone,
+  sideOrdersOf,
+} from '../../execution/page';
 import type { LogContext } from '../../gateway';
+import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
   type BrokerAccount,
   findNearestMultiple,
   getInstrumentDetails,
+  type InstrumentId,
   indexContractExpirationsKey,
   isValidValue,
   now,
   type PositionsStoryRow,
+  primaryBrokerKey,
   setting,
   type UserSettings,
+  userSettingsKey,
 } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import {
+  blankSlTarget,
   moveStopLoss,
   readSlTarget,
   removeSlTargets,
   type SlTargetKind,
   writeSlTarget,
-  writeSlTargetForNow,
 } from '../../orderupdates/page';
-import { generateId } from '../generateId';
+import { storyOf } from '../engines/heldPositions';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
 import {
   decideLevel,
+  LEVEL_WORDS,
   type LevelDecision,
+  levelName,
   type RuleOrder,
   reachedLevel,
+  rearmedRecord,
   trailStopLoss,
 } from './positionRules';
-import { hasFailed, isEqual, isPausing, isSpentBy, type TriedLevel } from './triedLevels';
 import { withoutLeaving } from './withoutLeaving';
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
@@ -62,7 +75,9 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     removeSlTargets(cache, id);
     return;
   }
-  const reached = reachedLevel(row, { sl, target }, price);
+  const isStanding = (kind: SlTargetKind) => !isActing(cache, levelName(kind, row));
+  const armed = { sl: isStanding('sl') ? sl : undefined, target: isStanding('target') ? target : undefined };
+  const reached = reachedLevel(row, armed, price);
   if (reached !== 'sl') noteStopNotPassed(sl);
   if (reached) {
     const record = (reached === 'sl' ? sl : target) ?? {};
@@ -71,10 +86,8 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
-  if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
+  if (armed.sl?.trailing && isValidValue(sl?.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
-
-const WORDS = { sl: 'SL', target: 'TARGET' } as const;
 
 /** What its level makes of a position; nothing while the lot size is not known. */
 const decide = (
@@ -106,8 +119,7 @@ const exitFunction = (
   const { fraction, action } = readQtyCode(record.qty);
   const isAtBroker = kind === 'sl' && action !== 'A' && areStopsAtBroker(settings, primary);
   const due = isAtBroker ? missedByBroker(cache, primary, row, record) : record;
-  const level = `${WORDS[kind]} of ${row.tradingSymbol}`;
-  if (!due || isPausing(cache, level)) return;
+  if (!due) return;
 
   const brokerId = accountLabel(primary);
   const decision = decide(kind, due, row, price, page);
@@ -115,66 +127,137 @@ const exitFunction = (
     enqueueSnackbar(`Lot size not found for ${row.instrument}`, { variant: 'error', brokerId });
     return;
   }
-  const isRepeat = hasFailed(cache, level);
   const logContext = {
-    isRepeat,
-    exitId: generateId(),
     strikePrice: row.strikePrice,
     orderQty: decision.quantity,
     qty: fraction,
     qtyType: action,
     Ltp: price,
     predefinedValue: Math.abs(setting(settings, kind === 'sl' ? 'predefined_sl' : 'predefined_target') ?? 0),
-    message: `User Action ${WORDS[kind]} Triggered`,
+    message: `User Action ${LEVEL_WORDS[kind]} Triggered`,
     executedAt: now(),
     queryData: record,
   };
-  // The records change first: the next tick must not find the level that has been reached.
-  const armed = spend(kind, decision, row, cache);
-  // What a move opens is not repeated with its exit.
-  const orders = isRepeat ? decision.orders.filter(({ isExit }) => isExit) : decision.orders;
-  const placed = placeOrders(orders, row, logContext, page);
-  if (!isRepeat)
-    enqueueSnackbar(`${WORDS[kind]} triggered for ${row.tradingSymbol}`, { variant: 'success', brokerId });
-  if (action === 'A') return;
-  const { tradingSymbol, netQuantity } = row;
-  const { quantity } = decision;
-  const isPart = quantity < Math.abs(netQuantity);
-  const { exitId } = logContext;
-  void isSpentBy(placed, { cache, primary, level, tradingSymbol, isPart, quantity, exitId, ...armed });
+  const place = (exitId?: string): Promise<unknown> =>
+    placeOrders(decision.orders, row, { ...logContext, exitId }, page);
+  const level = positionLevel(cache, kind, row, price, decision);
+  if (action === 'A') {
+    // The next tick must not find the level that has been reached.
+    rearm(cache, level);
+    void place();
+  } else {
+    const name = levelName(kind, row);
+    const placed = exitByLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
+    const opened = decision.orders.find(({ isExit }) => !isExit);
+    if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
+  }
+  enqueueSnackbar(`${LEVEL_WORDS[kind]} triggered for ${row.tradingSymbol}`, {
+    variant: 'success',
+    brokerId,
+  });
 };
 
-/**
- * Writes the records as they are after the exit, and answers how the level comes back should that fail. Until the whole
- * position is closed only this page forgets it: the exit could fail behind a reload, which repeats nothing else of it.
- */
-const spend = (
-  kind: SlTargetKind,
-  { records }: LevelDecision,
-  { instrumentId }: PositionsStoryRow,
+/** A stop loss or target whose exit is decided, as the next page finds it. */
+export interface PositionLevel {
+  at: 'position';
+  kind: SlTargetKind;
+  instrumentId: InstrumentId;
+  netQuantity: number;
+  price: number;
+  /** When it was decided, in milliseconds since 1970, what had been opened that day, and what was about to be. */
+  decidedAt: number;
+  opened: number;
+  entering: number;
+  /** It closes all of the position: then the other level ends as well. */
+  isWhole: boolean;
+  before: Partial<Record<SlTargetKind, SlTargetRecord>>;
+}
+
+const LEVEL_KINDS = ['sl', 'target'] as const;
+
+const positionLevel = (
   cache: QueryClient,
-): Pick<TriedLevel, 'armAgain' | 'forget' | 'isArmed'> => {
-  const changes = Object.keys(records) as SlTargetKind[];
-  const before = changes.map((changed) => readSlTarget(cache, changed, instrumentId));
-  const isWhole = changes.length > 1;
-  const write = isWhole ? writeSlTargetForNow : writeSlTarget;
-  // Storage may not know yet where a stop loss has trailed to.
-  if (isWhole)
-    writeSlTarget(cache, kind, instrumentId, { ...readSlTarget(cache, kind, instrumentId), qty: '1 E' });
-  for (const changed of changes) write(cache, changed, instrumentId, records[changed]!);
-  /** Unless the trader has changed it meanwhile. */
-  const writeAfterwards = (recordAt: (place: number) => SlTargetRecord | undefined) => {
-    for (const [place, changed] of changes.entries()) {
-      const record = recordAt(place);
-      if (record && isEqual(readSlTarget(cache, changed, instrumentId), records[changed]))
-        writeSlTarget(cache, changed, instrumentId, record);
-    }
+  kind: SlTargetKind,
+  row: PositionsStoryRow,
+  price: number,
+  { records }: LevelDecision,
+): PositionLevel => {
+  const { instrumentId, netQuantity } = row;
+  const before = Object.fromEntries(
+    LEVEL_KINDS.map((each) => [each, readSlTarget(cache, each, instrumentId)]),
+  );
+  const isWhole = Object.keys(records).length > 1;
+  const stands = { decidedAt: now(), opened: openedToday(row), entering: entriesOf(cache, row).inFlight() };
+  return { at: 'position', kind, instrumentId, netQuantity, price, isWhole, before, ...stands };
+};
+
+/** The trader may have moved it, or changed what it closes. */
+const isSameLevel = (one: SlTargetRecord | undefined, other: SlTargetRecord | undefined): boolean => {
+  const termsOf = (record: SlTargetRecord | undefined) => [Number(record?.value), readQtyCode(record?.qty)];
+  return JSON.stringify(termsOf(one)) === JSON.stringify(termsOf(other));
+};
+
+/** Part of the position stays open: the settings may set a new level, which measures from the price of this moment. */
+const rearm = (cache: QueryClient, level: PositionLevel): void => {
+  const { kind, instrumentId } = level;
+  const price = cache.getQueryData(quoteKey(instrumentId)) || level.price;
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  writeSlTarget(cache, kind, instrumentId, rearmedRecord(kind, level, price, settings));
+};
+
+/** What is open of its position still, or anew. */
+const openRowOf = (cache: QueryClient, { instrumentId, netQuantity }: PositionLevel) =>
+  storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0)?.find(
+    (row) => row.instrumentId === instrumentId && row.netQuantity * netQuantity > 0,
+  );
+
+const openedToday = ({ netQuantity, closedBuyQuantity, closedSellQuantity }: PositionsStoryRow): number =>
+  netQuantity > 0 ? closedBuyQuantity : closedSellQuantity;
+
+const entriesOf = (cache: QueryClient, { tradingSymbol, netQuantity }: PositionsStoryRow) => {
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  return sideOrdersOf(cache, accountId, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+};
+
+/** By an order that was on its way when the level acted. What the trader has opened since is none of its business. */
+const hasGrown = (cache: QueryClient, level: PositionLevel, row: PositionsStoryRow): boolean => {
+  const more = Math.max(0, openedToday(row) - level.opened);
+  const since = performance.now() - (now() - level.decidedAt);
+  const newer = Math.max(
+    more - level.entering,
+    Math.min(more, entriesOf(cache, row).day.enteredSince(since)),
+  );
+  return Math.abs(row.netQuantity) > newer;
+};
+
+/** What he has opened meanwhile gets the levels that the settings give a new position. */
+const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsStoryRow | undefined): void => {
+  const { instrumentId, before, kind } = level;
+  for (const each of LEVEL_KINDS)
+    if (isSameLevel(readSlTarget(cache, each, instrumentId), before[each]))
+      writeSlTarget(cache, each, instrumentId, { ...blankSlTarget, isManual: newer === undefined });
+  const settings = cache.getQueryData(userSettingsKey);
+  if (!newer || kind !== 'sl' || setting(settings, 'predefined_sl')) return;
+  if (isValidValue(readSlTarget(cache, 'sl', instrumentId)?.value)) return;
+  const notice = `${newer.tradingSymbol} has been opened anew while its stop loss was closing it, and has no stop loss now.`;
+  enqueueSnackbar(notice, { variant: 'warning', persist: true });
+};
+
+export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): ActingLevel => {
+  const { kind, instrumentId, netQuantity, isWhole, before } = level;
+  const isWanted = () => isSameLevel(readSlTarget(cache, kind, instrumentId), before[kind]);
+  const isTargetReached = () => {
+    const price = cache.getQueryData(quoteKey(instrumentId)) ?? 0;
+    return price > 0 && reachedLevel({ netQuantity }, { target: before.target }, price) === 'target';
   };
-  return {
-    armAgain: () => writeAfterwards((place) => before[place]),
-    forget: () => writeAfterwards((place) => records[changes[place]!]),
-    isArmed: () => isValidValue(readSlTarget(cache, kind, instrumentId)?.value),
+  const settle = async (isPaid: Promise<boolean>): Promise<void> => {
+    if (!(await isPaid)) return;
+    const row = openRowOf(cache, level);
+    if (!isWhole && isWanted()) rearm(cache, level);
+    // What a late fill has added to the position is closed at the next look.
+    if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
   };
+  return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, settle };
 };
 
 const placeOrders = (

@@ -91,7 +91,8 @@ test('a stop loss that only storage knows yet protects after a new start of the 
     variant: 'success',
     brokerId: 'My account',
   });
-  expect(slOf()).toBeNull();
+  // Until its exit is paid.
+  expect(slOf()).toBe('120.00');
 });
 
 test('the figures follow prices at once, in a burst with the next ones, and in the end on their own', () => {
@@ -127,8 +128,8 @@ test('a stop loss acts where storage is full', () => {
 test.each<[settings: UserSettings, broker: BrokersAlias, code: string, orders: number, kept: boolean]>([
   [{ sl_broker: 1 }, 'xts', '1 E', 0, true],
   [{ sl_broker: 1 }, 'xts', '1 A', 1, false],
-  [{ sl_broker: 1, isPaperMode: 1 }, 'xts', '1 E', 1, false],
-  [{ sl_broker: 1 }, 'Zerodha', '1 E', 1, false],
+  [{ sl_broker: 1, isPaperMode: 1 }, 'xts', '1 E', 1, true],
+  [{ sl_broker: 1 }, 'Zerodha', '1 E', 1, true],
 ])('with %o at %s a stop loss "%s" places %i orders', (settings, broker, code, orders, isKept) => {
   cache.setQueryData(userSettingsKey, settings);
   cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120, qty: code } });

@@ -10,11 +10,19 @@ import { blankSlTarget, type SlTargetKind } from '../../orderupdates/page';
 import { type QuantitySizes, quantityOf, readQtyCode, strikesAway } from '../quantityCode';
 import { wholeSteps } from '../trailingSteps';
 
-const isSold = ({ netQuantity }: PositionsStoryRow): boolean => netQuantity < 0;
+export const LEVEL_WORDS = { sl: 'SL', target: 'TARGET' } as const;
+
+/** What the trader calls the stop loss or target of a position. */
+export const levelName = (
+  kind: SlTargetKind,
+  { tradingSymbol }: Pick<PositionsStoryRow, 'tradingSymbol'>,
+): string => `${LEVEL_WORDS[kind]} of ${tradingSymbol}`;
+
+const isSold = ({ netQuantity }: Pick<PositionsStoryRow, 'netQuantity'>): boolean => netQuantity < 0;
 
 /** The level that the price has reached or passed. When it has passed both, it is the stop loss. */
 export const reachedLevel = (
-  row: PositionsStoryRow,
+  row: Pick<PositionsStoryRow, 'netQuantity'>,
   records: Partial<Record<SlTargetKind, SlTargetRecord>>,
   price: number,
 ): SlTargetKind | undefined => {
@@ -30,7 +38,7 @@ export const reachedLevel = (
 /** What the record of a level becomes when part of its position stays open: the settings may set a new level. */
 export const rearmedRecord = (
   kind: SlTargetKind,
-  row: PositionsStoryRow,
+  row: Pick<PositionsStoryRow, 'netQuantity'>,
   price: number,
   settings: UserSettings,
 ): SlTargetRecord => {

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isAllLeaving, quantityOnItsWay } from '../../execution/page';
+import { isAllLeaving, quantityOnItsWay, quantityOwed } from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 
 /**
@@ -11,9 +11,11 @@ export const withoutLeaving = (
   row: PositionsStoryRow,
   onlyCloses: boolean,
 ): PositionsStoryRow | undefined => {
-  if (isAllLeaving(cache, primary.id, row)) return undefined;
-  if (onlyCloses) return row;
   const { tradingSymbol, netQuantity } = row;
-  const leaving = quantityOnItsWay(cache, primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
+  const owed = quantityOwed(cache, primary.id, tradingSymbol);
+  if (isAllLeaving(cache, primary.id, row) || owed >= Math.abs(netQuantity)) return undefined;
+  if (onlyCloses) return row;
+  const onItsWay = quantityOnItsWay(cache, primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
+  const leaving = Math.max(onItsWay, owed);
   return { ...row, netQuantity: netQuantity + (netQuantity < 0 ? leaving : -leaving) };
 };

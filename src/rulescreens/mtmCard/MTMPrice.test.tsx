@@ -206,7 +206,7 @@ test('a refused exit leaves every stop loss, and the exits by hand', async () =>
   sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders', times: 40 });
   await moveTo(24_700);
   await vi.waitFor(
-    () => expect(page.text()).toContain('the MTM SL is passed, but its exit has failed'),
+    () => expect(page.text()).toContain(`the MTM SL is passed, but the exit of ${OPTION} has failed`),
     9000,
   );
   expect(levels()[0]).toBe('-1000');

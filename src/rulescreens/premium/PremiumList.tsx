@@ -27,7 +27,7 @@ const usePremiumList = (screen: PremiumScreen) => {
   const cache = useQueryClient();
   const { mutateAsync: send } = useExitMultiplePositions();
   const rules = screen.useRules().data ?? [];
-  const [typed, setTyped] = useState<Record<number, TypedLevels>>({});
+  const [typed, setTyped] = useState<Record<string, TypedLevels>>({});
   const [error, setError] = useState<string>();
   useWhenChanged([rules.length], () => setTyped({}));
 

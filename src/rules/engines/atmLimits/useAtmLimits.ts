@@ -1,19 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
-import { useAddAllPositions } from '../../../execution/page';
+import { isActing, useAddAllPositions } from '../../../execution/page';
 import { isMarketOpen } from '../../../marketdata/page';
 import { now } from '../../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../../model/page';
+import type { LimitKind } from '../../records';
 import { useSLTargetAtmData } from '../../ruleEntries';
-import { isActing } from '../../ticks/triedLevels';
-import { useLimitExit } from '../useLimitExit';
+import { endAtmLimit, limitName, useLimitExit } from '../useLimitExit';
 import {
   atmLevelInForce,
   changeAtmLevel,
   type ReachedAtmLevel,
   reachedAtmLevel,
   readAtmLevel,
-  removeAtmLevel,
   trailAtmSl,
 } from './atmLevels';
 import { useAtmWatch, useSettledAtmPremium } from './atmPremium';
@@ -29,12 +27,6 @@ export const useAtmLimits = (): void => {
   useSLTargetAtmData('SL');
   useSLTargetAtmData('Target');
 
-  /** The other level stands, unless everything is closed. */
-  const end = ({ kind }: ReachedAtmLevel): void => {
-    removeAtmLevel(cache, kind);
-    enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
-  };
-
   const carryOut = (reached: ReachedAtmLevel, atmLTP: number): void => {
     const { kind, code, action, fraction } = reached;
     const logContext = {
@@ -46,30 +38,29 @@ export const useAtmLimits = (): void => {
       executedAt: now(),
     };
     if (action === 'A') {
-      end(reached);
+      endAtmLimit(cache, kind);
       return void addAll({ logContext, addQty: fraction });
     }
-    const levelNow = () => readAtmLevel(cache, kind)?.value;
-    const level = levelNow();
+    const onlyBuySell = action === 'IE' ? instrumentName : undefined;
+    const isFullExit = fraction === 1 && !onlyBuySell;
+    const value = readAtmLevel(cache, kind)?.value;
     exitByLimit({
-      level: `the ATM ${kind}`,
+      level: { at: 'ATM', kind, value, isFullExit },
       logContext,
       exitQty: fraction,
-      onlyBuySell: action === 'IE' ? instrumentName : undefined,
-      isArmed: () => Boolean(levelNow()),
-      // Meanwhile the trader may have set another one.
-      end: () => levelNow() === level && end(reached),
+      onlyBuySell,
     });
   };
 
+  const isAtmActing = (kind: LimitKind) => isActing(cache, limitName({ at: 'ATM', kind }));
   useAtmWatch(() => {
     if (!isLoaded || !isMarketOpen()) return;
     const premium = premiumNow();
-    const sl = atmLevelInForce(cache, 'SL');
+    const sl = isAtmActing('SL') ? null : atmLevelInForce(cache, 'SL');
     const reached = reachedAtmLevel(premium, sl, atmLevelInForce(cache, 'Target'));
     if (!reached) {
       const trailed = trailAtmSl(sl, premium);
       if (trailed) changeAtmLevel(cache, 'SL', trailed);
-    } else if (!isActing(cache, `the ATM ${reached.kind}`)) carryOut(reached, premium);
+    } else if (!isAtmActing(reached.kind)) carryOut(reached, premium);
   });
 };

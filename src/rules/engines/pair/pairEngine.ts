@@ -42,9 +42,8 @@ export const runPairPass = (page: LegsPage): void => {
     watchMissingPrice(pair, rule, unpriced && `the ATM straddle of ${unpriced}`);
     const step = decidePairStep(rule, market);
     if (!step) continue;
-    const isRepeated = rule.mark.isTriedAgain(step.name);
     void takeStep(page, rule, step);
-    if (step.orders.length > 0 && !isRepeated) enqueueSnackbar(notices[step.name], { variant: 'success' });
+    if (step.orders.length > 0) enqueueSnackbar(notices[step.name], { variant: 'success' });
   }
 };
 

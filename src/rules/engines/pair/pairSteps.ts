@@ -141,7 +141,7 @@ export const decidePairStep = (rule: PairRule, market: StepMarket): PairStep | u
       : undefined;
   }
   const isStopped = difference >= (readNumber(rule.sl) ?? Number.NaN);
-  const isEnding = rule.mark.allowsEnd('stop loss', isStopped);
+  const isEnding = rule.mark.allowsEnd(isStopped);
   if (isStopped) return isEnding ? stopLoss(rule, market) : undefined;
 
   const mayBook = rule.bookProfit && (rule.averageCount ?? 0) > 0;

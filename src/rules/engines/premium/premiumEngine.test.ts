@@ -17,7 +17,6 @@ import { createQueryCache } from '../../../model/page';
 import type { PremiumRule } from '../../records';
 import { positionOf } from '../../testing/positions';
 import { described, premiumLegOf, premiumRuleOf } from '../../testing/steppingRules';
-import { noteRulesEnded } from '../rulesEnded';
 import type { LegsPage } from '../steps/legsPage';
 import { placePremiumRuleNow, runPremiumPass } from './premiumEngine';
 import { premiumKinds } from './premiumKinds';
@@ -80,7 +79,6 @@ test('a premium alone stays in the cache; a leg that has moved is stored, once i
     tradingSymbol: 'NIFTY 11AUG2026 CE 24550',
     instrumentId: 24_550,
   });
-  expect(stored()[0]).not.toHaveProperty('mark');
 });
 
 test.each([
@@ -174,33 +172,23 @@ test('an unanswered step holds the next one back, but no stop loss', async () =>
   await answer(1, 'refused');
   await answer(0, 'refused');
   expect(rules().map(({ isEntryDone }) => isEntryDone)).toEqual([undefined]);
-  expect(notices()).toContainEqual(expect.stringContaining('stop loss were refused'));
+  await vi.waitFor(() => expect(notices()).toContainEqual(expect.stringContaining('stop loss were refused')));
 });
 
-test('a refused stop loss is tried again after a while, with one notice, unless all rules have ended', async () => {
-  const time = vi.spyOn(performance, 'now').mockReturnValue(1000);
-  onTestFinished(() => time.mockRestore());
+test('a stop loss of which nothing could be sent is tried again after a while', async () => {
   add({ isEntryDone: true });
-  for (const [moment, tries] of [
-    [1000, 1],
-    [2900, 1],
-    [3000, 2],
-    [6900, 2],
-    [7000, 3],
-  ] as const) {
-    time.mockReturnValue(moment);
-    await passAt(151);
-    expect(sent).toHaveLength(tries);
-    if (rules().length === 0) await answer(tries - 1, 'refused');
-    expect(rules()).toMatchObject([{ isEntryDone: true }]);
-  }
-  expect(notices()).toHaveLength(1);
-
-  time.mockReturnValue(20_000);
   await passAt(151);
-  noteRulesEnded(cache);
-  await answer(3, 'refused');
-  expect(rules()).toEqual([]);
+  await answer(0, 'refused');
+  await vi.waitFor(() => expect(notices()).toHaveLength(1));
+  await passAt(151);
+  expect(sent).toHaveLength(1);
+  expect(rules()).toMatchObject([{ isEntryDone: true }]);
+  await vi.waitFor(async () => {
+    await passAt(151);
+    expect(sent).toHaveLength(2);
+  });
+  await answer(1, 'successful');
+  await vi.waitFor(() => expect(rules()).toEqual([]));
 });
 
 test.each<[FlowResult, FlowResult, Partial<PremiumRule>]>([
@@ -215,7 +203,7 @@ test.each<[FlowResult, FlowResult, Partial<PremiumRule>]>([
     await passAt(61, 24_550);
     await answer(0, booking);
     await answer(1, target);
-    expect(stored()).toMatchObject([record]);
+    await vi.waitFor(() => expect(stored()).toMatchObject([record]));
   },
 );
 
@@ -245,7 +233,7 @@ test.each([
     await passAt(60);
     hold(left);
     await answer(0, 'refused');
-    expect(rules()).toMatchObject([{ isEntryDone }]);
+    await vi.waitFor(() => expect(rules()).toMatchObject([{ isEntryDone }]));
     expect(notices()).toHaveLength(refusals);
   },
 );

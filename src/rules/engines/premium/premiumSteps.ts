@@ -129,13 +129,13 @@ const checks: Record<PremiumKind['checks'][number], (look: Look) => PremiumStep 
   'stop loss': (look) => {
     const { currentPremium, stopLoss, mark } = look.rule;
     const isDue = currentPremium > (stopLoss || Number.NaN);
-    return mark.allowsEnd('stop loss', isDue) && stepOf(look, 'stop loss', exitOrders(look), null);
+    return mark.allowsEnd(isDue) && stepOf(look, 'stop loss', exitOrders(look), null);
   },
   target: (look) => {
     const { currentPremium, target, mark, formData } = look.rule;
     const isDue = currentPremium < (target || Number.NaN);
     if (look.kind.endsAtTarget)
-      return mark.allowsEnd('target', isDue) && stepOf(look, 'target', exitOrders(look), null);
+      return mark.allowsEnd(isDue) && stepOf(look, 'target', exitOrders(look), null);
     // Armed again, the legs follow the ATM strike: a refusal must bring back those that are held.
     const armed = { isEntryDone: false, lastAvaragePoint: undefined, avarageCount: 0, formData };
     return mark.allows('target', isDue) && stepOf(look, 'target', exitOrders(look), armed);

@@ -1,16 +1,19 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { outcomeOfExit, strikeLimitRefusal } from '../../../execution/page';
+import {
+  type ActingLevel,
+  exitByLevel,
+  hasExitsLeft,
+  nextPause,
+  strikeLimitRefusal,
+} from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
-import { primaryBrokerKey } from '../../../model';
-import { generateId } from '../../generateId';
-import { isToldByAnswers } from '../../ordersCounted';
-import type { RuleList } from '../../ruleLists';
+import { pause, primaryBrokerKey } from '../../../model';
+import { calendarRules, churningRules, pairRules, type RuleList, ratioRules } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { SendLegs } from '../orderLegs';
 import { areTaken, placeForRule } from '../ruleOrders';
-import { haveRulesEnded } from '../rulesEnded';
 import { isClosedAlready, legsNotHeld } from './legsNotHeld';
 
 /** One thing that a pair, churning, calendar or ratio rule does. */
@@ -50,11 +53,13 @@ export const takeSteps = <Rule extends Marked>(
   rule: Rule,
   decided: RuleStep<Rule>[],
 ): Promise<FlowResult[]> => {
+  // One of them may be this rule's.
+  if (hasExitsLeft(page.cache)) return Promise.resolve([]);
   const steps = decided.map(withExitsMarked);
   const records = [rule];
   for (const { change } of steps) records.push({ ...records.at(-1)!, ...change });
-  const isOver = steps.some(({ change }) => change === null);
-  kind.list.change(page.cache, isSameAs(rule), () => (isOver ? null : records.at(-1)!));
+  // A rule that ends stands until its exit has closed what it was to close.
+  kind.list.change(page.cache, isSameAs(rule), () => records.at(-1)!);
 
   const answers = steps.map((step, place) => sendStep(page, kind, records[place]!, step));
   const closing = steps.flatMap(({ orders }) => orders).filter(({ isExit }) => isExit);
@@ -82,11 +87,48 @@ const sendAllOrNone = async ({ cache, send }: StepPage, step: string, batch: Par
   return 'refused';
 };
 
-/** A rule's record stands for what the primary holds, whatever the family has closed. */
-const isRefusedByPrimary = (cache: QueryClient, exitId: string): boolean => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  if (!primary || isToldByAnswers(cache)) return false;
-  return Object.values(outcomeOfExit(cache, primary.id, exitId)).every((units) => units === 0);
+/** A rule whose exit is decided, as the next page finds it. */
+export interface RuleLevel {
+  at: 'rule';
+  id: string;
+  /** Until the exit is paid the rule does nothing else. */
+  isEnd: boolean;
+  isRemoved: boolean;
+  /** The fields that the step has changed, as they were before. */
+  before: object;
+}
+
+const steppingLists: Pick<RuleList<Marked>, 'read' | 'change'>[] = [
+  pairRules,
+  churningRules,
+  calendarRules,
+  ratioRules,
+] as never;
+
+/** `answer` hears whether the step has come to nothing: then its record goes back. */
+export const actingRule = (
+  cache: QueryClient,
+  { id, isEnd, isRemoved, before }: RuleLevel,
+  answer?: (isRefused: boolean) => void,
+): ActingLevel => {
+  const isMeant = ({ mark }: Marked) => mark.id === id;
+  const list = steppingLists.find((each) => each.read(cache).some(isMeant));
+  const find = () => list?.read(cache).find(isMeant);
+  const takeBack = () => list?.change(cache, isMeant, (rule) => ({ ...rule, ...before }));
+  return {
+    isWanted: () => find() !== undefined,
+    settle: async (isPaid) => {
+      const mark = find()?.mark;
+      if (mark && isEnd) mark.isExiting = true;
+      const isOver = await isPaid;
+      if (answer) answer(!isOver);
+      else if (!isOver) takeBack();
+      if (isOver && isRemoved) list?.change(cache, isMeant, () => null);
+      // Nothing was sent: it is tried again in a while.
+      if (!isOver) await pause(nextPause());
+      if (mark && isEnd) mark.isExiting = false;
+    },
+  };
 };
 
 const sendStep = async <Rule extends Marked>(
@@ -95,37 +137,45 @@ const sendStep = async <Rule extends Marked>(
   before: Rule,
   { name, orders, change, logContext }: RuleStep<Rule>,
 ): Promise<FlowResult> => {
-  if (orders.length === 0) return 'successful';
+  const { cache } = page;
+  if (orders.length === 0) {
+    if (change === null) kind.list.change(cache, isSameAs(before), () => null);
+    return 'successful';
+  }
   // Only the step's own fields go back: the trader may have saved others meanwhile.
   const fields = Object.fromEntries(Object.keys(change ?? {}).map((key) => [key, before[key as keyof Rule]]));
-  const sentAt = performance.now();
-  const takeBack = () => {
-    if (change) kind.list.change(page.cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
-    // A stop loss is spent when it has closed something, and not before.
-    else if (!haveRulesEnded(page.cache, sentAt)) kind.list.add(page.cache, before);
-  };
+  const takeBack = () => kind.list.change(cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
+  const tellAnswer = (isRefused: boolean) => {
+    answer(isRefused);
+    const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. Please check the positions.`;
+    if (isRefused) enqueueSnackbar(notice, { variant: 'error' });
+  };
   const step = `${before.mark.id} ${name}`;
-  const exitId = generateId();
-  const isRepeated = before.mark.isTriedAgain(name);
-  const context = { ...logContext, exitId, isRepeat: isRepeated };
-  const sending = sendAllOrNone(page, step, { orders, logContext: context });
-  const { cache } = page;
   const primary = cache.getQueryData(primaryBrokerKey);
-  if (primary) void areTaken({ cache, primary }, step).then((isTaken) => isTaken && noteTaken());
-  const result = await sending;
-  const isExit = orders.every((leg) => leg.isExit);
-  const hasFailed = result === 'refused' || (isExit && isRefusedByPrimary(cache, exitId));
-  const isRefused = hasFailed && !(isExit && orders.every((leg) => isClosedAlready(cache, leg)));
-  if (isRefused && !change) before.mark.postponeEnd(name);
-  answer(isRefused);
-  if (isRefused && !isRepeated) {
-    const next = change ? 'Please check the positions.' : 'It is tried again as long as it is passed.';
-    enqueueSnackbar(`${kind.titleOf(before)}: the orders of its ${name} were refused. ${next}`, {
-      variant: 'error',
-    });
+  const send = (context: LogContext): Promise<FlowResult> => {
+    const sending = sendAllOrNone(page, step, { orders, logContext: context });
+    if (primary) void areTaken({ cache, primary }, step).then((isTaken) => isTaken && noteTaken());
+    return sending;
+  };
+  if (orders.some((leg) => !leg.isExit)) {
+    const result = await send(logContext);
+    tellAnswer(result === 'refused');
+    return result;
   }
-  return result;
+  // An exit is owed by each account until it is paid, or the trader has removed the rule.
+  const isClosed = () => orders.every((leg) => isClosedAlready(cache, leg));
+  const isEnd = name !== 'booking';
+  const level = {
+    at: 'rule',
+    id: before.mark.id,
+    isEnd,
+    isRemoved: change === null,
+    before: fields,
+  } as const;
+  const acting = actingRule(cache, level, (isRefused) => tellAnswer(isRefused && !isClosed()));
+  const title = `the ${name} of ${kind.titleOf(before)}`;
+  return exitByLevel(cache, { name: title, level }, acting, (exitId) => send({ ...logContext, exitId }));
 };
 
 /** A rule's leg may have netted with the trader's own position, or be closed already. */

@@ -4,6 +4,7 @@ import { type Sandbox, startSandbox, type TradingAccount } from '../../../../san
 import { seededRandom } from '../../../../sandbox/random';
 import { Refusal } from '../../../../sandbox/refusal';
 import type { FlowResult, OrderLeg } from '../../../execution';
+import { resumeExits } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import { indexContractExpirationsKey, positionsStoryKey } from '../../../model';
 import { writeSlTarget } from '../../../orderupdates/page';
@@ -17,6 +18,7 @@ import { runPairPass } from '../pair/pairEngine';
 import { runPremiumPass } from '../premium/premiumEngine';
 import { premiumKinds } from '../premium/premiumKinds';
 import { type LegsPage, useLegsPage } from './legsPage';
+import { actingRule, type RuleLevel } from './ruleSteps';
 
 // A whole day takes its time.
 vi.setConfig({ testTimeout: 600_000 });
@@ -111,12 +113,16 @@ const openPage = async (family?: TradingAccount[]) => {
     family,
     children: <Engines />,
   });
+  resumeExits(page.cache, (level) => actingRule(page.cache, level as RuleLevel));
 };
 const listOf = (kind: Kind) =>
   (kind === 'pair' ? pairRules : premiumKinds[kind].list) as typeof premiumKinds.ratio.list;
 const ruleOf = (kind: Kind) => listOf(kind).read(page.cache)[0] as (PairRule & PremiumRule) | undefined;
 const allAnswered = () =>
   Promise.all(batches.map(({ answer }) => answer)).then(() => new Promise((done) => setTimeout(done)));
+
+/** What a broker has refused is sent again after a while. */
+const exitsPaid = () => vi.waitUntil(() => kinds.every((kind) => !ruleOf(kind)?.mark.isExiting));
 
 const runFrame = async (level: number, atmPrice: number) => {
   const { cache } = page;
@@ -155,12 +161,14 @@ const FRAMES = 3;
 const walk = async (watch: {
   round?: (round: number) => void;
   frame?: (level: number) => () => void;
+  recover?: () => void;
   settled: () => Promise<void>;
 }) => {
   const random = seededRandom(7);
   let level = 90;
   for (let round = 0; round < ROUNDS; round++) {
     if (round % 20 === 19) {
+      dispatchEvent(new Event('pagehide'));
       page.close();
       await openPage();
     }
@@ -174,6 +182,8 @@ const walk = async (watch: {
       after?.();
     }
     await allAnswered();
+    watch.recover?.();
+    await exitsPaid();
     await watch.settled();
   }
 };
@@ -236,21 +246,23 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
   let stoppedWhileWaiting = 0;
 
   await walk({
-    round: (round) => {
+    round: (round) => void troubles[round % troubles.length]!(),
+    recover: () => {
       sandbox.faults.clear();
       client.rejects = undefined;
-      troubles[round % troubles.length]!();
     },
     frame: (level) => {
       const stopped = kinds.filter((kind) => level > 150 && ruleOf(kind)?.isEntryDone);
       stoppedWhileWaiting += stopped.filter((kind) => ruleOf(kind)?.mark.isWaiting).length;
-      return () => expect(stopped.filter(ruleOf)).toEqual([]);
+      return () => expect(stopped.filter((kind) => ruleOf(kind)?.mark.isExiting === false)).toEqual([]);
     },
     settled: async () => {
       for (const { kind, orders, answer } of batches.slice(seen)) {
         results.add(await answer);
         const { action, netQuantity } = orders[0]!;
-        if ((await answer) !== 'refused') counted[kind] += action === 'SELL' ? netQuantity : -netQuantity;
+        const isOwed = orders.every(({ isExit }) => isExit);
+        if (isOwed || (await answer) !== 'refused')
+          counted[kind] += action === 'SELL' ? netQuantity : -netQuantity;
       }
       seen = batches.length;
       for (const kind of kinds) {
@@ -263,7 +275,10 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
   expect([...results].sort()).toEqual(['incomplete', 'refused', 'successful']);
   expect(stoppedWhileWaiting).toBeGreaterThan(0);
   const answers = await Promise.all(batches.map(({ answer }) => answer));
-  const taken = batches.filter((_, place) => answers[place] !== 'refused').flatMap(({ orders }) => orders);
+  const isOwed = (orders: OrderLeg[]) => orders.every(({ isExit }) => isExit);
+  const taken = batches
+    .filter(({ orders }, place) => answers[place] !== 'refused' || isOwed(orders))
+    .flatMap(({ orders }) => orders);
   // In units: an exit may leave in several orders, each behind the entry that it closes.
   const ordered = unitsOf(taken.map((leg) => [`${leg.action} ${leg.tradingSymbol}`, leg.netQuantity]));
   const filled = unitsOf(
@@ -341,6 +356,6 @@ test.each([
   };
   await vi.waitUntil(isFlat, { timeout: 10_000, interval: 200 });
   expect(openLegs(family)).toBe(0);
-  await allAnswered();
+  await exitsPaid();
   expect(kinds.filter((kind) => ruleOf(kind)?.isEntryDone)).toEqual([]);
 });

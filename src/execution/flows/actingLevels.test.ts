@@ -1,0 +1,145 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  type BrokerAccount,
+  brokerAccountsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
+  primaryBrokerKey,
+  userSettingsKey,
+} from '../../model';
+import { noteDebts } from '../placement/owedExits';
+import { accountOf, CALL, ticketOf } from '../testing/market';
+import { exitByLevel, resumeExits, takeUpExits } from './actingLevels';
+import { exitMultiplePositions } from './exitMultiplePositions';
+
+vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
+vi.mock('./exitMultiplePositions', () => ({ exitMultiplePositions: vi.fn(async () => 'refused') }));
+
+const primary: BrokerAccount = { ...accountOf(1), role: 'primary' };
+const member: BrokerAccount = { ...accountOf(2), copyTradeStatus: 1, multiplier: 1 };
+const SOLD = 130;
+const sent = vi.mocked(exitMultiplePositions);
+let cache: QueryClient;
+
+const openPage = (settings = {}) => {
+  cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, settings);
+  cache.setQueryData(primaryBrokerKey, primary);
+  cache.setQueryData(brokerAccountsKey, { data: [primary, member] });
+  for (const { id } of [primary, member]) show(id, 0);
+  takeUpExits(cache);
+};
+
+/** Of 130 that are sold, an account has bought so many back. */
+const show = (accountId: number, bought: number) => {
+  const row = {
+    tradingSymbol: CALL,
+    netQuantity: bought - SOLD,
+    closedBuyQuantity: bought,
+    closedSellQuantity: SOLD,
+  };
+  cache.setQueryData(positionsStoryKey(accountId), { data: [row as PositionsStoryRow] });
+};
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T10:00:00') });
+  localStorage.clear();
+  sent.mockClear();
+  openPage();
+});
+afterEach(async () => {
+  for (const { id } of [primary, member]) show(id, SOLD);
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+});
+
+/** An exit of so many units that leaves no trace at any broker. */
+const exit = (quantity: number, exitId?: string) => {
+  const ticket = ticketOf({ queryClient: cache, orderSide: 'BUY', isExit: true, logContext: { exitId } });
+  const share = { tradingSymbol: CALL, quantity, isCopied: false };
+  noteDebts(ticket, [
+    { ...share, account: primary, isPrimary: true },
+    { ...share, account: member, isPrimary: false },
+  ]);
+  return Promise.resolve('refused');
+};
+
+const level = { isWanted: vi.fn(() => true), isReached: vi.fn(() => true), settle: vi.fn() };
+const terms = { name: 'SL', level: { at: 'test' } };
+const stop = (quantity = SOLD) => exitByLevel(cache, terms, level, (exitId) => exit(quantity, exitId));
+
+/** "1:130" for a buy of 130 that this page has sent account 1 again. */
+const repeats = () =>
+  sent.mock.calls.flatMap(([{ legs, cache: page }]) =>
+    (page === cache ? legs : []).map((leg) => `${leg.positionBroker?.id}:${leg.netQuantity}`),
+  );
+
+it('sends a refused exit again at each account alone, ever later, until it is paid', async () => {
+  void stop();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual(['1:130', '2:130']);
+  show(2, SOLD);
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(repeats().slice(2)).toEqual(['1:130', '1:130']);
+  const [isPaid] = level.settle.mock.lastCall!;
+  show(1, SOLD);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await isPaid).toBe(true);
+});
+
+it('counts what is closed meanwhile, by whomever', async () => {
+  void stop(65);
+  show(1, 65);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual(['2:65']);
+});
+
+it.each([
+  { what: 'the trader has taken the level away', change: () => level.isWanted.mockReturnValue(false) },
+  { what: 'the price of a target has gone back', change: () => level.isReached.mockReturnValue(false) },
+])('sends nothing once $what', async ({ change }) => {
+  void stop();
+  change();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(repeats()).toEqual([]);
+  level.isWanted.mockReturnValue(true);
+  level.isReached.mockReturnValue(true);
+});
+
+it('repeats an exit by hand at the family alone, once the primary has closed', async () => {
+  void exit(SOLD);
+  show(1, SOLD);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual(['2:130']);
+});
+
+it('names an exit by hand that the primary has refused, and leaves the family to itself', async () => {
+  void exit(SOLD);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(repeats()).toEqual([]);
+});
+
+it.each([
+  { when: 'at once', later: 0, settings: {}, isStanding: true, wanted: ['1:65', '2:65'] },
+  { when: 'the next morning', later: 86_400_000, settings: {}, isStanding: true, wanted: ['1:65', '2:65'] },
+  {
+    when: 'on positions that count otherwise',
+    later: 0,
+    settings: { isNetWise: 0 },
+    isStanding: true,
+    wanted: ['1:65', '2:65'],
+  },
+  { when: 'after a sign-out, which ends the level', later: 0, settings: {}, isStanding: false, wanted: [] },
+])('the next page goes on with what is owed: $when', async ({ later, settings, isStanding, wanted }) => {
+  void stop(65);
+  await vi.advanceTimersByTimeAsync(1000);
+  dispatchEvent(new Event('pagehide'));
+  sent.mockClear();
+  vi.setSystemTime(Date.now() + later);
+  openPage(settings);
+  resumeExits(cache, () => ({ ...level, isWanted: () => isStanding }));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual(wanted);
+});

@@ -1,0 +1,152 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { pause, perPage } from '../../model';
+import { openLedger } from '../placement/ledger';
+import { nextPause } from '../placement/nextPause';
+import {
+  type Debt,
+  keepExits,
+  newExit,
+  type OwedExit,
+  owedExits,
+  readKeptExits,
+  registerPayer,
+} from '../placement/owedExits';
+import { decisionsMade } from './decisions';
+import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from './payExits';
+
+/** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
+export interface ActingLevel extends ExitWishes {
+  /** Ends the level, or arms it again, once it is known whether the primary has paid. */
+  settle: (isPaid: Promise<boolean>, isResumed?: boolean) => unknown;
+}
+
+interface Acting {
+  level?: ActingLevel;
+  /** How the debts end that decide on it. */
+  ends: Promise<End>[];
+  isSettled?: boolean;
+}
+
+/** The exits of levels whose orders are not all answered yet, or not all paid, by their ids. */
+const actingOn = perPage(() => new Map<string, Acting>());
+
+/** Whether a level that is reached has to be left alone: its exit is decided, and not paid yet. */
+export const isActing = (cache: QueryClient, name: string): boolean =>
+  [...actingOn(cache)].some(
+    ([exitId, { isSettled }]) => !isSettled && owedExits(cache).get(exitId)?.name === name,
+  );
+
+const forgetIfOver = (cache: QueryClient, { exitId, debts }: OwedExit): void => {
+  if (debts.size === 0 && !actingOn(cache).has(exitId)) owedExits(cache).delete(exitId);
+};
+
+const pay = (cache: QueryClient, exit: OwedExit, debt: Debt): void => {
+  const acting = actingOn(cache).get(exit.exitId);
+  const ended = claimDebt(cache, exit, debt, acting?.level);
+  if (isLeading(cache, debt)) acting?.ends.push(ended);
+  void ended.then(() => forgetIfOver(cache, exit));
+};
+
+const isAnyPaid = (ends: Promise<End>[]): Promise<boolean> => {
+  const paid = ends.map(async (end) => (await end) === 'paid' || Promise.reject());
+  return Promise.any(paid).catch(() => false);
+};
+
+/** Others may be decided while these are awaited. */
+const areAllPaid = async (ends: Promise<End>[]): Promise<boolean> => {
+  let known: End[] = [];
+  while (known.length < ends.length) known = await Promise.all(ends);
+  return known.every((end) => end === 'paid');
+};
+
+/** Answers whether the primary has paid; where it takes no orders, whether one account has. */
+const isPaidBy = async (
+  cache: QueryClient,
+  exit: OwedExit,
+  ends: Promise<End>[],
+  answer: Promise<unknown>,
+): Promise<boolean> => {
+  await pause(0);
+  await Promise.race([answer, decisionsMade(cache)]);
+  // What is only about to be opened is exited later.
+  if (ends.length === 0) await answer;
+  if (ends.length > 0) return isFamilyAlone(cache) ? isAnyPaid(ends) : areAllPaid(ends);
+  return exit.isDecided === true || (await answer) !== 'refused';
+};
+
+const act = async (
+  cache: QueryClient,
+  exit: OwedExit,
+  level: ActingLevel,
+  flow: Promise<unknown>,
+  isResumed = false,
+): Promise<void> => {
+  const acting = actingOn(cache).get(exit.exitId)!;
+  const answer = flow.catch(() => 'refused');
+  const isPaid = isPaidBy(cache, exit, acting.ends, answer);
+  void level.settle(isPaid, isResumed);
+  // Nothing was decided for anybody: the level is tried again in a while.
+  if (!(await isPaid) && acting.ends.length === 0) await pause(nextPause());
+  acting.isSettled = true;
+  await answer;
+  actingOn(cache).delete(exit.exitId);
+  forgetIfOver(cache, exit);
+};
+
+/**
+ * Carries out the exit of a level, and sees to it that each account pays it. `send` places the orders, with this id in their
+ * log context.
+ */
+export const exitByLevel = <Result>(
+  cache: QueryClient,
+  terms: Required<Pick<OwedExit, 'name' | 'level'>>,
+  level: ActingLevel,
+  send: (exitId: string) => Promise<Result>,
+): Promise<Result> => {
+  registerPayer(cache, (exit, debt) => pay(cache, exit, debt));
+  const exit = newExit(cache, terms);
+  actingOn(cache).set(exit.exitId, { level, ends: [] });
+  const flow = send(exit.exitId);
+  void act(cache, exit, level, flow);
+  return flow;
+};
+
+/** Those of the last page that nobody has gone on with yet. */
+const exitsLeft = perPage((): { exits: OwedExit[] } => ({ exits: [] }));
+
+/** To be called before anything trades: the levels of the last page's exits must not act once more. */
+export const takeUpExits = (cache: QueryClient): void => {
+  registerPayer(cache, (exit, debt) => pay(cache, exit, debt));
+  const last = openLedger(cache, 'exits', () => keepExits(cache), { outlivesNight: true });
+  if (!last) return;
+  const exits = readKeptExits(cache, last);
+  exitsLeft(cache).exits = exits;
+  for (const exit of exits) {
+    owedExits(cache).set(exit.exitId, exit);
+    if ([...exit.debts].some((debt) => isLeading(cache, debt)))
+      actingOn(cache).set(exit.exitId, { ends: [] });
+  }
+};
+
+export const hasExitsLeft = (cache: QueryClient): boolean => exitsLeft(cache).exits.length > 0;
+
+/**
+ * Goes on with the exits of the last page. A level that has ended with it, by a sign-out or a switch to paper trading, is no
+ * more than an exit by hand.
+ */
+export const resumeExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
+  for (const exit of exitsLeft(cache).exits.splice(0)) {
+    const level = exit.level && levelAt(exit.level);
+    const acting = actingOn(cache).get(exit.exitId);
+    const isStanding = acting !== undefined && level?.isWanted() === true;
+    if (isStanding) acting.level = level;
+    else {
+      actingOn(cache).delete(exit.exitId);
+      Object.assign(exit, { name: undefined, level: undefined });
+    }
+    const debts = [...exit.debts];
+    exit.debts.clear();
+    for (const debt of debts) pay(cache, exit, debt);
+    if (isStanding) void act(cache, exit, level!, Promise.resolve(), true);
+  }
+};

@@ -1,0 +1,292 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { isMarketOpen } from '../../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  brokerAccountsKey,
+  now,
+  pause,
+  perPage,
+  primaryBrokerKey,
+  setting,
+  takesPart,
+  userSettingsKey,
+  utcDay,
+} from '../../model';
+import { multiplierOf } from '../accounts/copyTerms';
+import { lateText, leaveToWatch, nameLeftOpen } from '../placement/closing';
+import { noteChange } from '../placement/ledger';
+import { nextPause } from '../placement/nextPause';
+import { tellOfOption } from '../placement/optionNotice';
+import { listenForStories } from '../placement/orderNews';
+import {
+  outcomeOfExit,
+  quantityOnItsWay,
+  quantityResting,
+  readPositionsAnew,
+  sideOrdersOf,
+} from '../placement/ordersOnTheirWay';
+import {
+  countAnew,
+  type Debt,
+  forgive,
+  isKnown,
+  isPaid,
+  isPaidByLater,
+  leftOf,
+  type OwedExit,
+  quantityOwed,
+  unitsOwed,
+} from '../placement/owedExits';
+import { isStopped } from '../placement/stopFlag';
+import { decisionsMade } from './decisions';
+import { exitMultiplePositions } from './exitMultiplePositions';
+
+const LOOK_AGAIN_MS = 500;
+/** On a sound day an exit has closed its position by then. */
+const LATE_MS = 6000;
+
+/** What somebody knows of the level or the rule that exits. */
+export interface ExitWishes {
+  /** Whether the trader still wants it. Nobody asks once the primary has paid. */
+  isWanted: () => boolean;
+  /** Of a target: whether it is still reached. Once some of it is closed, nobody asks. */
+  isReached?: () => boolean;
+}
+
+/** How a debt ends: where it is not paid the trader keeps the position, or it is named for as long as it is open. */
+export type End = 'paid' | 'kept' | 'left';
+
+type Trouble = 'late' | 'unknown' | 'resting' | 'failed';
+
+/** A debt on its way to its end. */
+interface Claim {
+  exit: OwedExit;
+  debt: Debt;
+  wishes?: ExitWishes;
+  ended: (end: End) => void;
+  /** On the page's clock. */
+  begunAt: number;
+  /** Of whose positions its figures are. */
+  day: string;
+  /** It is being sent, or its account read. */
+  isBusy?: boolean;
+  triedAt?: number;
+  wait: number;
+  told?: { trouble: Trouble; reason?: string; takeBack: () => void };
+}
+
+const claimsOn = perPage(() => ({ open: new Set<Claim>(), isLooking: false }));
+
+export const isFamilyAlone = (cache: QueryClient): boolean =>
+  setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+
+/** Whether a debt decides how its level ends: where the primary takes no orders, those of the family do. */
+export const isLeading = (cache: QueryClient, { isPrimary }: Debt): boolean =>
+  isPrimary || isFamilyAlone(cache);
+
+/** An account that is switched off, or is the primary no more, owes nothing. */
+const isBound = (cache: QueryClient, { isPrimary, ofPrimary }: Debt, account: BrokerAccount): boolean => {
+  const isPrimaryNow = cache.getQueryData(primaryBrokerKey)?.id === account.id;
+  const isFollowing = takesPart(account) && multiplierOf(account, ofPrimary.split(' ')[0]!) > 0;
+  return isPrimary ? isPrimaryNow : !isPrimaryNow && isFollowing;
+};
+
+const textOf = ({ name }: OwedExit, { reason }: Debt, trouble: Trouble) => {
+  const why = reason ? ` (${reason})` : '';
+  const exitOf = (list: string) => {
+    if (name === undefined) return `the exit of ${list}`;
+    return `${name} is passed, but ${name.endsWith(list) ? 'its exit' : `the exit of ${list}`}`;
+  };
+  const texts: Record<Trouble, (list: string) => string> = {
+    late: lateText,
+    unknown: (list) => `it is not known yet whether ${list} is closed. Check the order book`,
+    resting: (list) => `${exitOf(list)} waits at the broker for its price. Change it in the order book`,
+    failed: (list) =>
+      `${exitOf(list)} has failed${why}. It is tried again while the market is open. Check the order book, or press (Ctrl + R)`,
+  };
+  return texts[trouble];
+};
+
+const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined): void => {
+  const { exit, debt, told } = claim;
+  const { reason } = debt;
+  if (told && told.trouble === trouble && told.reason === reason) return;
+  told?.takeBack();
+  claim.told = trouble && {
+    trouble,
+    reason,
+    takeBack: tellOfOption(accountLabel(account), debt.tradingSymbol, textOf(exit, debt, trouble)),
+  };
+};
+
+/** What can be sent now, beside what waits at the broker. Stop orders give way to an exit. */
+const unitsDue = (cache: QueryClient, { accountId, tradingSymbol, side }: Debt, owed: number): number => {
+  const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units;
+  return Math.max(0, owed - (quantityResting(cache, accountId, tradingSymbol, side) - stops));
+};
+
+/** What has begun to close at the primary is closed, whatever the price does. */
+const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
+  const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  exit.hasBegun ||= outcomeOfExit(cache, primaryId, exit.exitId).closed > 0;
+  return exit.hasBegun;
+};
+
+const hasPrimaryPaid = ({ debts }: OwedExit, { ofPrimary }: Debt): boolean =>
+  ![...debts].some((debt) => debt.isPrimary && debt.ofPrimary === ofPrimary);
+
+type Verdict = { end: End } | { trouble?: Trouble; units?: number };
+
+/** What is to be done about a debt now. An exit by hand is repeated at the family alone, once the primary has closed. */
+const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdict => {
+  const { exit, debt, wishes, begunAt, triedAt, told } = claim;
+  const { accountId, tradingSymbol, side, ofPrimary, isPrimary, isCopied } = debt;
+  const isByHand = exit.name === undefined;
+  const age = performance.now() - begunAt;
+  if (!isBound(cache, debt, account) || isStopped(cache, accountId)) return { end: 'left' };
+  if (!isKnown(cache, exit.exitId, debt)) return { trouble: age >= nextPause() ? 'unknown' : undefined };
+  if (isPaid(cache, debt)) return { end: 'paid' };
+  const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
+  const isGivenUp = isAsked && wishes?.isWanted() === false;
+  if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
+  debt.isWaiting = false;
+  const owed = unitsOwed(cache, debt);
+  if (owed === 0) return {};
+  if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0) {
+    // On its own page whoever watches the exit says that its answer is late.
+    const isLate = debt.isLeft && triedAt === undefined && age >= LATE_MS;
+    return { trouble: isLate ? 'late' : told?.trouble === 'failed' ? 'failed' : undefined };
+  }
+  if (isPrimary && isByHand) return { end: 'left' };
+  if (!isPrimary && (isCopied || isByHand) && !hasPrimaryPaid(exit, debt)) {
+    debt.isWaiting = true;
+    const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
+    return { trouble: isTold ? undefined : 'failed' };
+  }
+  const units = unitsDue(cache, debt, owed);
+  if (units === 0) return { trouble: 'resting' };
+  debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
+  if (debt.isWaiting) return {};
+  return isPaidByLater(cache, debt) ? {} : { trouble: 'failed', units };
+};
+
+const sendAgain = async (
+  cache: QueryClient,
+  claim: Claim,
+  account: BrokerAccount,
+  units: number,
+): Promise<void> => {
+  const { exitId, name = 'Exit' } = claim.exit;
+  const { tradingSymbol, side } = claim.debt;
+  const [, , type, strike] = tradingSymbol.split(' ');
+  const leg = {
+    tradingSymbol,
+    strikePrice: Number(strike),
+    derivativeType: type as 'CE' | 'PE',
+    netQuantity: units,
+    action: side,
+    positionBroker: account,
+    isExit: true,
+  };
+  claim.triedAt = performance.now();
+  claim.wait = nextPause(claim.wait);
+  void exitMultiplePositions({
+    legs: [leg],
+    cache,
+    setTimestamp: () => {},
+    primaryBroker: cache.getQueryData(primaryBrokerKey) ?? account,
+    logContext: { exitId, isRepeat: true, message: `${name}: exit tried again`, executedAt: now() },
+  });
+  await pause(0);
+  await decisionsMade(cache);
+};
+
+/** Yesterday's figures are over. What is left is owed by those of a new reading. */
+const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
+  const { debt } = claim;
+  const left = leftOf(cache, debt);
+  if (!isMarketOpen() || !(await readPositionsAnew(cache, debt.accountId).catch(() => false))) return;
+  claim.day = utcDay();
+  debt.since = performance.now();
+  countAnew(debt, left);
+};
+
+const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefined, how: End): void => {
+  const { exit, debt } = claim;
+  claim.told?.takeBack();
+  claimsOn(cache).open.delete(claim);
+  exit.debts.delete(debt);
+  if (how === 'paid') {
+    if (isLeading(cache, debt)) exit.hasPaid = true;
+    leaveToWatch(cache, debt);
+  } else {
+    forgive(cache, debt);
+    if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
+    if (how === 'left' && account) nameLeftOpen(cache, account, debt);
+  }
+  noteChange(cache);
+  claim.ended(how);
+};
+
+const whileBusy = async (claim: Claim, deed: Promise<void>): Promise<void> => {
+  claim.isBusy = true;
+  await deed.finally(() => {
+    claim.isBusy = false;
+  });
+};
+
+const look = (cache: QueryClient, claim: Claim): void => {
+  if (claim.isBusy) return;
+  const { debt } = claim;
+  const account = cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === debt.accountId);
+  if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
+  const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };
+  if ('end' in verdict) return void end(cache, claim, account, verdict.end);
+  if (!account) return;
+  tell(claim, account, verdict.trouble);
+  if (!verdict.units) return;
+  const copyDelay = debt.isCopied ? setting(cache.getQueryData(userSettingsKey), 'copyDelay') : 0;
+  claim.triedAt ??= performance.now() + copyDelay;
+  if (performance.now() < claim.triedAt + claim.wait || !isMarketOpen() || !account.token) return;
+  void whileBusy(claim, sendAgain(cache, claim, account, verdict.units));
+};
+
+/** With the next story, at the latest after a while. */
+const nextLook = (cache: QueryClient): Promise<void> =>
+  new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      stopListening();
+      resolve();
+    };
+    const timer = setTimeout(end, LOOK_AGAIN_MS);
+    const stopListening = listenForStories(cache, end);
+  });
+
+/** One look for all, so that one notice tells of the accounts that fail together. */
+const lookAtAll = async (cache: QueryClient): Promise<void> => {
+  const claims = claimsOn(cache);
+  if (claims.isLooking) return;
+  claims.isLooking = true;
+  // Their orders count in a moment.
+  for (await pause(0); claims.open.size > 0; await nextLook(cache))
+    for (const claim of [...claims.open]) look(cache, claim);
+  claims.isLooking = false;
+};
+
+/** Has an account pay what it owes: its exit is sent again, there alone, for as long as its broker refuses it. */
+export const claimDebt = (
+  cache: QueryClient,
+  exit: OwedExit,
+  debt: Debt,
+  wishes?: ExitWishes,
+): Promise<End> => {
+  exit.debts.add(debt);
+  noteChange(cache);
+  return new Promise((ended) => {
+    const terms = { begunAt: performance.now(), day: utcDay(), wait: nextPause() };
+    claimsOn(cache).open.add({ ...terms, exit, debt, wishes, ended });
+    void lookAtAll(cache);
+  });
+};

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { QueryClient } from '@tanstack/react-query';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { keepLedger, noteChange, openLedger } from './ledger';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+});
+
+/** A page that takes up these parts. Answers what the last one has left of them. */
+const openPage = (parts: Record<string, unknown>) => {
+  const cache = new QueryClient();
+  return { cache, left: Object.keys(parts).map((name) => openLedger(cache, name, () => parts[name])) };
+};
+const leave = () => dispatchEvent(new Event('pagehide'));
+
+it('hands on what a page has begun, and what it has not taken up itself', () => {
+  openPage({ orders: [1], exits: ['a'] });
+  leave();
+  openPage({ orders: [2] });
+  leave();
+  expect(openPage({ orders: [], exits: [] }).left).toEqual([[2], ['a']]);
+});
+
+it.each([
+  ['after a crash', () => vi.advanceTimersByTime(50), [1]],
+  ['a moment too early', () => vi.advanceTimersByTime(49), undefined],
+  ['after its user has signed out', () => keepLedger(() => localStorage.clear()), [1]],
+  ['on the next day', () => vi.advanceTimersByTime(86_400_000), undefined],
+])('%s', (_, end, left) => {
+  const { cache } = openPage({ orders: [1] });
+  noteChange(cache);
+  end();
+  expect(openPage({ orders: [] }).left).toEqual([left]);
+});

@@ -1,0 +1,99 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { type BrokerAccount, now, pause } from '../../model';
+import { stories } from '../accounts/stories';
+import { followExitLeft, lateText, nameStillOpen } from './closing';
+import { copiesItsFills } from './copiesItsFills';
+import { orderLabel } from './decideOrders';
+import { goOnNaming } from './heldAlone';
+import { tellOfOption } from './optionNotice';
+import { isSent, type OrderLeft, openOrdersOf, ordersOfLastPage, sideOrdersOf } from './ordersOnTheirWay';
+import { isOwedAt } from './owedExits';
+
+const LOOK_AGAIN_MS = 500;
+/** On a sound day an exit has closed its position by then. */
+const LATE_MS = 6000;
+
+/** Slices of one order are one for the trader. */
+const textsOf = (orders: readonly OrderLeft[]): string[] => {
+  const units = new Map<string, number>();
+  const keyOf = ({ side, tradingSymbol, purpose }: OrderLeft) =>
+    `${side} # ${tradingSymbol}${purpose ? ` (${purpose})` : ''}`;
+  for (const order of orders) units.set(keyOf(order), (units.get(keyOf(order)) ?? 0) + order.open);
+  return [...units].map(([text, sum]) => text.replace('#', String(sum)));
+};
+
+const name = (what: string, orders: readonly OrderLeft[], accounts: readonly BrokerAccount[]): void => {
+  const texts = accounts.flatMap((account) => {
+    const own = textsOf(orders.filter(({ accountId }) => accountId === account.id));
+    return own.length > 0 ? `${orderLabel(account)}: ${own.join(', ')}` : [];
+  });
+  // One for all: standing notices take the places of those that wait.
+  if (texts.length > 0) enqueueSnackbar(`${what} ${texts.join('; ')}`, { variant: 'error', persist: true });
+};
+
+/** Whether the account holds what an exit was to close. */
+const isOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: OrderLeft): boolean => {
+  const rows = stories.read(cache, accountId)?.data ?? [];
+  const net = rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+  return side === 'BUY' ? net < 0 : net > 0;
+};
+
+/** Until nothing of it is on its way. Meanwhile no other exit leaves, and he has to know why. */
+const awaitEnd = async (cache: QueryClient, order: OrderLeft, account: BrokerAccount): Promise<void> => {
+  const side = sideOrdersOf(cache, order.accountId, order.tradingSymbol, order.side);
+  let takeBack: (() => void) | undefined;
+  while (!stories.read(cache, order.accountId) || side.inFlight() > 0) {
+    if (order.isExit && now() - order.at >= LATE_MS && isOpen(cache, order))
+      takeBack ??= tellOfOption(orderLabel(account), order.tradingSymbol, lateText);
+    await pause(LOOK_AGAIN_MS);
+  }
+  takeBack?.();
+};
+
+/** Whether it has come to nothing. An entry may wait at the broker for its price. */
+const isMissing = async (cache: QueryClient, order: OrderLeft, account: BrokerAccount): Promise<boolean> => {
+  const { accountId, tradingSymbol, side, isExit } = order;
+  await awaitEnd(cache, order, account);
+  if (sideOrdersOf(cache, accountId, tradingSymbol, side).hasFilledLeft) return false;
+  if (isExit) return isOpen(cache, order);
+  return !openOrdersOf(cache, accountId).some(
+    (open) => open.tradingSymbol === tradingSymbol && open.side === side,
+  );
+};
+
+/**
+ * Says what has become of the orders that the last page has not seen to their end. What its accounts owe is followed in its
+ * own way, and of a safe exit the trader is asked.
+ */
+export const followOrdersLeft = async (
+  cache: QueryClient,
+  accounts: readonly BrokerAccount[],
+): Promise<void> => {
+  nameStillOpen(cache, accounts);
+  goOnNaming(cache);
+  const ids = accounts.map(({ id }) => id);
+  const isOwed = ({ isExit, accountId, tradingSymbol }: OrderLeft) =>
+    isExit && isOwedAt(cache, accountId, tradingSymbol);
+  const all = ordersOfLastPage(cache, ids);
+  const keyOf = ({ accountId, tradingSymbol, side }: OrderLeft) => `${accountId} ${tradingSymbol} ${side}`;
+  const exits = new Map(all.filter(({ isExit }) => isExit).map((order) => [keyOf(order), order]));
+  for (const order of exits.values())
+    void followExitLeft(cache, accounts.find(({ id }) => id === order.accountId)!, order);
+  const left = all.filter((order) => !order.isSafeExit && !isOwed(order));
+  const sent = left.filter(isSent);
+  const unsent = left.filter((order) => !isSent(order));
+  name('These orders were not sent before the reload. Please check the positions.', unsent, accounts);
+  const primary = accounts.find(({ role }) => role === 'primary');
+  const copied = sent.filter(({ isExit, accountId }) => isExit && accountId === primary?.id);
+  if (copiesItsFills(primary))
+    name('The family may not have copied these exits. Please check the positions.', copied, accounts);
+  const missing = await Promise.all(
+    sent.map(async (order) => {
+      const account = accounts.find(({ id }) => id === order.accountId)!;
+      return (await isMissing(cache, order, account)) ? order : [];
+    }),
+  );
+  const what = 'These orders were sent before the reload and have not filled. Please check the order book.';
+  name(what, missing.flat(), accounts);
+};

@@ -1,0 +1,310 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  type BrokerAccount,
+  now,
+  ORDER_TAG,
+  perPage,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+  utcDay,
+} from '../../model';
+import { stories } from '../accounts/stories';
+import type { OrderTicket } from '../records';
+import { outcomeOfExit, quantityOnItsWay, type Side, sideOrdersOf } from './ordersOnTheirWay';
+import { isPricedByTrader, isStopLoss, openingSide, tagOf } from './ticket';
+
+interface Option {
+  accountId: number;
+  tradingSymbol: string;
+  /** The side that closes. */
+  side: Side;
+}
+
+/** What one account owes an exit of one option. Quantities are in units. */
+export interface Debt extends Option {
+  /** The option as the primary trades it. */
+  ofPrimary: string;
+  isPrimary: boolean;
+  /** The primary's stream copies its fills to the account. */
+  isCopied: boolean;
+  /** What the account has traded on that side today once the debt is paid, whoever has done it. */
+  goal: number;
+  /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
+  spare: number;
+  /** When the exit was decided, on the page's clock, what had been opened by then, and what was about to be. */
+  since: number;
+  opened: number;
+  entering: number;
+  /**
+   * The units that it was to close, where the goal is not known: the positions have never been read, or count from another
+   * day. Then `heldBefore` tells what the account held.
+   */
+  untold?: number;
+  heldBefore?: number;
+  /** Why the last try has failed, in the broker's words. */
+  reason?: string;
+  /** It is not sent for now, and holds nothing back. */
+  isWaiting?: boolean;
+  /** Of an earlier page, whose entries the positions may still lack. */
+  isLeft?: boolean;
+  isUnread?: boolean;
+}
+
+/** An exit that each account owes: what it was to close there. */
+export interface OwedExit {
+  /** The same as in the log context of its orders. */
+  exitId: string;
+  /** What the trader calls the level or the rule that exits. One by hand has no name, and is not repeated at the primary. */
+  name?: string;
+  /** Where the level stands, and how it was when it acted: the next page knows it by that. */
+  level?: object;
+  debts: Set<Debt>;
+  /** The options that the primary keeps after all: the family keeps its share as well. */
+  kept: Set<string>;
+  /** Its orders were decided, also where nothing was left to close. */
+  isDecided?: boolean;
+  /** It has closed some of what it was to close at the primary, or all of an option there. */
+  hasBegun?: boolean;
+  hasPaid?: boolean;
+}
+
+export const owedExits = perPage(() => new Map<string, OwedExit>());
+
+type Payer = (exit: OwedExit, debt: Debt) => void;
+
+const payers = new WeakMap<QueryClient, Payer>();
+
+/** Who sees to it that debts are paid. */
+export const registerPayer = (cache: QueryClient, payer: Payer): void => void payers.set(cache, payer);
+
+/** On one side of an option: what the account has traded to close it today, and to open it, and what it holds. */
+const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Option) => {
+  const row = stories.read(cache, accountId)?.data.find((each) => each.tradingSymbol === tradingSymbol);
+  const [closed = 0, opened = 0] =
+    side === 'BUY'
+      ? [row?.closedBuyQuantity, row?.closedSellQuantity]
+      : [row?.closedSellQuantity, row?.closedBuyQuantity];
+  return { closed, opened, held: (row?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) };
+};
+
+const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Option) =>
+  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
+
+/** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
+export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean => {
+  if (!stories.read(cache, debt.accountId)) return false;
+  debt.isUnread &&= entriesOf(cache, debt).inFlight() > 0;
+  if (debt.isUnread) return false;
+  if (debt.untold === undefined) return true;
+  const { closed, opened, held } = figuresOf(cache, debt);
+  const closedSince =
+    debt.heldBefore === undefined
+      ? outcomeOfExit(cache, debt.accountId, exitId).closed
+      : Math.max(0, debt.heldBefore - held);
+  const goal = closed - closedSince + Math.min(debt.untold, Math.max(0, held) + closedSince);
+  Object.assign(debt, { goal, opened, untold: undefined, heldBefore: undefined });
+  return true;
+};
+
+/**
+ * The primary is flat and has ordered nothing since. What the account has opened meanwhile it holds alone: the primary's
+ * share of that was refused.
+ */
+const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since }: Debt): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (isPrimary || !primary || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return false;
+  const option = { accountId: primary.id, tradingSymbol: ofPrimary, side };
+  const { closed, held } = figuresOf(cache, option);
+  const entries = entriesOf(cache, option);
+  return closed > 0 && held === 0 && entries.inFlight() === 0 && entries.day.enteredSince(since) === 0;
+};
+
+/** What is left to pay: never more than the account still holds of what stood when the exit was decided. */
+export const unitsOwed = (cache: QueryClient, debt: Debt): number => {
+  const { closed, opened, held } = figuresOf(cache, debt);
+  if (isAlone(cache, debt)) return Math.max(0, held);
+  const more = Math.max(0, opened - debt.opened);
+  const entered = entriesOf(cache, debt).day.enteredSince(debt.since);
+  const newer = Math.max(more - debt.entering, Math.min(more, entered));
+  return Math.max(0, Math.min(debt.goal - closed, held - newer));
+};
+
+/** Of what it is to close, a part may still be about to be opened. */
+const isEntering = (cache: QueryClient, debt: Debt): boolean => {
+  const isShort = isAlone(cache, debt) || (debt.entering > 0 && figuresOf(cache, debt).closed < debt.goal);
+  return isShort && entriesOf(cache, debt).inFlight() > 0;
+};
+
+export const isPaid = (cache: QueryClient, debt: Debt): boolean =>
+  unitsOwed(cache, debt) === 0 && !isEntering(cache, debt);
+
+type IsMeant = (debt: Debt, exit: OwedExit) => boolean;
+
+const debtsOf = (cache: QueryClient, accountId: number, tradingSymbol: string, isMeant: IsMeant): Debt[] =>
+  [...owedExits(cache).values()].flatMap((exit) =>
+    [...exit.debts].filter(
+      (debt) => debt.accountId === accountId && debt.tradingSymbol === tradingSymbol && isMeant(debt, exit),
+    ),
+  );
+
+const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
+const isSent: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
+
+/** Whether an account owes any exit of the option. */
+export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
+  debtsOf(cache, accountId, tradingSymbol, () => true).length > 0;
+
+/** Whether exits are closing the option at the account that are repeated until they have. */
+export const isInsistedOn = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
+  debtsOf(cache, accountId, tradingSymbol, isRepeated).length > 0;
+
+/** What an account owes of an option to all exits together: a later debt comes on top of the earlier ones. */
+export const quantityOwed = (cache: QueryClient, accountId: number, tradingSymbol: string): number =>
+  Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isSent).map((debt) => unitsOwed(cache, debt)));
+
+/** Whether a later exit pays this debt with its own. */
+export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
+  debtsOf(cache, debt.accountId, debt.tradingSymbol, isSent).some(
+    ({ goal, since }) => goal > debt.goal || (goal === debt.goal && since > debt.since),
+  );
+
+/** The debt ends unpaid. The later ones stood on top of it. */
+export const forgive = (cache: QueryClient, debt: Debt): void => {
+  const owed = unitsOwed(cache, debt);
+  for (const later of debtsOf(cache, debt.accountId, debt.tradingSymbol, () => true))
+    if (later.goal > debt.goal || (later.goal === debt.goal && later.since > debt.since)) {
+      const spared = Math.min(owed, later.spare);
+      later.spare -= spared;
+      later.goal -= owed - spared;
+    }
+};
+
+/** Has the notice of what is owed say why an exit has failed. Answers whether there is one. */
+export const noteReason = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  reason: string | undefined,
+): boolean => {
+  const debts = debtsOf(cache, accountId, tradingSymbol, isRepeated);
+  for (const debt of debts) debt.reason = reason;
+  return debts.length > 0;
+};
+
+/** Whether an exit of the option has failed at the account, and nothing has made up for it. */
+export const hasExitFailed = (cache: QueryClient, { accountId, tradingSymbol, side }: Option): boolean => {
+  const isFailed: IsMeant = (debt) => debt.side === side && debt.reason !== undefined;
+  if (debtsOf(cache, accountId, tradingSymbol, isFailed).length > 0) return true;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  return exits.goal.isMissed && exits.inFlight() === 0;
+};
+
+let exits = 0;
+
+export const newExit = (cache: QueryClient, terms: Partial<OwedExit> = {}): OwedExit => {
+  const exit = { exitId: `${now()}-${++exits}`, debts: new Set<Debt>(), kept: new Set<string>(), ...terms };
+  owedExits(cache).set(exit.exitId, exit);
+  return exit;
+};
+
+/** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
+const isByHand = (ticket: OrderTicket): boolean =>
+  !ticket.isPartOfRoll &&
+  !ticket.isExitSecondary &&
+  tagOf(ticket) === ORDER_TAG &&
+  !isPricedByTrader(ticket) &&
+  !isStopLoss(ticket);
+
+/** What an account is to close by an exit, whether it can take the order now or not. */
+export interface OwedShare {
+  account: BrokerAccount;
+  tradingSymbol: string;
+  quantity: number;
+  isPrimary: boolean;
+  /** The primary's stream copies the exit to it when that has filled. */
+  isCopied: boolean;
+}
+
+/** Writes down what each account is to close by an exit, before any order of it leaves. */
+export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
+  const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
+  const pay = payers.get(cache);
+  if (!pay || !ticket.isExit || !owed || isSingleOrder || isThirdPartyOrder) return;
+  let exit = owedExits(cache).get(logContext?.exitId ?? '');
+  if (exit) exit.isDecided = true;
+  else if (!isByHand(ticket)) return;
+  for (const { account, tradingSymbol, quantity, isPrimary, isCopied } of owed) {
+    const option = { accountId: account.id, tradingSymbol, side };
+    const terms = {
+      ...option,
+      ofPrimary: ticket.tradingSymbol,
+      isPrimary,
+      isCopied,
+      since: performance.now(),
+    };
+    const { closed, opened, held } = figuresOf(cache, option);
+    const entering = entriesOf(cache, option).inFlight();
+    const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
+    const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol));
+    const [asked, most] = [others + quantity, Math.max(0, held) + entering];
+    const goal = closed + Math.min(asked, most);
+    const isUntold = !stories.read(cache, account.id);
+    if (goal <= closed && !isUntold) continue;
+    exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
+    pay(exit, {
+      ...terms,
+      goal,
+      spare: Math.max(0, asked - most),
+      opened,
+      entering,
+      untold: isUntold ? quantity : undefined,
+    });
+  }
+};
+
+const isNetWise = (cache: QueryClient): boolean => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+
+/** What is left of a debt, and what the account holds: that tells once its positions count from another start. */
+interface Left {
+  owed: number;
+  held?: number;
+}
+
+export const leftOf = (cache: QueryClient, debt: Debt): Left =>
+  debt.untold === undefined
+    ? { owed: unitsOwed(cache, debt), held: figuresOf(cache, debt).held }
+    : { owed: debt.untold, held: debt.heldBefore };
+
+/** They do by now: on another day, and where they are shown in another way. */
+export const countAnew = (debt: Debt, { owed, held }: Left): void =>
+  void Object.assign(debt, { goal: 0, opened: 0, entering: 0, untold: owed, heldBefore: held });
+
+/** The exits as the next page takes them up. The moments are milliseconds since 1970. */
+export interface KeptExits {
+  day: string;
+  isNetWise: boolean;
+  exits: (Omit<OwedExit, 'debts' | 'kept'> & { debts: (Debt & { left: Left })[] })[];
+}
+
+export const keepExits = (cache: QueryClient): KeptExits => {
+  const toDate = now() - performance.now();
+  const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
+    const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
+    const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftOf(cache, debt) }));
+    return dated.length > 0 ? { ...exit, debts: dated } : [];
+  });
+  return { day: utcDay(), isNetWise: isNetWise(cache), exits };
+};
+
+export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] => {
+  const toClock = performance.now() - now();
+  return last.exits.map(({ debts, ...exit }) => {
+    const taken = debts.map(({ left, ...kept }): Debt => {
+      const debt = { ...kept, since: kept.since + toClock, isUnread: true, isLeft: true };
+      if (last.day !== utcDay() || last.isNetWise !== isNetWise(cache)) countAnew(debt, left);
+      return debt;
+    });
+    return { ...exit, debts: new Set(taken), kept: new Set() };
+  });
+};
