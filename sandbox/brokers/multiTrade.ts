@@ -42,7 +42,7 @@ const statuses: Record<Order['status'], string> = {
 /** One row of the order book, which the order stream sends as well. */
 export const multiTradeOrder = (account: TradingAccount, order: Order) => ({
   order_id: order.id,
-  parent_order_id: order.id,
+  parent_order_id: `9${order.id}`,
   exchange_order_id: order.status === 'rejected' ? '' : `1${order.id}`,
   userid: account.clientCode,
   exchange: optionSegment(order.contract),

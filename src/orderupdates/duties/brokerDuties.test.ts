@@ -27,6 +27,7 @@ import { upstoxFormat } from '../streams/upstoxFormat';
 import { xtsFormat } from '../streams/xtsFormat';
 import { zerodhaFormat } from '../streams/zerodhaFormat';
 import { parseZerodhaTickPackets } from '../streams/zerodhaPackets';
+import { memoryOf } from './memory';
 import { OrderStream, type StreamPage } from './orderStream';
 
 const CALL = 'NIFTY 18AUG2026 CE 24500';
@@ -469,6 +470,25 @@ describe('the positions after a fill', () => {
       expect(page.refetch.positions).toHaveBeenCalledOnce();
     },
   );
+
+  it('lack nothing once they hold a fill, though multitrade calls the order otherwise in its trades', () => {
+    const order = { ...rows.multitrade, status: 'Execute', filled_quantity: '150' };
+    cache.setQueryData(orderBookKey(1), { data: { data: [order] } });
+    streamOf('multitrade').trade({ trade_id: '1', quantity: '150', average_price: '100' });
+    const contract = { symbol: 'NIFTY', expiry_date: '18AUG2026', option_type: 'CE', strike_price: '24500' };
+    const lacks = (units: number) => {
+      const held = {
+        ...contract,
+        exchange: 'NSEFO',
+        product: 'CNC',
+        security_id: '41',
+        buy_qty: units,
+        net_qty: units,
+      };
+      return memoryOf(cache, 1).lacksFill({ data: [held] }, CALL);
+    };
+    expect([75, 150].map(lacks)).toEqual([true, false]);
+  });
 
   it('do not gain a fill again that they have shown before anything else told of it', async () => {
     const read = (queryKey: readonly unknown[], data: unknown) =>

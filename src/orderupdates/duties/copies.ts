@@ -11,8 +11,8 @@ import {
   takesPart,
   userSettingsKey,
 } from '../../model';
+import type { CachedBooks } from '../books/cachedBooks';
 import type { BrokerRow } from '../brokerRows';
-import type { CachedBooks } from './books';
 import { errorNoticeOf, type OrderDesk, orderText } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';

@@ -9,7 +9,7 @@ import {
 import { quoteKey } from '../../marketdata';
 import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';
-import type { CachedBooks } from './books';
+import type { CachedBooks } from '../books/cachedBooks';
 import { type OrderDesk, withdrawOrder } from './changes';
 import { type ReportedOrder, wasTakenBack } from './format';
 

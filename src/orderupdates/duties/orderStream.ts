@@ -23,11 +23,11 @@ import {
   within,
 } from '../../model';
 import { logError } from '../../shell/logging/page';
+import { CachedBooks, type DayBook, type ListedBook, type Refetch } from '../books/cachedBooks';
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
 import { streamFormats } from '../streams/formats';
-import { CachedBooks, type DayBook, type ListedBook, type Refetch } from './books';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';

@@ -82,10 +82,10 @@ export const multiTradeFormat: StreamFormat = {
     followsUp: 'priceRules',
   },
   logging: { name: 'multitrade', brokerType: 'multitrade' },
-  refetchDelays: { orderBook: 600, tradeBook: 600, positions: 600 },
+  refetchDelays: { orderBook: 600, tradeBook: 600, positions: 600, balance: 3000 },
   refetchesAfter: {
     order: ['orderBook', 'tradeBook'],
     copy: ['orderBook', 'tradeBook'],
-    fill: ['positions'],
+    fill: ['positions', 'balance'],
   },
 };

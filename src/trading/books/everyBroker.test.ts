@@ -48,7 +48,7 @@ it.each(brokers)('reads an order of %s well enough to change, cancel and repeat 
   expect(placed).toMatchObject({ limitPrice: 900.5, quantity: 130, filledQuantity: 65 });
 
   const trade = await readTrade(account);
-  expect(String(trade.AppOrderID)).toBe(open.id);
+  expect([open.id, open.changeId]).toContain(String(trade.AppOrderID));
   expect(Number(trade.OrderAverageTradedPrice)).toBeCloseTo(placed.averagePrice);
 
   const changed = await readOrder(account);

@@ -1,8 +1,8 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import type { BrokersAlias, TradingSymbol } from '../../model';
+import type { Fill } from '../duties/format';
 import type { HeldOption } from '../positions/format';
 import { heldOptions } from '../positions/heldOptions';
-import type { Fill } from './format';
 
 /** Requests that begin within so many milliseconds see the same trades. */
 const TOGETHER_MS = 20;

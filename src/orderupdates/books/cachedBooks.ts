@@ -6,11 +6,11 @@ import { loadedInstruments } from '../../model/page';
 import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
 import { overwriteAsItIs } from '../cacheWrites';
+import { readOrders, readRows } from '../duties/changes';
+import type { Book, Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { CarriedIn, tradedIn } from './carriedIn';
-import { readOrders, readRows } from './changes';
-import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
 import { HeardPositions } from './heardPositions';
 import { LateReadings } from './lateReadings';
 import { type Side, ToldTrades } from './toldTrades';
@@ -35,7 +35,28 @@ export type Refetch = (options?: { cancelRefetch: boolean }) => unknown;
 
 type BookKey = DataTag<readonly unknown[], { data?: unknown }>;
 
-/** One account's books in the cache: what a message does to them, and when they are read again. */
+/**
+ * One account's books in the cache: what a message does to them, and when they are read again.
+ *
+ * A trade is told by the stream, the order book, the trade book and the positions, each in its own time, and any of them
+ * may lack it. An exit is cut to what the positions show. So of each side of an option they show at least:
+ *
+ * - what was **carried in** (`CarriedIn`), and
+ * - what the stream or the trade book has **told** of the day's trades (`ToldTrades`).
+ *
+ * Only what the broker's answer lacks of that is added. An example, for the sales of an option, in units:
+ *
+ * | what happens                                  | carried in | told | the broker's answer | shown |
+ * | --------------------------------------------- | ---------- | ---- | ------------------- | ----- |
+ * | the day begins                                | 130        | 0    | 130                 | 130   |
+ * | the stream tells of a sale of 65              | 130        | 65   | 130                 | 195   |
+ * | the trade book lists it                       | 130        | 65   | 130                 | 195   |
+ * | the broker's positions hold it                | 130        | 65   | 195                 | 195   |
+ * | it lists 65 more, of which no event has told  | 130        | 130  | 195                 | 260   |
+ *
+ * As long as an answer lacks what orders have filled, it is asked for again (`LateReadings`). It may be ahead of the events,
+ * too: until the trade book tells which trades it has seen, `HeardPositions` counts by the events alone.
+ */
 export class CachedBooks {
   /** Books that are to tell what happened before the stream began, and have not been read yet. */
   readonly unread = new Set<DayBook>();
@@ -73,15 +94,14 @@ export class CachedBooks {
     this.#heard = new HeardPositions(cache, this.#keys, brokerName);
     this.#told = new ToldTrades(format, () => this.trades);
     this.#carried = new CarriedIn(cache, this.#keys, account, this.#told);
-    this.#late = new LateReadings(
-      cache,
-      account,
-      () => this.orders,
-      () => this.#heardOrders(),
-      (positions, option) => SIDES.some((side) => this.#toldBeyond(positions, option, side) > 0),
-      () => void this.read('positions'),
-      () => void this.#readSettled(),
-    );
+    this.#late = new LateReadings(cache, account, {
+      orders: () => this.orders,
+      heardOrders: () => this.#heardOrders(),
+      isListedBeyond: (positions, option) =>
+        SIDES.some((side) => this.#toldBeyond(positions, option, side) > 0),
+      readAgain: () => void this.read('positions'),
+      readSettled: () => void this.#readSettled(),
+    });
     this.#stopListening = this.onAnswer((book) => {
       if (book === 'tradeBook') this.#showListed();
     });
@@ -345,7 +365,7 @@ export class CachedBooks {
 
   /** The day's orders, each with all that the order book or the stream has told of its fills. */
   #heardOrders(): ReportedOrder[] {
-    const orders = new Map(this.orders.map((order) => [order.id, order]));
+    const orders = new Map(this.orders.map((order) => [this.#idInTrades(order), order]));
     for (const [id, { order, units }] of this.#filled) {
       const { quantity, unfilled } = orders.get(id) ?? { quantity: 0, unfilled: 0 };
       orders.set(id, { ...order, unfilled: order.quantity - Math.max(units, quantity - unfilled) });
@@ -369,11 +389,18 @@ export class CachedBooks {
     return units - tradedIn(this.account.brokerName, positions, option)[side];
   }
 
+  /** What an order is called in its trades: that may be another id than it goes by itself. */
+  #idInTrades({ row, id }: ReportedOrder): string {
+    const { tradeFields } = this.format;
+    return tradeFields ? textIn(row[tradeFields.orderId]) : id;
+  }
+
   #filledBeside(order: ReportedOrder): Iterable<{ order: ReportedOrder; units: number }> {
     const { fills, tradeFields } = this.format;
-    const idOf = ({ row, id }: ReportedOrder) => (tradeFields ? textIn(row[tradeFields.orderId]) : id);
     const isBeside = (other: ReportedOrder) =>
-      other.isCarried && other.tradingSymbol === order.tradingSymbol && idOf(other) !== idOf(order);
+      other.isCarried &&
+      other.tradingSymbol === order.tradingSymbol &&
+      this.#idInTrades(other) !== this.#idInTrades(order);
     const filled = new Map<string, { order: ReportedOrder; units: number }>();
     for (const trade of readRows(this.format, this.trades)) {
       if (!isBeside(trade)) continue;
@@ -381,7 +408,7 @@ export class CachedBooks {
       const fill = fills?.read?.(row);
       if (fill?.isCarried === false || fill?.unpatched) continue;
       // Fills are copied one by one, orders as a whole.
-      const key = tradeFields ? idOf(trade) : String(filled.size);
+      const key = tradeFields ? this.#idInTrades(trade) : String(filled.size);
       const units = tradeFields ? numberIn(row[tradeFields.quantity]) : (fill?.copy?.quantity ?? 0);
       filled.set(key, { order: trade, units: units + (filled.get(key)?.units ?? 0) });
     }

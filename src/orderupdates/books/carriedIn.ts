@@ -7,9 +7,9 @@ import {
   userSettingsKey,
 } from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
+import { memoryOf } from '../duties/memory';
 import { heldOptions } from '../positions/heldOptions';
 import { LATE_MS } from '../positions/newestPositions';
-import { memoryOf } from './memory';
 import type { Side, ToldTrades } from './toldTrades';
 
 /** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */

@@ -1,7 +1,7 @@
 import type { TradingSymbol } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
-import type { Fill, ReportedOrder, StreamFormat } from './format';
+import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 
 export type Side = NonNullable<ReportedOrder['side']>;
 

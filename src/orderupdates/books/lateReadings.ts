@@ -3,16 +3,29 @@ import { orderBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import type { BrokerAccount, TradingSymbol } from '../../model';
 import { loadedInstruments } from '../../model/page';
+import type { ReportedOrder } from '../duties/format';
+import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { heldOptions } from '../positions/heldOptions';
 import { LATE_MS } from '../positions/newestPositions';
-import type { ReportedOrder } from './format';
-import { memoryOf, type StreamMemory } from './memory';
 
 const READ_AGAIN_MS = 1000;
+/** What was carried in hides that the first positions of a page lack a trade of the page before. */
+const READ_AFTER_START_MS = 3000;
 
 /** By option: the units that orders have filled on each side beyond what the positions show. */
 type Beyond = Map<TradingSymbol, { BUY: number; SELL: number }>;
+
+/** What an account's books tell, and who reads them. */
+interface LateBooks {
+  orders(): ReportedOrder[];
+  /** With the fills that only the stream has told of. */
+  heardOrders(): ReportedOrder[];
+  /** Whether the trade book tells of more than those positions show of an option. */
+  isListedBeyond(positions: unknown, tradingSymbol: TradingSymbol): boolean;
+  readAgain(): void;
+  readSettled(): void;
+}
 
 /**
  * Has an account's positions read again while its broker may be behind with them: once a second as long as they lack a
@@ -21,6 +34,7 @@ type Beyond = Map<TradingSymbol, { BUY: number; SELL: number }>;
 export class LateReadings {
   readonly #memory: StreamMemory;
   readonly #soon: ReturnType<typeof debounce<[]>>;
+  readonly #afterStart: ReturnType<typeof debounce<[]>>;
   readonly #last: ReturnType<typeof debounce<[]>>;
   readonly #stopListening: () => void;
   /**
@@ -28,32 +42,28 @@ export class LateReadings {
    * carried in.
    */
   #beyond: Beyond | undefined;
-  /** The units that all orders of the day had filled when the books were looked at last. */
-  #filled = 0;
+  /** The units that all orders of the day had filled when the books were looked at last. Nothing before they have come. */
+  #filled: number | undefined;
 
   constructor(
     private readonly cache: QueryClient,
     private readonly account: Pick<BrokerAccount, 'id' | 'brokerName'>,
-    private readonly ordersNow: () => ReportedOrder[],
-    /** With the fills that only the stream has told of. */
-    heardOrders: () => ReportedOrder[],
-    /** Whether the trade book tells of more than those positions show of an option. */
-    isListedBeyond: (positions: unknown, tradingSymbol: TradingSymbol) => boolean,
-    readAgain: () => void,
-    readSettled: () => void,
+    private readonly books: LateBooks,
   ) {
+    const { heardOrders, isListedBeyond, readAgain, readSettled } = books;
     this.#memory = memoryOf(cache, account.id);
     this.#memory.lacksFill = (positions, option) =>
       this.#isLacking(this.#filledBeyond(positions, heardOrders()), option) ||
       (option !== undefined && isListedBeyond(positions, option));
     // While other answers keep coming, too.
     this.#soon = debounce(readAgain, READ_AGAIN_MS, { every: READ_AGAIN_MS, run: readAgain });
+    this.#afterStart = debounce(readAgain, READ_AFTER_START_MS);
     this.#last = debounce(readSettled, LATE_MS);
-    const books = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
+    const watched = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
     this.#stopListening = cache.getQueryCache().subscribe((event) => {
       const isAnswer =
         event.type === 'updated' && event.action.type === 'success' && event.action.manual !== true;
-      if (isAnswer && books.includes(event.query.queryHash)) this.#look();
+      if (isAnswer && watched.includes(event.query.queryHash)) this.#look();
     });
   }
 
@@ -70,7 +80,7 @@ export class LateReadings {
     if (!positions || !side) return 0;
     const isBeside = (other: ReportedOrder) =>
       other.id !== order.id && other.side === side && other.tradingSymbol === tradingSymbol;
-    const beyond = this.#filledBeyond(positions.data, [...this.ordersNow().filter(isBeside), order]);
+    const beyond = this.#filledBeyond(positions.data, [...this.books.orders().filter(isBeside), order]);
     const unitsIn = (units?: Beyond) => units?.get(tradingSymbol)?.[side] ?? 0;
     return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
   }
@@ -78,6 +88,7 @@ export class LateReadings {
   end(): void {
     this.#stopListening();
     this.#soon.cancel();
+    this.#afterStart.cancel();
     this.#last.cancel();
   }
 
@@ -112,16 +123,17 @@ export class LateReadings {
   }
 
   #look(): void {
-    const filled = this.ordersNow().reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
+    const filled = this.books.orders().reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
     // While a line is silent only the order book tells of trades.
-    if (filled > this.#filled) this.expect();
-    this.#filled = filled;
+    if (filled > (this.#filled ?? 0)) this.expect();
+    if (filled > 0 && this.#filled === undefined) this.#afterStart.ask();
+    if (this.cache.getQueryData(orderBookKey(this.account.id))) this.#filled = filled;
     const isBehind = this.cache.getQueryData(positionsKey(this.account.id))?.isBehind;
     if (isBehind || this.areLacking()) this.#soon.ask();
   }
 
   /** Not every stream tells of fills; the order book does. */
-  #filledBeyond(positions: unknown, orders = this.ordersNow()): Beyond {
+  #filledBeyond(positions: unknown, orders = this.books.orders()): Beyond {
     const beyond: Beyond = new Map();
     const add = (option: TradingSymbol, bought: number, sold: number) => {
       const units = beyond.get(option);
