@@ -1,18 +1,22 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { brokerAccountsKey, positionsStoryKey, primaryBrokerKey } from '../model';
+import { brokerAccountsKey, type PositionsStoryRow, positionsStoryKey, primaryBrokerKey } from '../model';
 import { forgetQuote, quotedInstruments } from './quotes';
 import type { InstrumentId } from './records';
 
-/** What any account holds, by the ids of the primary's feed. */
-export const heldInstruments = (cache: QueryClient): InstrumentId[] => {
+/** The positions of all accounts that are open. */
+export const heldRows = (cache: QueryClient): PositionsStoryRow[] => {
   const accounts = [
     cache.getQueryData(primaryBrokerKey),
     ...(cache.getQueryData(brokerAccountsKey)?.data ?? []),
   ];
   return accounts
     .flatMap((account) => (account && cache.getQueryData(positionsStoryKey(account.id))?.data) ?? [])
-    .flatMap(({ netQuantity, marketFeedId }) => (netQuantity && marketFeedId) || []);
+    .filter(({ netQuantity }) => netQuantity !== 0);
 };
+
+/** What any account holds, by the ids of the primary's feed. */
+export const heldInstruments = (cache: QueryClient): InstrumentId[] =>
+  heldRows(cache).flatMap(({ marketFeedId }) => marketFeedId || []);
 
 /** Forgets the prices that the feed does not send. What is held keeps its last one, for the MTM counts it. */
 export const forgetUnsent = (

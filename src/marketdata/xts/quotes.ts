@@ -35,7 +35,7 @@ const answers = new Map<number, { ask: number; price: number }>();
  * Asks for the prices that the feed is about to send. The rules see them here, for when the feed brings the same ones
  * they are no news. None displaces a price that the feed has brought meanwhile, or a later request: that may be newer.
  */
-const fetchQuotes = async (
+export const fetchQuotes = async (
   access: XtsMarketAccess,
   instruments: XtsInstrumentRef[],
   cache: QueryClient,

@@ -277,6 +277,25 @@ test('nor is one of an option for which the session has no room', async () => {
   await vi.waitFor(() => expect(readQuote(page.cache, id)).toBeUndefined());
 });
 
+test('the hourly renewal of the session comes when the window is shown again, not when it is hidden', async () => {
+  page = openFeedPage(sandbox, sandbox.brokerAccount(client));
+  const login = () => page.cache.getQueryData(xtsMarketLoginKey);
+  await vi.waitUntil(login);
+  await requestsRest();
+  page.cache.setQueryData(xtsMarketLoginKey, login(), { updatedAt: Date.now() - 3_600_000 });
+  const before = login();
+  const isHidden = vi.spyOn(document, 'hidden', 'get');
+  const turnTo = (hidden: boolean) => {
+    isHidden.mockReturnValue(hidden);
+    dispatchEvent(new Event('visibilitychange'));
+  };
+  turnTo(true);
+  await pause(500);
+  expect(login()).toBe(before);
+  turnTo(false);
+  await vi.waitUntil(() => login() !== before);
+});
+
 test.each([
   { status: 500, logins: 3, notice: 'The connection is down' },
   { status: 400, logins: 1, notice: 'The broker has refused the login' },
