@@ -1,5 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import {
+  buildRollingStrikeList,
+  type ChainStrike,
   type InstrumentData,
   type InstrumentId,
   InstrumentIntervals,
@@ -43,21 +45,29 @@ export interface StrikeSource<Instrument> {
 /** Options by strike and type, such as "24500CE". */
 export type StrikeMap = Map<string, InstrumentId>;
 
-/** The options around a strike, in the order of the list. */
+interface MappedStrikes {
+  middle: number;
+  interval: number;
+  reach: Reach;
+  /** What the option chain shows: an order there needs the option's price, however deep it is in the money. */
+  shown: readonly ChainStrike[];
+}
+
+/** The options around a strike and those that are shown, in the order of the list. */
 export const strikesAround = (
   options: readonly ListedOption[],
-  middle: number,
-  interval: number,
-  reach: Reach,
-): StrikeMap =>
-  new Map(
+  { middle, interval, reach, shown }: MappedStrikes,
+): StrikeMap => {
+  const onScreen = new Set(shown.map(({ strike, derivativeType }) => strike + derivativeType));
+  return new Map(
     options.flatMap(({ strike, type, id }) => {
       const range = reach[type as OptionType];
       const isNear =
         range && strike >= middle - range.below * interval && strike <= middle + range.above * interval;
-      return isNear && strike ? [[strike + type, id] as const] : [];
+      return strike && (isNear || onScreen.has(strike + type)) ? [[strike + type, id] as const] : [];
     }),
   );
+};
 
 /** Keeps the known map when the new one holds the same in the same order, so that no feed subscribes again. */
 export const keepIfSame = (known: StrikeMap, next: StrikeMap): StrikeMap =>
@@ -72,8 +82,8 @@ export const optionAt = (options: readonly ListedOption[], strike: number, type:
  * the one nearest the spot, corrected by what its call costs more than its put.
  */
 export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain: SelectedChain): void => {
-  const { instrumentName: underlying, instrumentExpiry: expiry } = chain;
-  const { thirdPartyBroker, setAtmPrice, setInitialAtmPrice, setStrikePriceMapper } =
+  const { instrumentName: underlying, instrumentExpiry: expiry, displayRowMultiplier } = chain;
+  const { thirdPartyBroker, strategyGroup, atmPrice, setAtmPrice, setInitialAtmPrice, setStrikePriceMapper } =
     useInstrumentStoreContext();
   const interval = InstrumentIntervals[underlying] ?? 0;
   const spotId = feedIndexIds(thirdPartyBroker)[underlying] ?? '';
@@ -93,11 +103,17 @@ export const useStrikeMap = <Instrument>(source: StrikeSource<Instrument>, chain
     if (atm && expiry && underlying) setAtmPrice(atm);
   }, [atm, expiry, underlying, setAtmPrice]);
 
+  const shown = useMemo(
+    () =>
+      buildRollingStrikeList(atmPrice || undefined, underlying, displayRowMultiplier, strategyGroup)
+        .strikeArr,
+    [atmPrice, underlying, displayRowMultiplier, strategyGroup],
+  );
   useEffect(() => {
     if (!initialAtm) return;
-    const strikes = strikesAround(options, initialAtm, interval, source.reach);
+    const strikes = strikesAround(options, { middle: initialAtm, interval, reach: source.reach, shown });
     if (strikes.size === 0) return;
     setStrikePriceMapper((known) => keepIfSame(known, strikes));
     setInitialAtmPrice(initialAtm);
-  }, [initialAtm, interval, options, source, setStrikePriceMapper, setInitialAtmPrice]);
+  }, [initialAtm, interval, options, source, shown, setStrikePriceMapper, setInitialAtmPrice]);
 };

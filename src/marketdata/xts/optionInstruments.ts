@@ -52,13 +52,13 @@ export const useOptionInstruments = ({
   const atm =
     call === undefined || put === undefined ? undefined : nearestStrike(initialAtm + call - put, interval);
 
-  const strikes = useMemo(
-    () => strikesAround(options, atm ?? Number.NaN, interval, XTS_REACH),
-    [options, atm, interval],
-  );
   const shown = useMemo(
     () => buildRollingStrikeList(atm, underlying, displayRowMultiplier, strategyGroup).strikeArr,
     [atm, underlying, displayRowMultiplier, strategyGroup],
+  );
+  const strikes = useMemo(
+    () => strikesAround(options, { middle: atm ?? Number.NaN, interval, reach: XTS_REACH, shown }),
+    [options, atm, interval, shown],
   );
   const chain = useMemo(
     () => unsubscribedStrikes(shown, strikes, underlying, subScribedInstruments),
