@@ -31,6 +31,7 @@ export { extractBrokerFromMessage } from './history/noticeBroker';
 export {
   byExpiry,
   defaultContractExpirations,
+  endOfLastDay,
   getInstrumentDetails,
   getNearestExpiryKey,
 } from './instruments/contracts';

@@ -10,9 +10,10 @@ import { backupMtmHistoryKey, PAPER_ACCOUNT_ID } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { useMtmHistory } from '../../rules/page';
 import { canShare, openInBrowser, shareAddress } from '../../ui/page';
+import { useToday } from '../useToday';
 import { Figure, MtmFigures } from './MtmFigures';
 import { MtmHistoryChart } from './MtmHistoryChart';
-import { useMtmDay, useToday } from './useMtmDay';
+import { useMtmDay } from './useMtmDay';
 
 const ChartComponent = (chart: Omit<ComponentProps<typeof MtmHistoryChart>, 'interval'>) => (
   <Stack sx={{ height: 350, flexShrink: 0 }}>

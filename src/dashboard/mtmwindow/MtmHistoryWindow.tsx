@@ -7,9 +7,10 @@ import { ipcBridge } from '../../shell/bridge/page';
 import type { MtmChartWindowData } from '../../shell/records';
 import { canShare, usePush } from '../../ui/page';
 import { ChoiceSelect } from '../ChoiceSelect';
+import { useToday } from '../useToday';
 import { MtmFigures } from './MtmFigures';
 import { MtmHistoryChart } from './MtmHistoryChart';
-import { useMtmDay, useToday } from './useMtmDay';
+import { useMtmDay } from './useMtmDay';
 
 const INTERVALS = [
   '1 second',

@@ -1,17 +1,7 @@
-import { useEffect, useMemo, useState } from 'react';
-import { type MtmPoint, utcDay } from '../../model';
+import { useEffect, useMemo } from 'react';
+import type { MtmPoint } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { MtmDay } from './MtmDay';
-
-/** The UTC day, which changes at 05:30 in India. */
-export const useToday = (): string => {
-  const [today, setToday] = useState(utcDay);
-  useEffect(() => {
-    const timer = setInterval(() => setToday(utcDay()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return today;
-};
 
 interface ListsInMemory {
   /** The points that are not stored yet. */

@@ -3,8 +3,8 @@ import Stack from '@mui/material/Stack';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import { useState } from 'react';
-import { utcDay } from '../../model';
 import { ChoiceSelect } from '../ChoiceSelect';
+import { useToday } from '../useToday';
 import { SpotTable } from './SpotTable';
 import { StraddleChartGrid } from './StraddleChartGrid';
 import {
@@ -33,7 +33,7 @@ interface SpotWindowBodyProps {
 }
 
 export const SpotWindowBody = ({ state, onChange }: SpotWindowBodyProps) => {
-  const [today] = useState(utcDay);
+  const today = useToday();
   const [filter, setFilter] = useState<string[]>([]);
   const showsCharts = state.tab === CHART_TAB;
   return (

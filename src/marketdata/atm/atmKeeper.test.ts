@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { BrokersAlias, indexContractExpirationsKey } from '../../model';
+import { BrokersAlias, followClock, indexContractExpirationsKey } from '../../model';
 import { atmValuesKey, quoteKey } from '../keys';
 import { AtmKeeper } from './atmKeeper';
 
@@ -24,7 +24,10 @@ const nifty = () => cache.getQueryData(atmValuesKey)?.NIFTY;
 const spot = (spotPrice: number) => keeper.updateAtmValue('NIFTY', { instrumentId: 26000, spotPrice });
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
+const standAt = (time: string) => followClock({ time: new Date(time).getTime(), at: Date.now(), rate: 0 });
+
 beforeEach(() => {
+  standAt('2026-08-11T15:00');
   cache.clear();
   cache.setQueryData(indexContractExpirationsKey, {
     NIFTY: [
@@ -45,7 +48,10 @@ beforeEach(() => {
     priceLegs: (legs) => subscribed.push(...legs.map(({ tradingSymbol }) => tradingSymbol)),
   });
 });
-afterEach(() => stop());
+afterEach(() => {
+  stop();
+  followClock();
+});
 
 test('a spot that comes nearer to another strike begins a new picture', async () => {
   await spot(24524.9);
@@ -150,4 +156,21 @@ test('after a jump there is no straddle of the old strike, unless the new one is
   price(-24600, 95);
   for (const answer of lookups) answer();
   await vi.waitFor(() => expect(nifty()?.atmValue).toBe(205));
+});
+
+test('on the morning after its last day a contract gives way to the next, at the same strike too', async () => {
+  await spot(24500);
+  price(24500, 100);
+  price(-24500, 100);
+  await settled();
+  expect(nifty()).toMatchObject({ expiryDate: '11AUG2026', atmValue: 200 });
+
+  standAt('2026-08-12T09:15');
+  await spot(24500);
+  expect(nifty()).toMatchObject({
+    expiryDate: '18AUG2026',
+    ceInitialTradingSymbol: 'NIFTY 18AUG2026 CE 24500',
+  });
+  await settled();
+  expect(nifty()?.ceTradingSymbol).toBe('NIFTY 18AUG2026 CE 24500');
 });

@@ -1,9 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import {
   type BrokersAlias,
+  endOfLastDay,
   InstrumentIntervals,
   indexContractExpirationsKey,
   isoToXtsTradingSymbolData,
+  now,
 } from '../../model';
 import { atmValuesKey, quoteKey } from '../keys';
 import { nearestStrike } from '../nearestStrike';
@@ -40,6 +42,8 @@ export class AtmKeeper {
   #isDue = false;
   #latestTick = new Map<string, SpotTick>();
   #moves = new Map<string, AtmMove>();
+  /** When the contract ends of which an underlying's picture tells. */
+  #ends = new Map<string, number>();
   #nextLook?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly cache: QueryClient) {}
@@ -65,18 +69,23 @@ export class AtmKeeper {
     const entry = this.#values()[underlying];
     // The instrument lists may have come later than the first prices.
     const areLegsKnown = entry?.ceInitialInstrumentId && entry.peInitialInstrumentId;
-    if (entry?.initial_atm_Price === strike && areLegsKnown) {
+    const isOver = now() > (this.#ends.get(underlying) ?? Number.POSITIVE_INFINITY);
+    if (entry?.initial_atm_Price === strike && areLegsKnown && !isOver) {
       if (entry.spotPrice !== tick.spotPrice)
         this.#write(underlying, { ...entry, spotPrice: tick.spotPrice });
       return;
     }
-    const expiryDate = this.#nearestExpiry(underlying);
-    if (!expiryDate) return;
+    const end = this.#nearestEnd(underlying);
+    if (!end) return;
 
+    const expiryDate = isoToXtsTradingSymbolData(end);
     const wanted = { underlying, expiryDate, strike };
     const legs = await this.#findLegs(wanted);
     if (!legs || this.#latestTick.get(underlying) !== tick) return;
-    const before = this.#values()[underlying];
+    const known = this.#values()[underlying];
+    // The ATM legs of a contract that is over go with it.
+    const before = known?.expiryDate === expiryDate ? known : undefined;
+    this.#ends.set(underlying, end);
     this.#write(underlying, enterStrike(before, tick, wanted, legs));
     this.#surroundings?.priceLegs(
       freshLegs(legs, before?.ceInitialInstrumentId, before?.peInitialInstrumentId),
@@ -137,10 +146,11 @@ export class AtmKeeper {
     return { ce, pe };
   }
 
-  #nearestExpiry(underlying: string): string | undefined {
+  /** Of the contracts that are not over. */
+  #nearestEnd(underlying: string): number | undefined {
     const contracts = this.cache.getQueryData(indexContractExpirationsKey)?.[underlying] ?? [];
-    const expiries = contracts.map(({ expiry }) => new Date(expiry).getTime());
-    return expiries.length > 0 ? isoToXtsTradingSymbolData(Math.min(...expiries)) : undefined;
+    const ends = contracts.map((contract) => endOfLastDay(contract).getTime()).filter((end) => end >= now());
+    return ends.length > 0 ? Math.min(...ends) : undefined;
   }
 
   #values(): AtmValues {

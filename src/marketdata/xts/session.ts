@@ -46,7 +46,8 @@ export const useXtsAuth = () => {
     retry: (_count, failure) => !isRefusal(failure),
     retryDelay: LOGIN_AGAIN_MS,
     staleTime: SESSION_FRESH_FOR,
-    refetchOnWindowFocus: true,
+    // Hiding the window counts as a change of focus, too.
+    refetchOnWindowFocus: () => !document.hidden,
     // An equal reply is a new session all the same, and everyone who follows it has to begin anew.
     structuralSharing: false,
   });

@@ -56,7 +56,7 @@ export const defaultContractExpirations: ContractExpirations = {
 };
 
 /** A contract lives to the end of its last day, whatever time its expiry carries. */
-const endOfLastDay = (contract: ContractExpiration): Date => {
+export const endOfLastDay = (contract: ContractExpiration): Date => {
   const end = new Date(contract.expiry);
   end.setHours(23, 59, 59, 999);
   return end;

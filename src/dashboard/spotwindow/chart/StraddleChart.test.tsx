@@ -9,10 +9,12 @@ import {
   type DeploymentSettings,
   followClock,
   indexMetricsHistoryKey,
+  noop,
   utcDay,
 } from '../../../model';
 import { createQueryCache, loadIndexMetricsHistory } from '../../../model/page';
-import { stateOfAddress } from '../windowState';
+import { SpotWindowBody } from '../SpotWindowBody';
+import { CHART_TAB, stateOfAddress } from '../windowState';
 import { StraddleChart } from './StraddleChart';
 import { SERIES_COLORS } from './series';
 
@@ -141,4 +143,25 @@ it('brings the markers back with their line, and switches all series at once', a
   expect(['ATM %', 'Synthetic Fut'].map((title) => line(title)[0])).toEqual([2.5, 1000]);
   await toggle('All');
   expect(drawn.lines.size).toBe(0);
+});
+
+it('goes on with the new day when the window stays open overnight, the line above the chart, too', async () => {
+  const state = { ...stateOfAddress(''), tab: CHART_TAB };
+  render(
+    <QueryClientProvider client={cache}>
+      <SpotWindowBody state={state} onChange={noop} />
+    </QueryClientProvider>,
+  );
+  act(() => sendLive(sample(0, 10)));
+  await act(async () => readings[0]!.resolve([]));
+  await screen.findByText('10.00');
+  expect(line()).toEqual([10]);
+
+  const aDay = 24 * 60;
+  followClock({ time: sample(aDay, 0).timestamp, at: 0, rate: 0 });
+  act(() => sendLive(sample(aDay, 20)));
+  await screen.findByText('20.00');
+  act(() => sendLive(sample(aDay, 20), sample(aDay + 1, 30)));
+  await screen.findByText('30.00');
+  expect(line()).toEqual([20, 30]);
 });

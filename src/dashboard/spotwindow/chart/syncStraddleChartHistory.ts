@@ -1,5 +1,5 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
-import { type IndexMetricsSample, indexMetricsHistoryKey, utcDay } from '../../../model';
+import { type IndexMetricsSample, indexMetricsHistoryKey } from '../../../model';
 import { loadIndexMetricsHistory, mergeSamples } from '../../../model/page';
 
 interface HistoryListener {
@@ -13,10 +13,10 @@ interface HistoryListener {
 /** Tells a chart an index's day, from the cache and the database, and then what is new. Gives what ends it. */
 export const syncStraddleChartHistory = (
   cache: QueryClient,
+  today: string,
   symbol: string,
   { onDay, onSample, onLoaded }: HistoryListener,
 ): (() => void) => {
-  const today = utcDay();
   const key = indexMetricsHistoryKey(today, symbol);
   let isEnded = false;
   /** The minute of the newest sample drawn. */

@@ -5,6 +5,7 @@ import type { IndexMetricsSample } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
 import { parseTimeframeSeconds } from '../../intervals';
 import type { SeriesVisibility, StraddleChartPoint } from '../../records';
+import { useToday } from '../../useToday';
 import { bucketIndexMetrics, type ChartPoints, pointOf } from './chartPoints';
 import { type Crosshair, createStraddleChart, type StraddleDrawing } from './createStraddleChart';
 import { syncStraddleChartHistory } from './syncStraddleChartHistory';
@@ -15,6 +16,7 @@ export type Hover = Crosshair & { point: StraddleChartPoint };
 export const useStraddleDrawing = (symbol: string, timeframe: string, visible: SeriesVisibility) => {
   const cache = useQueryClient();
   const theme = useTheme();
+  const today = useToday();
   const box = useRef<HTMLDivElement>(null);
   const drawing = useRef<StraddleDrawing>(null);
   const points = useRef<ChartPoints>({ list: [], map: new Map() });
@@ -47,9 +49,9 @@ export const useStraddleDrawing = (symbol: string, timeframe: string, visible: S
     return drawing.current.remove;
   });
   useWhenChanged([theme, visible], () => applyStraddleSeries(false));
-  useWhenChanged([symbol, timeframe], () => {
+  useWhenChanged([today, symbol, timeframe], () => {
     setIsLoading(true);
-    return syncStraddleChartHistory(cache, symbol, {
+    return syncStraddleChartHistory(cache, today, symbol, {
       onDay: (samples) => {
         points.current = bucketIndexMetrics(samples, timeframe);
         applyStraddleSeries(true);
