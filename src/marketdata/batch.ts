@@ -1,6 +1,11 @@
-const BATCH_INTERVAL = 100;
+import { debounce } from './debounce';
 
-/** Values on their way to the page: the newest of each key, all together, as a rule every 100 ms. */
+/** A move is over when nothing has come for so long. */
+const QUIET_MS = 20;
+/** In a market that never rests. */
+const LONGEST_MS = 100;
+
+/** Values on their way to the page: the newest of each key. */
 export interface Batch<Key, Value> {
   /** A later value takes the place of the earlier one. */
   set(key: Key, value: Value): void;
@@ -9,12 +14,18 @@ export interface Batch<Key, Value> {
   clear(): void;
 }
 
+/**
+ * Hands on what belongs to one move together. Many a broker sends each price alone, and an MTM of the new price of one leg
+ * and the old ones of the others is wrong.
+ */
 export const createBatch = <Key, Value>(
   handOn: (entries: [Key, Value][]) => void,
-  interval = BATCH_INTERVAL,
+  longest = LONGEST_MS,
 ): Batch<Key, Value> => {
   const pending = new Map<Key, Value>();
-  let timer: ReturnType<typeof setInterval> | undefined;
+  let isRunning = false;
+  /** Whether anything has come since the move seemed to be over. */
+  let isMoving = false;
 
   const flush = () => {
     if (pending.size === 0) return;
@@ -22,14 +33,28 @@ export const createBatch = <Key, Value>(
     pending.clear();
     handOn(entries);
   };
+  const unlessMoving = () => {
+    if (isRunning && !isMoving) flush();
+  };
+  const seemsOver = () => {
+    isMoving = false;
+    // What has come while the thread was busy is read first.
+    setTimeout(unlessMoving, 0);
+  };
+  const whenOver = debounce(seemsOver, QUIET_MS, { every: longest, run: flush });
   return {
-    set: (key, value) => void pending.set(key, value),
+    set: (key, value) => {
+      pending.set(key, value);
+      isMoving = true;
+      if (isRunning) whenOver.ask();
+    },
     start: () => {
-      timer ??= setInterval(flush, interval);
+      isRunning = true;
+      whenOver.ask();
     },
     stop: () => {
-      clearInterval(timer);
-      timer = undefined;
+      isRunning = false;
+      whenOver.cancel();
     },
     clear: () => pending.clear(),
   };

@@ -128,8 +128,8 @@ const record = (mode: number, token: string, paise: number) => {
 };
 
 describe('the AngelOne market socket', () => {
-  it('hands on the last price of each instrument every 100 ms', async () => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  it('hands on the last price of each instrument, those of one move together', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
     await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });
     await pushed('onopen-angleone-market-5');
     await platform.invoke(main, 'wsAngleOneMarket', { brokerId: 5, url: `${address}/smart-stream` });

@@ -76,6 +76,8 @@ test.each(['xts', 'PaperTrade', ...ownSockets] as const)(
     await openChain(broker);
     await priceArrives(broker, 24_812.35);
     await vi.waitFor(() => {
+      // The page may have asked for that price before the feed has sent it.
+      sandbox.market.step({ NIFTY: 24_812.35 });
       expect(page.stores.instruments.atmPrice).toBe(24_800);
       const option = priceOf(broker, 'NIFTY 11AUG2026 CE 24800');
       expect(option.shown).toBe(option.real);
@@ -84,6 +86,18 @@ test.each(['xts', 'PaperTrade', ...ownSockets] as const)(
       expect(nifty?.atmValue).toBeGreaterThan(0);
       expect(Number(page.cache.getQueryData(syntheticFuturesPriceKey))).toBeCloseTo(24_812, -1);
     });
+  },
+);
+
+test.each(['xts', 'Kotak', 'Greek'] as const)(
+  '%s prices what the chain shows, however deep',
+  async (broker) => {
+    await openChain(broker);
+    const isMapped = () => page.stores.instruments.strikePriceMapper.has('23500CE');
+    expect(isMapped()).toBe(false);
+    act(() => page.stores.instruments.setDisplayRowMultiplier(20));
+    await optionIsPriced(broker, 'NIFTY 11AUG2026 CE 23500');
+    expect(isMapped()).toBe(true);
   },
 );
 
@@ -261,11 +275,11 @@ test('on the desktop the main process holds the XTS socket, and the page tells o
 
 test.each([
   { broker: BrokersAlias.Zerodha, ce: [22_500, 26_500], pe: [22_500, 26_500] },
-  { broker: BrokersAlias.GREEK, ce: [23_500, 26_500], pe: [22_500, 24_500] },
+  { broker: BrokersAlias.GREEK, ce: [23_500, 26_500], pe: [22_500, 24_550] },
   { broker: BrokersAlias.UPSTOX, ce: [22_500, 26_500], pe: [22_500, 26_500] },
   { broker: BrokersAlias.ANGLEONE, ce: [22_500, 26_500], pe: [22_500, 26_500] },
-  { broker: BrokersAlias.KOTAK, ce: [23_500, 26_500], pe: [22_500, 24_500] },
-  { broker: BrokersAlias.KAMBALA, ce: [23_500, 26_500], pe: [22_500, 24_500] },
+  { broker: BrokersAlias.KOTAK, ce: [23_500, 26_500], pe: [22_500, 24_550] },
+  { broker: BrokersAlias.KAMBALA, ce: [23_500, 26_500], pe: [22_500, 24_550] },
 ])('$broker maps the strikes around the spot and finds the ATM strike', async ({ broker, ce, pe }) => {
   // Without a session the only prices are those written here.
   page = openFeedPage(sandbox, { ...accountAt(broker)!, token: null, MarketUrl: '' });
@@ -275,7 +289,11 @@ test.each([
   cache.setQueryData(quoteKey(id('NIFTY 11AUG2026 CE 24000')), 120);
   cache.setQueryData(quoteKey(id('NIFTY 11AUG2026 PE 24000')), 95);
 
-  await vi.waitFor(() => expect(stores.instruments.atmPrice).toBe(24_050));
+  await vi.waitFor(() => {
+    expect(stores.instruments.atmPrice).toBe(24_050);
+    // The chain shows it.
+    expect(stores.instruments.strikePriceMapper.has('24550PE')).toBe(true);
+  });
   const { strikePriceMapper, initialAtmPrice } = stores.instruments;
   expect(initialAtmPrice).toBe(24_000);
   expect(strikePriceMapper.get('24000CE')).toBe(id('NIFTY 11AUG2026 CE 24000'));

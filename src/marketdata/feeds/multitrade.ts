@@ -4,8 +4,8 @@ import { BrokersAlias, deployment, type MultiTradeInstrument } from '../../model
 import { useInstrumentStoreContext } from '../../model/page';
 import { watchLine } from '../line/watchLine';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
-import { useTickRoutine } from '../ticks';
 import { usePricedOptions } from '../usePricedOptions';
+import { useWholeMoves } from '../wholeMoves';
 import { allRequests, type BroadcastSockets, openBroadcast, openingRequests } from './multiTradeBroadcast';
 
 /** Live accounts have one connection, paper traders share another port over five. */
@@ -17,7 +17,7 @@ const useMultiTradeSubscription = (): void => {
   const cache = useQueryClient();
   const { instrumentName, primaryBroker, thirdPartyBroker } = useInstrumentStoreContext();
   const options = usePricedOptions();
-  const takeTicks = useEffectEvent(useTickRoutine());
+  const takePrices = useWholeMoves();
   const sockets = useRef<BroadcastSockets>(undefined);
 
   const open = useEffectEvent(() => {
@@ -27,7 +27,7 @@ const useMultiTradeSubscription = (): void => {
       count,
       opening: openingRequests(instrumentName),
       watch: watchLine(cache, () => ({ account: primaryBroker, carries: 'prices' })),
-      onPrices: (prices) => takeTicks(prices),
+      onPrices: takePrices,
     });
   });
   useEffect(() => {

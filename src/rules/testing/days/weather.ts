@@ -69,7 +69,7 @@ const delayFills = ({ market }: Sandbox, client: TradingAccount, day: Day, { bet
 };
 
 /** The broker's positions are those of a while ago. Its orders, trades and events are on time. */
-const delayPositions = (client: TradingAccount, lag: number) => {
+export const delayPositions = (client: TradingAccount, lag: number): void => {
   if (lag === 0) return;
   const rows = () => [...client.positions.values()].map((position) => ({ ...position }));
   const states = [{ time: 0, rows: rows() }];

@@ -1,0 +1,323 @@
+// @vitest-environment jsdom
+// Short days of trades, each drawn from its seed, on which the figures on the screen are held against the brokers' fills.
+// SEEDS=1-100 or SEEDS=7,19 chooses the days.
+import { enqueueSnackbar } from 'notistack';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
+import { computeBrokerTotals } from '../dashboard/positionswindow/figures';
+import { mtmKey, unrealizedMtmKey } from '../execution';
+import { getBrokerWisePositions } from '../execution/page';
+import { BrokersAlias, brokerAccountsKey, positionsStoryKey } from '../model';
+import { clearAllLocalStorageData } from '../model/page';
+import { LIVE_KINDS, openPlainDesktop } from '../orderupdates/testing/liveAccounts';
+import { caculateLossAndProfit } from '../strategies/payoff/caculateLossAndProfit';
+import { positionValueKey } from './keys';
+import { type DayDesk, openDesk } from './testing/days/desk';
+import { type Dice, diceFor } from './testing/days/dice';
+import { AnyWorker } from './testing/days/page';
+import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import type { Day } from './testing/days/plan';
+import { delayPositions } from './testing/days/weather';
+import { gainOf, netOf, sum, tradedOptions, trueMtm } from './testing/figures/truth';
+import { payoffLegs } from './ticks/satelliteWindows';
+
+vi.setConfig({ testTimeout: 600_000 });
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(),
+}));
+
+/** In rupees: some brokers round the average price to a paisa, and the market trembles. */
+const NEAR = 40;
+
+type Figures = Record<string, number | undefined>;
+
+const shownFigures = ({ page, clients }: DayDesk): Figures => {
+  const { cache } = page();
+  const accounts = getBrokerWisePositions(cache.getQueryData(brokerAccountsKey)!.data, cache);
+  const totals = computeBrokerTotals(accounts, true);
+  const value = cache.getQueryData(positionValueKey);
+  const figures: Figures = {
+    'total MTM': totals.totalMtm,
+    'total sold': totals.totalSoldQty,
+    'total bought': totals.totalBoughtQty,
+    'total value': totals.totalPosValueSum,
+    turnover: totals.totalTurnOverValue,
+    'Pos. Value': value?.netValue,
+    'Net Value': value?.avgPosValue,
+  };
+  for (const [place, { clientCode: name }] of clients.entries()) {
+    const id = place + 1;
+    figures[`${name} MTM`] = cache.getQueryData(mtmKey(id))?.data;
+    figures[`${name} free margin`] = Number(accounts[place]!.margins?.available);
+    for (const row of cache.getQueryData(positionsStoryKey(id))?.data ?? []) {
+      const { tradingSymbol: symbol, netQuantity, openTradePrice, realizedMtm } = row;
+      figures[`${name} ${symbol} net`] = netQuantity;
+      figures[`${name} ${symbol} average`] = openTradePrice;
+      figures[`${name} ${symbol} P&L`] = netQuantity
+        ? cache.getQueryData(unrealizedMtmKey(symbol, id))
+        : realizedMtm;
+    }
+  }
+  return figures;
+};
+
+const trueFigures = (clients: readonly TradingAccount[]): Figures => {
+  const [primary] = clients as [TradingAccount];
+  const { market } = primary;
+  const own = tradedOptions(primary);
+  const all = clients.flatMap(tradedOptions);
+  const worthOf = (option: (typeof all)[number]) => -netOf(option) * market.price(option.contract);
+  const figures: Figures = {
+    'total MTM': sum(clients, trueMtm),
+    'total sold': sum(all, (option) => Math.max(-netOf(option), 0)),
+    'total bought': sum(all, (option) => Math.max(netOf(option), 0)),
+    'total value': sum(all, worthOf),
+    turnover: sum(all, ({ paid, taken }) => paid + taken),
+    'Pos. Value': sum(own, worthOf),
+    'Net Value': sum(own, ({ paid, taken }) => taken - paid),
+  };
+  for (const client of clients) {
+    const { clientCode: name, funds, marginUsed } = client;
+    figures[`${name} MTM`] = trueMtm(client);
+    figures[`${name} free margin`] = funds - marginUsed;
+    for (const option of tradedOptions(client)) {
+      const { contract, bought, paid, sold, taken } = option;
+      const net = netOf(option);
+      figures[`${name} ${contract.symbol} net`] = net;
+      figures[`${name} ${contract.symbol} average`] = net && (net > 0 ? paid / bought : taken / sold);
+      figures[`${name} ${contract.symbol} P&L`] = gainOf(client)(option);
+    }
+  }
+  return figures;
+};
+
+/** The underlyings of which an extreme or a break-even is wrong; these are looked for at every price. */
+const payoffErrors = ({ page, clients }: DayDesk): string[] => {
+  const legs = payoffLegs(page().cache.getQueryData(positionsStoryKey(1))?.data ?? []);
+  return ['NIFTY', 'SENSEX'].filter((underlying) => {
+    const held = tradedOptions(clients[0]!).filter(
+      (option) => netOf(option) !== 0 && option.contract.underlying.name === underlying,
+    );
+    const profitAt = (price: number) =>
+      sum(held, (option) => {
+        const { contract, bought, paid, sold, taken } = option;
+        const inMoney = contract.type === 'CE' ? price - contract.strike : contract.strike - price;
+        const average = netOf(option) > 0 ? paid / bought : taken / sold;
+        return netOf(option) * (Math.max(inMoney, 0) - average);
+      });
+    const curve = Array.from({ length: 200_000 }, (_, price) => profitAt(price));
+    const signs = curve.filter((profit) => Math.abs(profit) > NEAR).map(Math.sign);
+    const crossings = signs.filter((sign, place) => place > 0 && sign !== signs[place - 1]).length;
+    // From one whole price to the next the profit changes by no more than this.
+    const step = sum(held, (option) => Math.abs(netOf(option)));
+    const shown = caculateLossAndProfit(legs.filter(({ instrumentName }) => instrumentName === underlying));
+    const most = curve.reduce((one, other) => Math.max(one, other));
+    const least = curve.reduce((one, other) => Math.min(one, other), 0);
+    const isRight =
+      held.length === 0 ||
+      ((shown.hasUnlimitedProfit || Math.abs(shown.maxProfit - most) < NEAR) &&
+        (shown.hasUnlimitedLoss || Math.abs(shown.maxLoss - least) < NEAR) &&
+        shown.breakevenPoints.length >= crossings &&
+        shown.breakevenPoints.every(({ price }) => Math.abs(profitAt(price)) <= step));
+    return !isRight;
+  });
+};
+
+const errorsOf = (desk: DayDesk): string[] => {
+  const [shown, truth] = [shownFigures(desk), trueFigures(desk.clients)];
+  const names = new Set([...Object.keys(shown), ...Object.keys(truth)]);
+  const isWrong = (name: string) => {
+    const isWhole = /net$|sold|bought/.test(name);
+    const tolerance = isWhole ? 0 : /average/.test(name) ? 0.011 : /total/.test(name) ? 3 * NEAR : NEAR;
+    return !(Math.abs((shown[name] ?? Number.NaN) - (truth[name] ?? Number.NaN)) <= tolerance);
+  };
+  return [...names].filter(isWrong).map((name) => `${name}: ${shown[name]}, in truth ${truth[name]}`);
+};
+
+/** The market stands, but for a tremor, until it is moved. Every MTM has to be one that was true a moment ago. */
+const watchMtm = ({ market }: Sandbox, { page, clients }: DayDesk) => {
+  const errors: string[] = [];
+  let spot = 24_500;
+  let tremor = 0.05;
+  let truths = clients.map((client) => [trueMtm(client)]);
+  const step = () => {
+    tremor = -tremor;
+    market.step({ NIFTY: spot + tremor, SENSEX: (spot + tremor) * (80_000 / 24_500) });
+    truths = clients.map((client, place) => [trueMtm(client), ...truths[place]!.slice(0, 2)]);
+  };
+  const look = () => {
+    for (const [place, { clientCode }] of clients.entries()) {
+      const shown = page().cache.getQueryData(mtmKey(place + 1))?.data;
+      // It is 0 while a price is missing.
+      if (!shown || truths[place]!.some((truth) => Math.abs(truth - shown) < 3 * NEAR)) continue;
+      errors.push(`${clientCode} MTM for a moment: ${shown}, in truth ${truths[place]![0]}`);
+    }
+  };
+  const timers = [setInterval(step, 1000), setInterval(look, 50)];
+  return {
+    errors,
+    move: (points: number) => {
+      spot += points;
+      step();
+    },
+    end: () => timers.forEach(clearInterval),
+  };
+};
+
+const tradeAWhile = async (clients: TradingAccount[], options: Contract[], { pick, between }: Dice) => {
+  for (let count = 0; count < 5; count++) {
+    const [client, contract] = [pick(clients), pick(options)];
+    const { lotSize } = contract.underlying;
+    client.depth = pick([lotSize, 2 * lotSize, Number.POSITIVE_INFINITY]);
+    const terms = { limitPrice: 0, triggerPrice: 0, tag: pick(['', 'PV']) };
+    client.place({ contract, side: pick(['BUY', 'SELL']), quantity: between(1, 4) * lotSize, ...terms });
+    await pass(between(0, 700));
+  }
+  for (const client of clients) client.depth = Number.POSITIVE_INFINITY;
+};
+
+beforeAll(() => {
+  stopClock();
+  guardStorage();
+  vi.stubGlobal('Worker', AnyWorker);
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+  const ignore = () => {};
+  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
+});
+afterAll(() => vi.unstubAllGlobals());
+
+const seeds = (process.env.SEEDS ?? '1-8,14').split(',').flatMap((range) => {
+  const [first = 0, last = first] = range.split('-').map(Number);
+  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
+});
+
+/** Begins a day on which each account opens as `prepare` leaves it; the first is the primary. */
+const beginDay = async (
+  seed: number,
+  kinds: readonly (BrokersAlias | undefined)[],
+  prepare: (client: TradingAccount, sandbox: Sandbox) => void,
+) => {
+  const sandbox = await startSandbox({ seed });
+  const closeDesktop = openPlainDesktop();
+  guardSurroundings();
+  const open = sandbox.exchange.open.bind(sandbox.exchange);
+  sandbox.exchange.open = (...terms) => {
+    const client = Object.assign(open(...terms), { funds: 1e9 });
+    prepare(client, sandbox);
+    return client;
+  };
+  const accounts = kinds.map((brokerName, place) => ({
+    brokerName,
+    ...(place === 0 && { role: 'primary' }),
+  }));
+  const desk = await openDesk(sandbox, { accounts, settings: { isNetWise: 1 } } as Partial<Day> as Day);
+  await desk.awaitPage();
+  const mtm = watchMtm(sandbox, desk);
+  const end = async () => {
+    mtm.end();
+    desk.page().end();
+    await pass(5000);
+    closeDesktop();
+    await Promise.all([sandbox.stop(), pass(1000)]);
+    clearAllLocalStorageData();
+  };
+  return { sandbox, desk, mtm, end };
+};
+
+test.each(seeds)('on day %i every figure is what the fills come to', async (seed) => {
+  const dice = diceFor('course', seed);
+  const { pick, between, chance } = dice;
+  const kinds = [0, 3, 5].map((step) => LIVE_KINDS[(seed + step) % LIVE_KINDS.length]);
+  let options: Contract[] = [];
+  const { desk, mtm, end } = await beginDay(seed, kinds, (client, { market }) => {
+    const near = market.contracts.filter(({ underlying: { name }, strike, expiryWord }) =>
+      name === 'NIFTY'
+        ? Math.abs(strike - 24_500) <= 300 && /^1[18]AUG/.test(expiryWord)
+        : name === 'SENSEX' && Math.abs(strike - 80_000) <= 300 && /^13AUG/.test(expiryWord),
+    );
+    if (options.length === 0) options = [...new Set(Array.from({ length: 8 }, () => pick(near)))];
+    for (const contract of options) {
+      const units = pick([-3, -2, -1, 1, 2]) * contract.underlying.lotSize;
+      if (chance(0.3)) client.carry(contract, units, between(40, 4000) / 20);
+    }
+  });
+  try {
+    for (let round = 0; round < 5; round++) {
+      mtm.move(between(-40, 40));
+      await pass(3000);
+      await tradeAWhile(desk.clients, options, dice);
+      if (round === 2) await desk.reload();
+      await pass(8000);
+      // The last tremor may be on its way.
+      await pass(1000, () => errorsOf(desk).length === 0);
+      expect([...errorsOf(desk), ...payoffErrors(desk), ...mtm.errors], `${kinds}, round ${round}`).toEqual(
+        [],
+      );
+    }
+  } finally {
+    await end();
+  }
+});
+
+/** Of an expiry that the chain does not show. */
+const SYMBOL = 'NIFTY 18AUG2026 CE 24800';
+const lots = (count: number, { market }: TradingAccount) => {
+  const contract = market.contract(SYMBOL)!;
+  return { contract, quantity: count * contract.underlying.lotSize };
+};
+const carryShort = (client: TradingAccount) => {
+  const { contract, quantity } = lots(2, client);
+  client.carry(contract, -quantity, 60);
+};
+
+test('a held option for which an XTS session has no room keeps its price up, or a notice says that it cannot', async () => {
+  const { sandbox, desk, mtm, end } = await beginDay(1, [BrokersAlias.XTS], (client, { feeds }) => {
+    feeds.xts.subscriptionLimit = 20;
+    carryShort(client);
+  });
+  try {
+    mtm.move(150);
+    await pass(3000);
+    expect([...errorsOf(desk), ...mtm.errors]).toEqual([]);
+
+    const answers = sandbox.faults.set('xtsmarket', {
+      kind: 'refuse',
+      status: 500,
+      on: '/instruments/quotes',
+    });
+    // The last answer may be on its way.
+    await pass(500);
+    vi.mocked(enqueueSnackbar).mockClear();
+    const last = trueMtm(desk.clients[0]!);
+    mtm.move(100);
+    const isTold = () =>
+      vi.mocked(enqueueSnackbar).mock.calls.some(([text]) => String(text).includes(`no price of ${SYMBOL}`));
+    await pass(12_000);
+    expect(isTold()).toBe(false);
+    await pass(10_000, isTold);
+    expect(isTold()).toBe(true);
+    expect(Math.abs(desk.page().cache.getQueryData(mtmKey(1))!.data - last)).toBeLessThan(NEAR);
+    answers();
+    await pass(3000);
+    expect(errorsOf(desk)).toEqual([]);
+  } finally {
+    await end();
+  }
+});
+
+test('a page that opens right after an addition soon counts it, though the broker is late', async () => {
+  const { desk, end } = await beginDay(1, [BrokersAlias.Zerodha], carryShort);
+  try {
+    const [client] = desk.clients as [TradingAccount];
+    delayPositions(client, 1000);
+    client.place({ ...lots(1, client), side: 'SELL', limitPrice: 0, triggerPrice: 0, tag: '' });
+    await desk.reload();
+    await pass(500, () => errorsOf(desk).length === 0);
+    expect(errorsOf(desk)).toEqual([]);
+  } finally {
+    await end();
+  }
+});
