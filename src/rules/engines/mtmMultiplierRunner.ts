@@ -83,7 +83,7 @@ const applySecondaryBrokerRuleAction = async (
       rule.actionType === 'ENABLE_AND_SET_MULTIPLIER'
         ? `Enabled ${name} & set multiplier to ${summaryOf(change)}`
         : `Set ${name} multiplier to ${summaryOf(change)}`,
-    ...(isLeftToUser && { toDo: 'Only you can log it in: generate its token' }),
+    ...(isLeftToUser && { toDo: 'If its session has ended, only you can log it in: generate its token' }),
   };
 };
 

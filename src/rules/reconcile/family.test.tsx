@@ -422,7 +422,7 @@ describe('a safe exit', () => {
     expect(account()).toMatchObject({ copyTradeStatus: 0, sl: null });
   });
 
-  it('goes out without order book and cap, gives up without it, and ends at the retry', async () => {
+  it('goes out without order book and cap, gives up without it, and switches off at the retry', async () => {
     trade(member, CALL, -4);
     await open({ max_nifty_qty: 65 });
     page.cache.setQueryData(positionsStoryKey(2), { data: [] });
@@ -437,7 +437,7 @@ describe('a safe exit', () => {
     endFault();
     page.hands.handleManualRetry(account());
     await hasEnded();
-    expect([failed(), member.orders.length]).toEqual([[], 2]);
+    expect([failed(), member.orders.length, account().copyTradeStatus]).toEqual([[], 2, 0]);
   });
 
   it('takes no account for flat whose positions lack a fill', async () => {
@@ -581,7 +581,7 @@ describe('MTM rules', () => {
     expect(notices()).toEqual([]);
     await Promise.all([runAt(200), runAt(200)]);
     expect(notices().toSorted()).toEqual([
-      'MTM Rule Triggered & Removed: Enabled SON & set multiplier to 0.5, Sensex: 2 (Primary MTM +200 reached target -100). Only you can log it in: generate its token',
+      'MTM Rule Triggered & Removed: Enabled SON & set multiplier to 0.5, Sensex: 2 (Primary MTM +200 reached target -100). If its session has ended, only you can log it in: generate its token',
       'MTM Rule could not be applied to Broker #7 and is removed (Primary MTM +200 reached target +200)',
     ]);
     expect(account()).toMatchObject({

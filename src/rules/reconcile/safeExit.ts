@@ -74,11 +74,11 @@ export class SafeExit {
     void this.#rounds(this.#run);
   }
 
-  /** Stands in for one that a reload has cut off. That one may have left the account flat, and still on. */
+  /** Stands in for one that a reload has cut off. */
   takeOver(wishes: ExitWishes): void {
     // The account's own limit may have been faster.
     if (this.#run) return;
-    Object.assign(this.wishes, wishes, { switchOffWhenFlat: true });
+    Object.assign(this.wishes, wishes);
     stopOrders(this.page().cache, this.account.id);
     this.#askUser({ broker: this.account });
   }
@@ -207,8 +207,12 @@ export class SafeExit {
     this.#askUser({ broker: this.account, details: { ...this.#left } });
   }
 
-  /** The stop flag stays up until he has decided. */
+  /**
+   * The stop flag stays up until he has decided. What has been sent may have left the account flat, and still on: a
+   * retry switches it off then, too.
+   */
   #askUser(entry: FailedBrokerEntry): void {
+    this.wishes.switchOffWhenFlat = true;
     this.page().cache.setQueryData(failedBrokersKey, (failed = []) => [...failed, entry]);
   }
 
