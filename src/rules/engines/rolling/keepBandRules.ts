@@ -29,7 +29,8 @@ const updateStrikeRules = (cache: QueryClient, indexId: InstrumentId, rows: Rows
     const ended = readBandRules(cache, kind, indexId).filter(isOver);
     if (ended.length === 0) continue;
     changeBandRules(cache, kind, indexId, (rules) => rules.filter((rule) => !isOver(rule)));
-    if (primary) for (const rule of ended) tellIfRolledAway({ cache, primary }, { kind, rule }, rows);
+    if (primary)
+      for (const rule of ended) tellIfRolledAway({ cache, primary }, { kind, rule, indexId }, rows);
   }
 };
 

@@ -26,7 +26,8 @@ import {
   rolledRule,
   rollNameOf,
 } from './bandRules';
-import { changeBandRules, readBandRules } from './ruleLists';
+import { positionsToRoll } from './decideRolling';
+import { changeBandRules, readBandRules, readRollingRules } from './ruleLists';
 
 /** A rejected order is placed again after a second. */
 const RETRY_PATIENCE_MS = 3000;
@@ -66,12 +67,21 @@ const isStillWaiting = (cache: QueryClient, { kind, rule, indexId }: WaitingRule
 const isWaiting = (rule: BandRule) => (each: BandRule) =>
   each.isApplied === true && bandKeyOf(each) === bandKeyOf(rule);
 
+/** Another rule of the rolling form may roll the leg as well. */
+const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStoryRow): boolean =>
+  readRollingRules(cache, indexId).some((rule) => positionsToRoll(rule, [leg]).length > 0) ||
+  bandKinds.some((kind) =>
+    readBandRules(cache, kind, indexId).some((rule) => !rule.isApplied && isLegOf(rule, leg.tradingSymbol)),
+  );
+
 const tellEnded = (
+  cache: QueryClient,
   primary: BrokerAccount,
-  { kind, rule }: Pick<WaitingRule, 'kind' | 'rule'>,
+  { kind, rule, indexId }: WaitingRule,
   why: string,
-  unwatched: readonly PositionsStoryRow[],
+  open: readonly PositionsStoryRow[],
 ): void => {
+  const unwatched = open.filter((leg) => !isWatched(cache, indexId, leg));
   const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol).join(', ');
   const outcome = `${rollNameOf(kind, rule)}: ${why}, and the rule has ended.`;
   const notice = legs ? `${outcome} No rule watches ${legs} now.` : outcome;
@@ -82,18 +92,18 @@ const endRule = (
   cache: QueryClient,
   primary: BrokerAccount,
   waiting: WaitingRule,
-  unwatched: readonly PositionsStoryRow[],
+  open: readonly PositionsStoryRow[],
   what: string,
 ): void => {
   const { kind, rule, indexId } = waiting;
   changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !isWaiting(rule)(each)));
-  tellEnded(primary, waiting, `its roll ${what}`, unwatched);
+  tellEnded(cache, primary, waiting, `its roll ${what}`, open);
 };
 
 /** For a rule that has ended because a leg was closed: says so where that was another rule's doing. */
 export const tellIfRolledAway = (
   page: Pick<TickPage, 'cache' | 'primary'>,
-  ended: Pick<WaitingRule, 'kind' | 'rule'>,
+  ended: WaitingRule,
   rows: readonly PositionsStoryRow[],
 ): void => {
   const { cache, primary } = page;
@@ -101,7 +111,8 @@ export const tellIfRolledAway = (
   const isGone = ({ tradingSymbol }: PositionsStoryRow) => isRolledAway(page, tradingSymbol);
   if (!legs.some((row) => row.netQuantity === 0 && isGone(row))) return;
   const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
-  tellEnded(primary, ended, 'another rule has moved a leg', openLegsOf(ended.rule, rows).filter(isLeft));
+  const open = openLegsOf(ended.rule, rows).filter(isLeft);
+  tellEnded(cache, primary, ended, 'another rule has moved a leg', open);
 };
 
 /**

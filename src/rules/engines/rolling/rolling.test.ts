@@ -133,6 +133,22 @@ it('comes to rest when two straddles have met at one strike, and names what no r
   ]);
 });
 
+it.each([strangle, forAll])('names no leg of an ended rule that another one still watches', async (other) => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  const sell = fillAll();
+  sell('CE 24000', 'PE 24000', 'CE 24200', 'PE 23800');
+  addRollingRule(straddle, place());
+  const wide = { upperBound: '24300', lowerBound: '23700' };
+  addRollingRule({ ...strangle, ...wide, ceRollingStrangleStrike: '24000-NIFTY' }, place());
+  addRollingRule({ ...other, ...wide }, place());
+  book.tick(NIFTY, 24_101);
+  await settle();
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(
+    'Strangle 24000-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended.',
+  );
+});
+
 it('rolls both legs of a strangle in one call, and fires again when it is submitted again', async () => {
   book.hold(held('CE 24200', -65), held('PE 23800', -130), held('PE 24200', 65));
   for (const price of [23_899, 23_898]) {
