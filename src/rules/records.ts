@@ -315,6 +315,8 @@ export interface PremiumRuleLeg {
   qty?: number;
   /** Ratio rules. */
   ratio?: string;
+  /** Which of the rule's two numbers that is, for a clone. */
+  ratioOf?: 'ratioA' | 'ratioB';
 }
 
 /** A set of legs traded on their net premium. */

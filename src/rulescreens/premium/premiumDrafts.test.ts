@@ -37,9 +37,12 @@ test.each<[Partial<LegRow>, string, number, number]>([
     -100,
     120,
   ],
-  [{ strike: '25000', strikeType: '2' }, 'NIFTY 18AUG2026 CE 25000', 25_000, 390],
+  [{ strike: '25000', strikeType: '2', ratioOf: 'ratioB' }, 'NIFTY 18AUG2026 CE 25000', 25_000, 390],
 ])('the row %o is stored as %s, and cloned back', (fields, tradingSymbol, strike, qty) => {
-  const form = { rows: [rowOf(fields)], fields: { ...blankFields, lots: '3', average: '5' } };
+  const form = {
+    rows: [rowOf(fields)],
+    fields: { ...blankFields, lots: '3', ratioA: '2', ratioB: '2', average: '5' },
+  };
   const rule = ruleOfForm(premiumScreens.ratio, form, -20, contracts);
   expect(rule).toMatchObject({
     formData: [{ tradingSymbol, strike, qty }],

@@ -87,13 +87,13 @@ const storedLeg = (
   lots: string,
   contracts: ContractExpirations,
 ): PremiumRuleLeg => {
-  const { strikeType, tradingSymbol, instrumentId, orderSide, ratio } = row;
+  const { strikeType, tradingSymbol, instrumentId, orderSide, ratio, ratioOf } = row;
   const strike = strikeType === OFFSET ? offsetOf(row) : Number(row.strike);
   const leg = { strikeType, strike, tradingSymbol, instrumentId, orderSide };
   if (screen.sizedBy === 'distance') return leg;
   if (screen.sizedBy === 'quantity') return { ...leg, qty: Number(row.qty) || 0 };
   const lot = getInstrumentDetails(contracts, row.instrumentName).LotSize;
-  return { ...leg, qty: Number(ratio) * lot * Number(lots) || 0, ratio };
+  return { ...leg, qty: Number(ratio) * lot * Number(lots) || 0, ratio, ratioOf };
 };
 
 /** The rule that a form stands for. Its rows carry their symbols and ids. */
@@ -120,10 +120,11 @@ const rowOfLeg = (leg: PremiumRuleLeg, rule: PremiumRule, contracts: ContractExp
   const { underlying, expiry, type } = readSymbol(leg.tradingSymbol);
   const interval = InstrumentIntervals[underlying] ?? 0;
   return {
+    // Rules of earlier days do not say it.
+    ...(leg.ratio !== undefined && { ratioOf: leg.ratio === rule.ratioB ? 'ratioB' : 'ratioA' }),
     ...leg,
     id: '',
     isDisabled: false,
-    ...(leg.ratio !== undefined && { ratioOf: leg.ratio === rule.ratioB ? 'ratioB' : 'ratioA' }),
     instrumentName: underlying,
     instrumentExpiry: getInstrumentDetails(contracts, underlying, expiry).expiry,
     derivativeType: type,
