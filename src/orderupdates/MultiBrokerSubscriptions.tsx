@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo } from 'react';
 import { takeUpExits, takeUpOrders } from '../execution/page';
 import {
   type BrokerAccount,
@@ -57,11 +57,11 @@ export const MultiBrokerSubscriptions = () => {
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   const streaming = isPaper ? [primaryBroker] : accounts.filter(takesPart);
   // Before any effect of the page may trade. Paper orders are over at once.
-  useState(() => {
+  useMemo(() => {
     if (isPaper) return;
     takeUpOrders(cache);
     takeUpExits(cache);
-  });
+  }, [cache, isPaper]);
   const isPrimaryStreamed = !isPaper && streaming.some(({ id }) => id === primaryBroker.id);
   return (
     <>

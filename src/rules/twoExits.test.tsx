@@ -259,9 +259,13 @@ test.each(['1 E', '1/2 E'])(
     await vi.waitFor(() => expect(errors().join()).toContain('its exit has failed'), 10_000);
     refusal.mockRestore();
     await vi.waitFor(() => expect(clients[2]!.holdings()).toEqual(left), 10_000);
-    // Nobody closes more than that.
-    await pause(5000);
+    // Nobody closes more than that, and the level has done its work.
+    for (let second = 0; second < 5; second++) {
+      tick();
+      await pause(1000);
+    }
     expect(clients.map((client) => client.holdings())).toEqual([{ [call(0)]: -130 }, left, left]);
+    expect(notices().filter(({ text }) => text.includes('triggered'))).toHaveLength(1);
   },
 );
 

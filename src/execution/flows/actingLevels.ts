@@ -47,6 +47,9 @@ const pay = (cache: QueryClient, exit: OwedExit, debt: Debt): void => {
   void ended.then(() => forgetIfOver(cache, exit));
 };
 
+const seeToPayment = (cache: QueryClient): void =>
+  registerPayer(cache, (exit, debt) => pay(cache, exit, debt));
+
 const isAnyPaid = (ends: Promise<End>[]): Promise<boolean> => {
   const paid = ends.map(async (end) => (await end) === 'paid' || Promise.reject());
   return Promise.any(paid).catch(() => false);
@@ -103,7 +106,7 @@ export const exitByLevel = <Result>(
   level: ActingLevel,
   send: (exitId: string) => Promise<Result>,
 ): Promise<Result> => {
-  registerPayer(cache, (exit, debt) => pay(cache, exit, debt));
+  seeToPayment(cache);
   const exit = newExit(cache, terms);
   actingOn(cache).set(exit.exitId, { level, ends: [] });
   const flow = send(exit.exitId);
@@ -116,7 +119,7 @@ const exitsLeft = perPage((): { exits: OwedExit[] } => ({ exits: [] }));
 
 /** To be called before anything trades: the levels of the last page's exits must not act once more. */
 export const takeUpExits = (cache: QueryClient): void => {
-  registerPayer(cache, (exit, debt) => pay(cache, exit, debt));
+  seeToPayment(cache);
   const last = openLedger(cache, 'exits', () => keepExits(cache), { outlivesNight: true });
   if (!last) return;
   const exits = readKeptExits(cache, last);

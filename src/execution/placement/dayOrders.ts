@@ -1,5 +1,5 @@
 import { DEFAULT_TICK_SIZE } from '../../model';
-import type { OrderReport, TrackedOrder } from './trackedOrder';
+import type { OrderAtOwnPrice, OrderReport, TrackedOrder } from './trackedOrder';
 
 /** The orders that the program has placed today on one side of one option, also those that are over. */
 export class DayOrders {
@@ -45,6 +45,12 @@ export class DayOrders {
       !order.id && order.open > 0 && order.quantity === quantity && isAlike(order);
     const { ownPrice } = this.find(id) ?? this.#placed.find(mayBeMeant) ?? {};
     return ownPrice && (limitPrice || ownPrice);
+  }
+
+  get atOwnPrice(): OrderAtOwnPrice[] {
+    return [...this.#placed, ...this.#found].flatMap(({ id, quantity, open, isExit, ownPrice }) =>
+      ownPrice && open > 0 ? { id, quantity, open, isExit, ownPrice } : [],
+    );
   }
 
   noteExitOfAll(): void {

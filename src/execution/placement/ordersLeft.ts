@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, now, pause } from '../../model';
+import { tellUntilClosed } from '../../ui/page';
 import { stories } from '../accounts/stories';
 import { followExitLeft, lateText, nameStillOpen } from './closing';
 import { copiesItsFills } from './copiesItsFills';
@@ -29,7 +29,7 @@ const name = (what: string, orders: readonly OrderLeft[], accounts: readonly Bro
     return own.length > 0 ? `${orderLabel(account)}: ${own.join(', ')}` : [];
   });
   // One for all: standing notices take the places of those that wait.
-  if (texts.length > 0) enqueueSnackbar(`${what} ${texts.join('; ')}`, { variant: 'error', persist: true });
+  if (texts.length > 0) tellUntilClosed(`${what} ${texts.join('; ')}`, 'error');
 };
 
 /** Whether the account holds what an exit was to close. */

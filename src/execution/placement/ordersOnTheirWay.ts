@@ -462,7 +462,7 @@ const keptSides = ({ sides }: AccountOrders): KeptSides =>
   Object.entries(sides).flatMap(([side, options]) =>
     [...options].flatMap(
       ([tradingSymbol, { kept }]): KeptSides =>
-        kept.shown || kept.orders ? [[side as Side, tradingSymbol, kept]] : [],
+        kept.shown || kept.orders || kept.atOwnPrice ? [[side as Side, tradingSymbol, kept]] : [],
     ),
   );
 
@@ -500,7 +500,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
     for (const [side, tradingSymbol, kept] of sides) {
       const { orders = [] } = kept;
       const shown = isComparable ? kept.shown : undefined;
-      const taken = { shown, orders: orders.filter(isSent) };
+      const taken = { ...kept, shown, orders: orders.filter(isSent) };
       sideOrdersOf(cache, accountId, tradingSymbol, side).takeUp(taken);
       left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
     }

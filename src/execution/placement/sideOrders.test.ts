@@ -394,3 +394,40 @@ it('takes an entry that begins while an exit is counted anew for the newer one',
   orders.add({ quantity: 65, isExit: false });
   expect(orders.day.enteredSince(moment)).toBe(65);
 });
+
+describe('the next page', () => {
+  /** Goes on where the last one has ended. */
+  const goOn = () => {
+    const { kept } = orders;
+    orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf: () => undefined });
+    orders.takeUp(JSON.parse(JSON.stringify(kept)));
+  };
+
+  it('counts what was on its way until the story shows it, also where that has fallen behind', () => {
+    orders.add({ quantity: 65 }).answered('1');
+    shown = 325;
+    orders.add({ quantity: 130, isExit: true }).answered('2');
+    shown = 260;
+    goOn();
+    expect(orders.inFlight()).toBe(195);
+    shown = 455;
+    expect(orders.inFlight()).toBe(0);
+  });
+
+  it('takes an order without an answer for lost that the books lack 8 s after its sending', async () => {
+    orders.add({ quantity: 130, isExit: true }).leaves();
+    goOn();
+    orders.settleLeft();
+    await vi.advanceTimersByTimeAsync(7900);
+    expect(orders.inFlight()).toBe(130);
+    await vi.advanceTimersByTimeAsync(200);
+    expect([orders.inFlight(), orders.working()]).toEqual([0, 0]);
+  });
+
+  it("leaves an order at the trader's own price", () => {
+    orders.add({ quantity: 65, isResting: true, ownPrice: 90 }).answered('7');
+    vi.advanceTimersByTime(3_600_000);
+    goOn();
+    expect(orders.day.ownPriceOf({ id: '7', quantity: 65, unfilled: 65, limitPrice: 91 })).toBe(91);
+  });
+});

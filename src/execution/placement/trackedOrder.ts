@@ -94,4 +94,8 @@ export interface KeptOrder
 export interface KeptSide {
   shown?: number;
   orders?: KeptOrder[];
+  atOwnPrice?: OrderAtOwnPrice[];
 }
+
+/** One that waits for a price which the trader has named himself. */
+export type OrderAtOwnPrice = Pick<TrackedOrder, 'id' | 'quantity' | 'open' | 'isExit' | 'ownPrice'>;

@@ -17,6 +17,7 @@ export interface LimitLevel {
   at: 'MTM' | 'ATM';
   kind: LimitKind;
   value: unknown;
+  qty: string | null | undefined;
   /** All positions are closed in full. */
   isFullExit: boolean;
 }
@@ -52,13 +53,14 @@ export const useActingLimits = () => {
   const save = useSaveMtmLimits();
   const premiumNow = useAtmPremiumNow();
   return (level: LimitLevel): ActingLevel => {
-    const { at, kind, value, isFullExit } = level;
-    const valueNow = () =>
-      (at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind))?.value;
+    const { at, kind, value, qty, isFullExit } = level;
+    const recordNow = () =>
+      at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind);
     const isWanted = () => {
-      const present = valueNow();
+      const present = recordNow();
       // A new page may take it from the settings a moment later.
-      return present === undefined ? at === 'MTM' : Number(present) === Number(value);
+      if (present?.value === undefined) return at === 'MTM';
+      return Number(present.value) === Number(value) && (present.qty ?? qty) === (qty ?? present.qty);
     };
     const isTargetReached = () => {
       const mtm = cache.getQueryData(mtmKey(cache.getQueryData(primaryBrokerKey)?.id ?? 0))?.data;

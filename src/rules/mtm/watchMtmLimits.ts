@@ -55,8 +55,9 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
       void endMtmLimit(cache, save, reached);
       return void addAll({ logContext, addQty: Number(fraction) });
     }
+    const record = recordOf(cache, kind);
     exitByLimit({
-      level: { at: 'MTM', kind, value: recordOf(cache, kind)?.value, isFullExit },
+      level: { at: 'MTM', kind, value: record?.value, qty: record?.qty, isFullExit },
       logContext,
       exitQty: Number(fraction),
       onlyBuySell: ['B', 'S', 'L'].includes(letter) ? letter : undefined,

@@ -244,7 +244,10 @@ describe('a pass', () => {
     member.depth = 0;
     await pass(true);
     expect(notices()).toEqual([placed]);
-    await vi.waitFor(() => expect(allNotices().join()).toContain(`SON: ${option} ${OPEN}`), 15_000);
+    await vi.waitFor(
+      () => expect(allNotices().join()).toMatch(new RegExp(`SON.*${option}.* ${OPEN}`)),
+      15_000,
+    );
   });
 
   it('opens only by hand what an exit has turned round at the primary', async () => {

@@ -252,7 +252,9 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
   };
   const settle = async (isPaid: Promise<boolean>): Promise<void> => {
     if (!(await isPaid)) return;
-    const row = openRowOf(cache, level);
+    // Where the primary takes no orders its position stays, whatever the family has closed.
+    const isFamilyAlone = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
+    const row = isFamilyAlone ? undefined : openRowOf(cache, level);
     if (!isWhole && isWanted()) rearm(cache, level);
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);

@@ -43,9 +43,9 @@ export const useAtmLimits = (): void => {
     }
     const onlyBuySell = action === 'IE' ? instrumentName : undefined;
     const isFullExit = fraction === 1 && !onlyBuySell;
-    const value = readAtmLevel(cache, kind)?.value;
+    const { value, qty } = readAtmLevel(cache, kind) ?? {};
     exitByLimit({
-      level: { at: 'ATM', kind, value, isFullExit },
+      level: { at: 'ATM', kind, value, qty, isFullExit },
       logContext,
       exitQty: fraction,
       onlyBuySell,
