@@ -92,6 +92,16 @@ describe('a pass', () => {
     member.depth = 0;
     trade(member, PUT, 1);
   };
+  const triggered = () => {
+    member = sandbox.exchange.open('Zerodha', { clientCode: 'SON' });
+    behind();
+    member.depth = 0;
+    const contract = sandbox.market.contract(PUT)!;
+    const price = sandbox.market.price(contract);
+    const stop = { contract, side: 'BUY', quantity: LOT, tag: '' } as const;
+    member.place({ ...stop, triggerPrice: price + 1, limitPrice: price + 1 });
+    for (const NIFTY of [24_400, 24_500]) sandbox.market.step({ NIFTY });
+  };
 
   it.each<
     [what: string, isAuto: boolean, UserSettings, before: () => unknown, later: () => unknown, string[]]
@@ -129,6 +139,14 @@ describe('a pass', () => {
       true,
       on,
       resting,
+      () => {},
+      ['Pending orders found for SON. Skipping reconciliation.'],
+    ],
+    [
+      'and for a stop order that the broker alone knows to be triggered',
+      true,
+      on,
+      triggered,
       () => {},
       ['Pending orders found for SON. Skipping reconciliation.'],
     ],
@@ -192,6 +210,21 @@ describe('a pass', () => {
     await page.hands.placeLegs({ orders: [legFor(PUT, LOT)] });
     await passing;
     expect([notices(), member.holdings()[CALL]]).toEqual([[], -LOT]);
+  });
+
+  it('by itself tells of an order that puts it off time and again', async () => {
+    behind();
+    await open({ ...on, autoPendingReconcile: 1 });
+    member.depth = 0;
+    sandbox.faults.set('kambala', { kind: 'late', on: 'PlaceOrder', delay: 3000, times: 1 });
+    const placing = page.hands.placeLegs({ orders: [legFor(PUT, LOT)] });
+    await vi.waitUntil(() => member.orders.length === 2);
+    await pass(true);
+    expect(notices()).toEqual([]);
+    await pass(true);
+    await pass(true);
+    expect(notices()).toEqual([expect.stringMatching(/^Pending orders found for SON/)]);
+    await placing;
   });
 
   it('by itself keeps what it has found in one notice until it is gone or closed by hand', async () => {

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import dayjs from 'dayjs';
 import { type OrderLeg, reconcileIsResetKey } from '../../execution';
 import { isStopped } from '../../execution/page';
-import { accountLabel, type BrokerAccount, now, setting, userSettingsKey } from '../../model';
+import { accountLabel, type BrokerAccount, now, perPage, setting, userSettingsKey } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { fileLogger, ipcBridge } from '../../shell/bridge/page';
 import { amissNow, cachedPositions, needsReconcile } from './cachedBooks';
@@ -26,6 +26,9 @@ interface SystemNotice {
 interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere'>> {
   system?: SystemNotice;
 }
+
+/** The accounts whose last pass an order on its way has put off. */
+const accountsPutOff = perPage(() => new Set<number>());
 
 /** Says at once what a pass by hand finds. What an automatic one finds is kept until its step ends. */
 const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
@@ -51,8 +54,8 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     isOff,
     notifySystem,
     tell,
-    /** An order has come in between: what the last pass has found stands until the next one. */
-    putOff: () => void found.push(...lastFindings(cache, account.id)),
+    /** What the last pass has found stands until the next one. */
+    keepLast: () => void found.push(...lastFindings(cache, account.id)),
     end: () => {
       if (!isAutoReconcile) return;
       const news: Telling[] = keepFindings(cache, account.id, found);
@@ -67,7 +70,8 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
  */
 export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
   const user = account.interactiveUserId;
-  const { isOff, notifySystem, tell, putOff, end } = tellerOf(cache, account, isAutoReconcile);
+  const { isOff, notifySystem, tell, keepLast, end } = tellerOf(cache, account, isAutoReconcile);
+  const wasPutOff = accountsPutOff(cache).delete(account.id);
   const withoutPositions = (role: string, rowsName: string): void => {
     const finding = `No open positions found in ${role} broker ${user}`;
     const message = `${finding} ${BY_HAND}`;
@@ -89,6 +93,15 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
     if (named.length === 0) tell(notice, { system, isThere });
     else tell(notice + advice, { system, isThere: () => isThere() && copies().length > 0 });
   };
+  const pendingOrders = (leftOut: readonly OrderLeg[]): void => {
+    const notice = `Pending orders found for ${user}. Skipping reconciliation.`;
+    // The pass may have waited for one that the page does not count as open: then the next pass tells.
+    const isKnown = hasOpenOrders(cache, account.id);
+    tellLeftOut(leftOut, notice, {
+      system: { title: SKIPPED, message: notice },
+      isThere: () => isOff() && (!isKnown || hasOpenOrders(cache, account.id)),
+    });
+  };
   return {
     emptyPrimary: () => withoutPositions('primary', 'PrimaryOPEN'),
     emptyAccount: () => withoutPositions('Secondary', 'SecondaryOPEN'),
@@ -101,12 +114,12 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       const notice = `No order book data found for ${user}. Skipping reconciliation.`;
       tell(notice, { system: { title: SKIPPED, message } });
     },
-    pendingOrders: (leftOut: readonly OrderLeg[]) => {
-      const notice = `Pending orders found for ${user}. Skipping reconciliation.`;
-      tellLeftOut(leftOut, notice, {
-        system: { title: SKIPPED, message: notice },
-        isThere: () => isOff() && hasOpenOrders(cache, account.id),
-      });
+    pendingOrders,
+    /** An order has come in between, or has been on its way for long, perhaps all day. */
+    putOff: (leftOut: readonly OrderLeg[]) => {
+      accountsPutOff(cache).add(account.id);
+      if (wasPutOff) pendingOrders(leftOut);
+      else keepLast();
     },
     mismatch: (leftOut: readonly OrderLeg[]) => {
       if (leftOut.length === 0) return;
@@ -131,7 +144,6 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       // The account is asked again, in line or not, for as long as any is to be corrected.
       tell(notice, { variant: 'error', isThere: () => isOff() || needsReconcile(cache) });
     },
-    putOff,
     end,
   };
 };
