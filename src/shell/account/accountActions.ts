@@ -50,11 +50,16 @@ const beginPage = async (account: AccountBootstrapData, token?: string): Promise
   return { ...account, setting };
 };
 
-/** Fails without a status: a refusal of the settings is none of the user, whose stop losses would be deleted. */
-const loadFirstSettings = (token: string): Promise<UserSettings> =>
-  ask('fetchUserSettings', { authToken: token }).catch(() => {
+/**
+ * Null where the service has none; an empty answer does not say so. Fails without a status: a refusal of the settings is
+ * none of the user, whose stop losses would be deleted.
+ */
+const loadFirstSettings = async (token: string): Promise<UserSettings> => {
+  const answer = await ask('fetchUserSettings', { authToken: token }).catch(() => undefined);
+  if (typeof answer !== 'object')
     throw failureSaying('Your settings could not be loaded. Sign in to try again.');
-  });
+  return answer;
+};
 
 export const handleSendOtp = (to: { email: string }) => askAccountService('sendOtp', to);
 export const handleVerifyOtp = (code: EmailCode) => askAccountService('verifyOtp', code);

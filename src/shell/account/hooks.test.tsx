@@ -66,11 +66,12 @@ describe('in a plain browser', () => {
     await expect(upsertUserSettings({ is_hedge: 1 })).rejects.toThrow('The answer brought no settings.');
   });
 
-  it('begins live for a user for whom the service has no settings', async () => {
+  it('begins live for a user for whom the service has no settings, and not on an empty answer', async () => {
     setLocalStorageData(storedAccessToken, 'user-token');
-    send
-      .mockResolvedValueOnce({ status: 200, body: '{"user_data":{"city":"Pune"}}' })
-      .mockResolvedValueOnce({ status: 200, body: 'null' });
+    const account = { status: 200, body: '{"user_data":{"city":"Pune"}}' };
+    send.mockResolvedValueOnce(account).mockResolvedValueOnce({ status: 200, body: '' });
+    await expect(userPreloadData()).rejects.toThrow('Your settings could not be loaded.');
+    send.mockResolvedValueOnce(account).mockResolvedValueOnce({ status: 200, body: 'null' });
     expect(await userPreloadData()).toEqual({ user_data: { city: 'Pune' }, setting: null });
     send.mockResolvedValueOnce({ status: 200, body: '{"isPaperMode":1}' });
     expect(await loadUserSettings()).toEqual({ isPaperMode: 0 });
