@@ -18,9 +18,12 @@ const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsW
 const LOOK_AGAIN_MS = 1000;
 
 interface WaitingCopy {
-  account: string;
+  account: BrokerAccount;
   orderId: string;
 }
+
+const openOrdersAt = (cache: QueryClient, { id, brokerName }: BrokerAccount): ReportedOrder[] =>
+  ordersIn(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName).filter(isOpen);
 
 /** The copies of the primary's order that still wait at the family accounts, and may fill. */
 const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOrder): WaitingCopy[] => {
@@ -31,14 +34,12 @@ const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOr
     (account) => takesPart(account) && account.id !== primary.id,
   );
   const copiesAt = (account: BrokerAccount): WaitingCopy[] => {
-    const { id, brokerName } = account;
-    const orders = ordersIn(rowsOf(cache.getQueryData(orderBookKey(id))?.data, brokerName), brokerName);
     const symbol = shiftedSymbol(account, tradingSymbol);
     const isCopy = (order: ReportedOrder) =>
       order.tradingSymbol === symbol && order.side === side && mayBeOurs(order);
-    return orders
-      .filter((order) => isOpen(order) && isCopy(order))
-      .map((order) => ({ account: accountLabel(account), orderId: order.id }));
+    return openOrdersAt(cache, account)
+      .filter(isCopy)
+      .map(({ id }) => ({ account, orderId: id }));
   };
   return family.flatMap(copiesAt);
 };
@@ -52,14 +53,11 @@ export const nameCopies = async (
 ): Promise<void> => {
   const text = `${placed.side} ${placed.tradingSymbol} was ${deed} at the primary alone.`;
   let copies = copiesOf(cache, primary, placed);
-  const dropEnded = () => {
-    const waiting = copiesOf(cache, primary, placed);
-    const isWaiting = ({ account, orderId }: WaitingCopy) =>
-      waiting.some((copy) => copy.account === account && copy.orderId === orderId);
-    copies = copies.filter(isWaiting);
-  };
+  // It waits on at an account that has been switched off meanwhile.
+  const isWaiting = ({ account, orderId }: WaitingCopy) =>
+    openOrdersAt(cache, account).some(({ id }) => id === orderId);
   while (copies.length > 0) {
-    const accounts = new Set(copies.map(({ account }) => account));
+    const accounts = new Set(copies.map(({ account }) => accountLabel(account)));
     const notice = `${text} Its copy still waits, and may fill, at: ${[...accounts].join(', ')}`;
     const named = copies.length;
     let isClosed = false;
@@ -70,7 +68,7 @@ export const nameCopies = async (
     while (copies.length === named) {
       await pause(LOOK_AGAIN_MS);
       if (isClosed) return;
-      dropEnded();
+      copies = copies.filter(isWaiting);
     }
     closeSnackbar(key);
   }
