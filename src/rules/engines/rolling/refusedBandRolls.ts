@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../../execution';
 import { isLeaving, quantityOrderedSince, readAccountBooks, readOpenOrders } from '../../../execution/page';
 import {
@@ -31,6 +31,7 @@ import { changeBandRules, readBandRules, readRollingRules } from './ruleLists';
 
 /** A rejected order is placed again after a second. */
 const RETRY_PATIENCE_MS = 3000;
+const LOOK_AGAIN_MS = 1000;
 
 /** A straddle or strangle rule that waits for the legs of its roll. */
 interface WaitingRule {
@@ -74,18 +75,30 @@ const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStor
     readBandRules(cache, kind, indexId).some((rule) => !rule.isApplied && isLegOf(rule, leg.tradingSymbol)),
   );
 
-const tellEnded = (
+let notices = 0;
+
+/** The notice stays for as long as a leg that it names is open, and no other rule watches it. */
+const tellEnded = async (
   cache: QueryClient,
   primary: BrokerAccount,
   { kind, rule, indexId }: WaitingRule,
   why: string,
   open: readonly PositionsStoryRow[],
-): void => {
+): Promise<void> => {
   const unwatched = open.filter((leg) => !isWatched(cache, indexId, leg));
-  const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol);
   const outcome = `${rollNameOf(kind, rule)}: ${why}, and the rule has ended.`;
-  const notice = legs ? `${outcome} No rule watches ${legs} now.` : outcome;
-  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), persist: true });
+  const notice = legs.length > 0 ? `${outcome} No rule watches ${legs.join(', ')} now.` : outcome;
+  const key = `rolling-ended-${++notices}`;
+  const persist = legs.length > 0;
+  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), key, persist });
+  if (!persist) return;
+  const isUnwatched = (leg: PositionsStoryRow) =>
+    legs.includes(leg.tradingSymbol) && leg.netQuantity !== 0 && !isWatched(cache, indexId, leg);
+  // While the positions are being read anew they are not known to be closed.
+  do await pause(LOOK_AGAIN_MS);
+  while (storyOf(cache, primary.id)?.some(isUnwatched) ?? true);
+  closeSnackbar(key);
 };
 
 const endRule = (
@@ -97,7 +110,7 @@ const endRule = (
 ): void => {
   const { kind, rule, indexId } = waiting;
   changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !isWaiting(rule)(each)));
-  tellEnded(cache, primary, waiting, `its roll ${what}`, open);
+  void tellEnded(cache, primary, waiting, `its roll ${what}`, open);
 };
 
 /** For a rule that has ended because a leg was closed: says so where that was another rule's doing. */
@@ -112,7 +125,7 @@ export const tellIfRolledAway = (
   if (!legs.some((row) => row.netQuantity === 0 && isGone(row))) return;
   const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
   const open = openLegsOf(ended.rule, rows).filter(isLeft);
-  tellEnded(cache, primary, ended, 'another rule has moved a leg', open);
+  void tellEnded(cache, primary, ended, 'another rule has moved a leg', open);
 };
 
 /**

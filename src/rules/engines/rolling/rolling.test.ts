@@ -126,10 +126,13 @@ it('comes to rest when two straddles have met at one strike, and names what no r
     'roll: exit BUY 130 CE 24050, SELL 130 CE 24100, exit BUY 130 PE 24050, SELL 130 PE 24100',
   ]);
   expect(book.lines()).toEqual([expect.stringContaining('straddle 24100-NIFTY')]);
-  const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.persist);
-  expect(notices.map(([text]) => text)).toEqual([
-    'Straddle 24050-NIFTY: another rule has moved a leg, and the rule has ended.',
-    'Strangle 24050-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended. No rule watches NIFTY 29DEC2026 PE 23800 now.',
+  const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.variant === 'error');
+  expect(notices.map(([text, options]) => [text, options?.persist])).toEqual([
+    ['Straddle 24050-NIFTY: another rule has moved a leg, and the rule has ended.', false],
+    [
+      'Strangle 24050-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended. No rule watches NIFTY 29DEC2026 PE 23800 now.',
+      true,
+    ],
   ]);
 });
 
