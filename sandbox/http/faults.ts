@@ -6,6 +6,8 @@ export const faultKinds = [
   'refuse',
   /** Does the work and answers late. */
   'late',
+  /** Does the work late and answers then, as when the request has been long on its way. */
+  'slow',
   /** Does the work and closes the connection without an answer. */
   'dropReply',
   /** Closes the connection before the request is read. */
@@ -28,7 +30,7 @@ export interface Fault {
   /** For `refuse`: the message, and the HTTP status where it is not the service's own. */
   message?: string;
   status?: number;
-  /** For `late` and `repeatEvent`: milliseconds. */
+  /** For `late`, `slow` and `repeatEvent`: milliseconds. */
   delay?: number;
 }
 
@@ -38,11 +40,11 @@ export class Faults {
 
   constructor(private readonly random: Random) {}
 
-  /** Switches a fault on for a service and returns what switches it off. */
-  set(service: string, fault: Fault): () => void {
-    const faults = this.#faults.get(service) ?? new Set();
-    this.#faults.set(service, faults.add(fault));
-    return () => void faults.delete(fault);
+  /** Switches a fault on for a service and returns what switches it off. Of those that fit a request the first counts. */
+  set(service: string, fault: Fault, { isFirst = false } = {}): () => void {
+    const faults = [...(this.#faults.get(service) ?? [])];
+    this.#faults.set(service, new Set(isFirst ? [fault, ...faults] : [...faults, fault]));
+    return () => void this.#faults.get(service)?.delete(fault);
   }
 
   clear(): void {

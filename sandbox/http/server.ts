@@ -142,6 +142,10 @@ const answerWithFault = (
     send(response, service.refuse(message, status));
     return;
   }
+  if (kind === 'slow') {
+    setTimeout(() => send(response, service.answer(asked)), delay);
+    return;
+  }
   const answer = service.answer(asked);
   if (kind === 'late') setTimeout(() => send(response, answer), delay);
   else if (kind === 'dropReply') response.socket?.destroy();

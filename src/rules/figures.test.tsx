@@ -2,7 +2,7 @@
 // Short days of trades, each drawn from its seed, on which the figures on the screen are held against the brokers' fills.
 // SEEDS=1-100 or SEEDS=7,19 chooses the days.
 import { enqueueSnackbar } from 'notistack';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { computeBrokerTotals } from '../dashboard/positionswindow/figures';
 import { mtmKey, unrealizedMtmKey } from '../execution';
@@ -14,9 +14,10 @@ import { caculateLossAndProfit } from '../strategies/payoff/caculateLossAndProfi
 import { positionValueKey } from './keys';
 import { type DayDesk, openDesk } from './testing/days/desk';
 import { type Dice, diceFor } from './testing/days/dice';
-import { AnyWorker } from './testing/days/page';
-import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import { prepareDays } from './testing/days/page';
+import { guardSurroundings, pass } from './testing/days/pageLife';
 import type { Day } from './testing/days/plan';
+import { chosenSeeds } from './testing/days/seeds';
 import { delayPositions } from './testing/days/weather';
 import { gainOf, netOf, sum, tradedOptions, trueMtm } from './testing/figures/truth';
 import { payoffLegs } from './ticks/satelliteWindows';
@@ -179,20 +180,8 @@ const tradeAWhile = async (clients: TradingAccount[], options: Contract[], { pic
   for (const client of clients) client.depth = Number.POSITIVE_INFINITY;
 };
 
-beforeAll(() => {
-  stopClock();
-  guardStorage();
-  vi.stubGlobal('Worker', AnyWorker);
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-  const ignore = () => {};
-  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
-});
-afterAll(() => vi.unstubAllGlobals());
-
-const seeds = (process.env.SEEDS ?? '1-8,14').split(',').flatMap((range) => {
-  const [first = 0, last = first] = range.split('-').map(Number);
-  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-});
+prepareDays();
+const seeds = chosenSeeds('1-8,14');
 
 /** Begins a day on which each account opens as `prepare` leaves it; the first is the primary. */
 const beginDay = async (

@@ -2,7 +2,7 @@
 // Short trading days, each drawn from its seed, and judged by the brokers' books alone.
 // SEEDS=1-100 or SEEDS=7,19 chooses the days; DIARIES names a folder that gets the diary of each.
 import { writeFileSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../sandbox';
 import { now } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
@@ -14,9 +14,10 @@ import { type Dice, diceFor } from './testing/days/dice';
 import { watchLaws } from './testing/days/laws';
 import { cutLine } from './testing/days/lines';
 import { type DayMarket, openMarket } from './testing/days/market';
-import { AnyWorker } from './testing/days/page';
-import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import { prepareDays } from './testing/days/page';
+import { guardSurroundings, pass } from './testing/days/pageLife';
 import { type Day, drawDay, type Trouble } from './testing/days/plan';
+import { chosenSeeds } from './testing/days/seeds';
 import { seatTrader } from './testing/days/trader';
 import { setWeather } from './testing/days/weather';
 
@@ -126,25 +127,11 @@ const liveDay = async (stage: Stage) => {
   return laws.end();
 };
 
-beforeAll(() => {
-  stopClock();
-  guardStorage();
-  vi.stubGlobal('Worker', AnyWorker);
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-  const ignore = () => {};
-  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
-});
-afterAll(() => vi.unstubAllGlobals());
+const seeds = chosenSeeds(
+  '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184,113048,130472,200070',
+);
 
-const seeds = (
-  process.env.SEEDS ?? '12,14,1055,3095,5002,5006,5009,5013,5014,5019,8005,8018,67184,113048,130472,200070'
-)
-  .split(',')
-  .flatMap((range) => {
-    const [first = 0, last = first] = range.split('-').map(Number);
-    return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-  });
-
+prepareDays();
 test.each(seeds)(
   'day %i turns no position round, leaves none open in silence and comes to rest',
   async (seed) => {

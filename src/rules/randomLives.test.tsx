@@ -2,16 +2,17 @@
 // The life of the program around a day: one fault of the outside, drawn from its seed, while a stop stands.
 // SEEDS=1-60 or SEEDS=7,19 chooses the lives; DIARIES names a folder that gets the diary of each.
 import { appendFileSync, writeFileSync } from 'node:fs';
-import { createElement, type ReactNode, useState } from 'react';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startSandbox } from '../../sandbox';
 import { storedAccessToken } from '../model';
 import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { diary } from './testing/days/diary';
-import { AnyWorker } from './testing/days/page';
-import { guardStorage, guardSurroundings, isGone, pass, stopClock } from './testing/days/pageLife';
+import { prepareDays } from './testing/days/page';
+import { guardSurroundings, pass } from './testing/days/pageLife';
+import { chosenSeeds } from './testing/days/seeds';
 import { signInFamily } from './testing/familyPage';
+import { watchNotices } from './testing/lives/board';
 import { faults } from './testing/lives/faults';
 import { watchStop } from './testing/lives/law';
 import { keepLives } from './testing/lives/lives';
@@ -20,54 +21,13 @@ import { drawLife } from './testing/lives/plan';
 // A whole life takes its time.
 vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
-/** The notices that stay until they are taken down. */
-const board = vi.hoisted(() => ({
-  standing: new Map<unknown, string>(),
-  show: (_text: unknown, _options?: object): unknown => 0,
-  Dashboard: (() => null) as () => ReactNode,
-}));
-vi.mock('notistack', async (original) => ({
-  ...(await original<object>()),
-  enqueueSnackbar: (text: unknown, options?: object) => board.show(text, options),
-  closeSnackbar: (key?: unknown) => (key === undefined ? board.standing.clear() : board.standing.delete(key)),
-}));
-vi.mock('../app/frame/screens', async (original) => ({
-  ...(await original<object>()),
-  // That of the newest page: a mock outlives a reload.
-  Dashboard: () => createElement(useState(() => board.Dashboard)[0]),
-  FamilyActions: () => null,
-}));
-vi.mock('../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
-vi.mock('../app/frame/footer/Footer', () => ({ Footer: () => null }));
-vi.mock('../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
-
-interface NoticeOptions {
-  variant?: string;
-  persist?: boolean;
-  brokerId?: string;
-  key?: unknown;
-}
 
 const SPOT = 24_500;
 const CALL = 'NIFTY 11AUG2026 CE 24500';
 
-beforeAll(() => {
-  stopClock();
-  guardStorage();
-  vi.stubGlobal('Worker', AnyWorker);
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-  const ignore = () => {};
-  if (!process.env.LOUD) vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
-});
-afterAll(() => vi.unstubAllGlobals());
+const seeds = chosenSeeds('3,7-10,16,28,31,55,115,131,134,55818,61043,61348');
 
-const seeds = (process.env.SEEDS ?? '3,7-10,16,28,31,55,115,131,134,55818,61043,61348')
-  .split(',')
-  .flatMap((range) => {
-    const [first = 0, last = first] = range.split('-').map(Number);
-    return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-  });
-
+prepareDays();
 test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const plan = drawLife(seed);
   diary.begin(JSON.stringify(plan));
@@ -101,14 +61,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     tremor = -tremor;
     sandbox.market.step({ NIFTY: spot + tremor });
   }, 1000);
-  board.standing.clear();
-  board.show = (text, options = {}) => {
-    if (isGone()) return 0;
-    const { variant, persist, brokerId, key = Math.random() } = options as NoticeOptions;
-    diary.note(`notice ${variant}${persist ? ' (stays)' : ''} [${brokerId}] ${text}`);
-    if (persist) board.standing.set(key, `${brokerId} ${text}`);
-    return key;
-  };
+  const notices = watchNotices();
 
   /** The trader signs in and opens the sessions at his brokers anew, wherever he is told to, and trades live. */
   const doAsTold = async () => {
@@ -123,16 +76,10 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     setLocalStorageData(storedAccessToken, signedIn);
   };
 
-  const lives = keepLives((dashboard) => {
-    board.Dashboard = dashboard;
-  });
-  const reload = () => {
-    board.standing.clear();
-    return lives.reload();
-  };
+  const lives = keepLives(() => import('./testing/lives/program'));
   const place = location;
-  vi.stubGlobal('location', { ...place, reload, toString: () => place.href });
-  const shown = { standing: () => [...board.standing.values(), lives.dialog()], screen: lives.screen };
+  vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
+  const shown = { standing: () => [...notices.standing(), lives.dialog()], screen: lives.screen };
   const law = watchStop(plan.guard === 'own limit' ? [family!] : clients, CALL, shown, plan);
   try {
     await lives.open();
@@ -149,7 +96,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
       const scene = { sandbox, client: atFault, family, lives, lasts: plan.lasts - after };
       const end = lives.within(() => faults[name]!.begin(scene));
       if (end) ends.push(end);
-      if (faults[name]!.atReload) await reload();
+      if (faults[name]!.atReload) await lives.reload();
     };
     await begin(plan.fault);
     const events = [
@@ -178,7 +125,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     if (!law.isClosed()) {
       law.wasHelped();
       await doAsTold();
-      await reload();
+      await lives.reload();
       await pass(60_000, () => {
         if (lives.dialog()) lives.retryExit();
         return law.isClosed();

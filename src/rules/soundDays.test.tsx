@@ -2,7 +2,7 @@
 // Short days on which nothing goes wrong, each drawn from its seed: every alarm is judged by the brokers' books.
 // SEEDS=1-100 or SEEDS=7,19 chooses the days; DIARIES names a folder that gets the diary of each.
 import { writeFileSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startSandbox } from '../../sandbox';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
@@ -12,9 +12,10 @@ import { openDesk } from './testing/days/desk';
 import { diary } from './testing/days/diary';
 import { diceFor } from './testing/days/dice';
 import { openMarket } from './testing/days/market';
-import { AnyWorker } from './testing/days/page';
-import { guardStorage, guardSurroundings, pass, stopClock } from './testing/days/pageLife';
+import { prepareDays } from './testing/days/page';
+import { guardSurroundings, pass } from './testing/days/pageLife';
 import { drawSoundDay } from './testing/days/plan';
+import { chosenSeeds } from './testing/days/seeds';
 import { seatTrader } from './testing/days/trader';
 import { setWeather } from './testing/days/weather';
 
@@ -25,20 +26,9 @@ vi.mock('notistack', async (original) => ({
   enqueueSnackbar: vi.fn(),
   closeSnackbar: vi.fn(),
 }));
-beforeAll(() => {
-  stopClock();
-  guardStorage();
-  vi.stubGlobal('Worker', AnyWorker);
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
-  const ignore = () => {};
-  vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
-});
-afterAll(() => vi.unstubAllGlobals());
 
-const seeds = (process.env.SEEDS ?? '3,7,10,13').split(',').flatMap((range) => {
-  const [first = 0, last = first] = range.split('-').map(Number);
-  return Array.from({ length: last - first + 1 }, (_, place) => first + place);
-});
+prepareDays();
+const seeds = chosenSeeds('3,7,10,13');
 
 test.each(seeds)('no alarm of the sound day %i is false, and none outlives its cause', async (seed) => {
   const day = drawSoundDay(seed);

@@ -19,6 +19,8 @@ const uses = {
   twists: 2631,
   hangs: 2640,
   stops: 2647,
+  refusals: 70,
+  cutOffs: 80,
 };
 
 const diceOf = (seed: number) => {

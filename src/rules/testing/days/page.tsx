@@ -1,6 +1,7 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
+import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { useExitAllPositions } from '../../../execution/page';
@@ -17,7 +18,7 @@ import { usePositionOrders } from '../../../trading/positions/usePositionOrders'
 import { RulesRunner, TickRules, useExitShare } from '../../page';
 import { useSaveAccount } from '../../reconcile/saveAccount';
 import { diary } from './diary';
-import { type Life, lives } from './pageLife';
+import { guardStorage, type Life, lives, stopClock } from './pageLife';
 
 /** Runs each of the page's workers in the test's own thread. */
 export function AnyWorker(address: URL) {
@@ -28,6 +29,19 @@ export function AnyWorker(address: URL) {
   };
   return worker;
 }
+
+/** For a file whose tests have a clock of their own. With LOUD it says what the page writes into the console. */
+export const prepareDays = () => {
+  beforeAll(() => {
+    stopClock();
+    guardStorage();
+    vi.stubGlobal('Worker', AnyWorker);
+    vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+    const ignore = () => {};
+    if (!process.env.LOUD) vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
+  });
+  afterAll(() => vi.unstubAllGlobals());
+};
 
 const useHands = () => ({
   store: { ...useInstrumentStoreContext(), ...useOrderStoreContext() },

@@ -6,6 +6,9 @@ import { diary } from './diary';
 import { type Dice, diceFor } from './dice';
 import type { Day } from './plan';
 
+/** What of a day the weather goes by. */
+export type Conditions = Pick<Day, 'seed' | 'weather' | 'unlucky' | 'fillsInParts' | 'lags'>;
+
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
 const longest = (weather: Day['weather']) =>
   ({
@@ -19,10 +22,11 @@ const soonestAnswer = (weather: Day['weather']) => (weather === 'sound' ? 50 : 5
 /** Upstox does not tell what an order has filled. Its positions are read 200 ms later, and 400 at the latest. */
 const readingDue = ({ broker }: TradingAccount) => (broker === BrokersAlias.UPSTOX ? 400 : 0);
 
-const serviceOf = ({ broker }: TradingAccount) => (broker === 'AngleOne' ? 'angelone' : broker.toLowerCase());
+export const serviceOf = ({ broker }: TradingAccount) =>
+  broker === 'AngleOne' ? 'angelone' : broker.toLowerCase();
 
 /** Answers when the page can know all that has happened: some brokers tell of an order, and the books have to be read. */
-const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, { between }: Dice) => {
+const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Conditions, { between }: Dice) => {
   const { answer, event } = longest(day.weather);
   const late = (delay: () => number, on: RegExp) =>
     Object.defineProperty({ kind: 'late' as const, on }, 'delay', { get: delay });
@@ -48,7 +52,12 @@ const delayAnswers = ({ faults }: Sandbox, clients: TradingAccount[], day: Day, 
 const working = ({ orders }: TradingAccount) => orders.filter(({ status }) => /open|replaced/.test(status));
 
 /** Orders fill one by one and, on some days, lot by lot. */
-const delayFills = ({ market }: Sandbox, client: TradingAccount, day: Day, { between, chance }: Dice) => {
+const delayFills = (
+  { market }: Sandbox,
+  client: TradingAccount,
+  day: Conditions,
+  { between, chance }: Dice,
+) => {
   const { fill } = longest(day.weather);
   const halt = () => Object.assign(client, { depth: 0 });
   const fillOldest = () => {
@@ -103,7 +112,7 @@ export interface OutsideTrade {
   toldAt: number;
 }
 
-export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Day) => {
+export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Conditions) => {
   const dice = diceFor('weather', day.seed);
   const placeAtOnce = clients.map((client) => client.place.bind(client));
   if (day.weather === 'refusals') {

@@ -15,20 +15,22 @@ export const hands = {} as {
   saveMtmLimits: ReturnType<typeof useSaveMtmLimits>;
   saveAccount: ReturnType<typeof useSaveAccount>;
   atmPremium: ReturnType<typeof useAtmPremiumNow>;
+  safeExit: ReturnType<typeof useSafeExit>['executeSafeExit'];
 };
 
 /** The dashboard without its screens. */
 export const Dashboard = () => {
   const { primaryBroker } = useInstrumentStoreContext();
+  const { executeSafeExit, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   Object.assign(hands, {
     cache: useQueryClient(),
     accountId: primaryBroker.id,
     saveMtmLimits: useSaveMtmLimits(),
     saveAccount: useSaveAccount(),
     atmPremium: useAtmPremiumNow(),
+    safeExit: executeSafeExit,
   });
   useWhatReloadCutOff();
-  const { failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   const instruments = useInstrumentLists();
   return (
     <>

@@ -2,33 +2,36 @@ import type { ReactNode } from 'react';
 import { vi } from 'vitest';
 import { diary } from '../days/diary';
 import { type Life, pass, lives as running } from '../days/pageLife';
+import { forgetNotices, showDashboard } from './board';
 import { openBrowser } from './browser';
 import type { ProgramPage } from './program';
 
-interface Page extends ProgramPage {
-  life: Life;
+interface Program<Page> {
+  Dashboard: () => ReactNode;
+  open(): Page;
 }
 
 /** The pages of the program, one after the other or, by mistake, beside each other. */
-export const keepLives = (show: (dashboard: () => ReactNode) => void) => {
-  let pages: Page[] = [];
+export const keepLives = <Page extends ProgramPage>(load: () => Promise<Program<Page>>) => {
+  let pages: (Page & { life: Life })[] = [];
   const browser = openBrowser();
 
   const open = async () => {
     // The clock stands meanwhile.
     vi.resetModules();
-    const program = await import('./program');
-    show(program.Dashboard);
+    const program = await load();
+    showDashboard(program.Dashboard);
     const life: Life = { isOver: false };
     pages.push({ ...running.run(life, program.open), life });
   };
-  const end = () => {
+  const end = ({ isCrash = false } = {}) => {
     for (const { life, unmount } of pages) {
-      running.run(life, () => dispatchEvent(new Event('pagehide')));
+      if (!isCrash) running.run(life, () => dispatchEvent(new Event('pagehide')));
       life.isOver = true;
       running.run(life, unmount);
     }
     pages = [];
+    forgetNotices();
     browser.left();
   };
   const first = () => pages[0]!;
@@ -66,6 +69,7 @@ export const keepLives = (show: (dashboard: () => ReactNode) => void) => {
     dialog: () => (pages.length > 0 ? first().dialog() : ''),
     retryExit: () => running.run(first().life, () => first().retryExit()),
     saveSettings: () => running.run(first().life, () => void first().saveSettings()),
+    act: <Answer>(deed: (page: Page) => Answer) => running.run(first().life, () => deed(first())),
     /** What happens to the window happens in the page. */
     within: <Answer>(deed: () => Answer) => running.run(first().life, deed),
   };

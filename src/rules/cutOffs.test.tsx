@@ -1,0 +1,68 @@
+// @vitest-environment jsdom
+// The trader or a level trades, pages end at the worst moment, and slow brokers answer the next one, each drawn from its
+// seed. In the end every account holds what the trade was to leave, or a later page has named it.
+// SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
+import { expect, vi } from 'vitest';
+import { CE, type Deed, deeds, HELD } from './testing/cutOffs/deeds';
+import { drawPlan, setupOf, titleOf } from './testing/cutOffs/plan';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { chosenSeeds } from './testing/days/seeds';
+import { LOT } from './testing/scenes/brokers';
+import { type Scene, scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+/** Answers whether an account has ever been turned round. Two orders may overtake each other for a moment. */
+const watchTurns = ({ holdings }: Scene) => {
+  let looks = 0;
+  const looking = setInterval(() => {
+    const isTurned = holdings().some((held) => (held[CE] ?? 0) > 0);
+    if (looks < 3) looks = isTurned ? looks + 1 : 0;
+  }, 500);
+  return () => {
+    clearInterval(looking);
+    return looks === 3;
+  };
+};
+
+/** What the accounts hold beyond the deed, and what is missing though nobody has said so. */
+const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: string) => false) =>
+  holdings().flatMap((held, account) => {
+    const due = (account === 0 && deed.leavesPrimary) || deed.leaves;
+    const { clientCode } = clients[account]!;
+    return [...new Set([...Object.keys(held), ...Object.keys(due)])].flatMap((option) => {
+      const [has, wanted] = [(held[option] ?? 0) / LOT, due[option] ?? 0];
+      const before = option === CE ? -HELD : 0;
+      const isTooMuch = Math.sign(has - wanted) !== Math.sign(before - wanted);
+      if (has === wanted || (!isTooMuch && isSaid(clientCode))) return [];
+      return `${isTooMuch ? 'too much' : 'in silence'}: ${clientCode} has ${has} of ${option}, not ${wanted}`;
+    });
+  });
+
+prepareDays();
+for (const seed of chosenSeeds('7,8,13,14,20,32,39,50')) {
+  const plan = drawPlan(seed);
+  const { name, resting, pages, gap } = plan;
+  const deed = deeds[name]!;
+  scene(titleOf(seed, plan), setupOf(plan), async (play) => {
+    const { moveTo, listen, reload, lives } = play;
+    const hasTurned = watchTurns(play);
+    if (resting !== undefined) play.beforeNextOrder(resting, () => moveTo(deed.isFall ? 24_300 : 24_700));
+    let isSaid = listen();
+    await deed.do(play);
+    for (const [place, { lasts, isCrash }] of pages.entries()) {
+      await pass(lasts);
+      if (place === 0) isSaid = listen();
+      await reload({ isCrash, gap });
+    }
+    await pass(15_000);
+    // What rests fills.
+    if (resting !== undefined) moveTo(24_480);
+    if (lives.dialog()) lives.retryExit();
+    await pass(35_000, () => faultsOf(play, deed).length === 0);
+    await pass(10_000);
+    expect(hasTurned(), 'an account was turned round').toBe(false);
+    expect(faultsOf(play, deed, isSaid)).toEqual([]);
+  });
+}

@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+// A level is passed while brokers refuse its exit for a while, and the trader goes on trading, each drawn from its seed. In
+// the end every account holds what he has left it, and what stays open against his will is named.
+// SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
+import { expect, vi } from 'vitest';
+import { diary } from './testing/days/diary';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { chosenSeeds } from './testing/days/seeds';
+import { CE, deeds, type Position } from './testing/refusals/deeds';
+import { holdingsDue, isAgainstHisWill, isHeldUp, mustBeNamed, positionsOf } from './testing/refusals/dues';
+import { drawPlan, setupOf, titleOf } from './testing/refusals/plan';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import { scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+const LONGEST_PAUSE_MS = 16_000;
+
+const mostInASecond = (times: number[]) =>
+  Math.max(0, ...times.map((time) => times.filter((other) => other >= time && other < time + 900).length));
+
+prepareDays();
+for (const seed of chosenSeeds('5,7,10,11,13-15,17,18')) {
+  const plan = drawPlan(seed);
+  const { level, part, name, at, troubles, rate, reload } = plan;
+  scene(titleOf(seed, plan), setupOf(plan), async (play) => {
+    const { holdings, refuse, asked, names } = play;
+    const isNamed = ({ account, option }: Position) => names(account, option);
+    setLevel(play, { level, option: CE, part });
+    await pass(1000);
+    troubles.forEach((trouble, account) => {
+      if (trouble) setTimeout(refuse(account, trouble.options, trouble.way), trouble.until);
+    });
+    passLevel(play, level);
+    await pass(5000, () => asked.some(({ length }) => length > 0));
+    await pass(at);
+
+    const positions = positionsOf(play, plan);
+    expect(positions.filter((each) => isHeldUp(each, plan))).toEqual([]);
+    const silent = positions.filter((each) => mustBeNamed(each, plan) && !isNamed(each));
+    diary.note(`he ${name} ${JSON.stringify(holdings())}`);
+    await deeds[name]!.do(play, plan);
+    if (reload) {
+      await pass(reload.after);
+      await play.reload(reload);
+    }
+    await pass(Math.max(0, ...troubles.map((trouble) => trouble?.until ?? 0)) - at);
+    const due = holdingsDue(positions, plan);
+    await pass(3 * LONGEST_PAUSE_MS, () => JSON.stringify(holdings()) === JSON.stringify(due));
+    await pass(5000);
+    silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
+    expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
+    if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);
+  });
+}

@@ -1,0 +1,92 @@
+import type { UserSettings } from '../../../model';
+import { pass } from '../days/pageLife';
+import { LOT, symbolOf } from '../scenes/brokers';
+import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
+import type { LevelKind } from '../scenes/program';
+import type { Scene } from '../scenes/scene';
+
+export const CE = 'CE 24500';
+const [NEXT, HEDGE] = ['CE 24550', 'CE 24700'];
+/** The lots that each account has sold of it. */
+export const HELD = 4;
+
+type Lots = Record<string, number>;
+export interface Deed {
+  do(scene: Scene): unknown;
+  /** What it leaves each account, in lots. Of an account that nobody names no less, and of none anything more. */
+  leaves: Lots;
+  /** At the primary, where that is something else. */
+  leavesPrimary?: Lots;
+  settings?: UserSettings;
+  /** What falls below it rather than above. */
+  isFall?: true;
+}
+const sold = (lots: number): Lots => (lots ? { [CE]: -lots } : {});
+const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
+  do: async (play) => {
+    setLevel(play, { level, option: CE, part });
+    await pass(1000);
+    passLevel(play, level);
+  },
+  leaves: part === 'Away' ? { [NEXT]: -HELD } : sold(HELD * (1 - part)),
+  ...(level === 'target' && { isFall: true }),
+});
+
+/** What each leaves is the same wherever a page ends. */
+export const deeds: Record<string, Deed> = {
+  'a stop loss': levelDeed('stop loss', 1),
+  'a stop loss for half': levelDeed('stop loss', 0.5),
+  'a target for half': levelDeed('target', 0.5),
+  'a stop loss that moves': levelDeed('stop loss', 'Away'),
+  'an MTM limit': levelDeed('MTM limit', 1),
+  'an MTM limit for half': levelDeed('MTM limit', 0.5),
+  'a spot level': levelDeed('spot level', 1),
+  'a spot level for half': levelDeed('spot level', 0.5),
+  'an exit of all': { do: ({ act }) => act((page) => page.exitAll()), leaves: {} },
+  'an exit of half': { do: ({ act }) => act((page) => page.exitShare(0.5)), leaves: sold(HELD / 2) },
+  'exits lot by lot': {
+    do: async ({ act }) => {
+      for (let count = 0; count < HELD - 1; count++) {
+        act((page) => page.exit(symbolOf(CE), LOT));
+        await pass(250);
+      }
+    },
+    leaves: sold(1),
+  },
+  'a safe exit': {
+    do: ({ act }) => act((page) => page.safeExit(2)),
+    leaves: {},
+    leavesPrimary: sold(HELD),
+  },
+  'a stop loss at the broker': {
+    do: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(6000);
+      // It is limited to its price, and would rest beyond it.
+      for (let spot = 24_505; spot <= 24_560; spot++) {
+        play.moveTo(spot);
+        await pass(30);
+      }
+    },
+    leaves: {},
+    settings: { sl_broker: 1 },
+  },
+  'a sale with its hedge': {
+    do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
+    leaves: { [CE]: -HELD - 2, [HEDGE]: 2 },
+    settings: { is_hedge: 1, hedge_interval: 4 },
+  },
+  'a sale in slices': {
+    do: ({ act }) => act((page) => page.sell(symbolOf(CE), 4 * LOT)),
+    leaves: sold(HELD + 4),
+    settings: { order_slice_lot: 1 },
+  },
+  'a pair': {
+    do: ({ act }) => act((page) => page.sellPair(4 * LOT)),
+    leaves: { ...sold(HELD), 'PE 24500': -4, 'SENSEX 13AUG2026 CE 80000': -4 },
+  },
+  'a move by hand': {
+    do: ({ act }) => act((page) => page.moveAway(symbolOf(CE), HELD * LOT)),
+    leaves: { [NEXT]: -HELD },
+  },
+};

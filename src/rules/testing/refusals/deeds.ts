@@ -1,0 +1,137 @@
+import { expect } from 'vitest';
+import { pass } from '../days/pageLife';
+import { LOT, symbolOf } from '../scenes/brokers';
+import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
+import type { LevelKind } from '../scenes/program';
+import type { Scene } from '../scenes/scene';
+
+export const [CE, PE, HEDGE] = ['CE 24500', 'PE 24500', 'PE 24300'];
+/** Of the accounts. All sizes are lots of the primary: what another holds is divided by its multiplier. */
+export const MULTIPLIERS = [1, 1, 2];
+/** What the primary has sold of each half of a straddle. */
+export const HELD = 8;
+
+/** An account's position in one option, in the moment of the trader's deed. */
+interface Facts {
+  /** What its level is to leave of it. */
+  due: number;
+  /** Less what the broker has taken to close. */
+  held: number;
+  isRefused: boolean;
+  /** Or has been until then. */
+  wasRefused: boolean;
+}
+export interface Position extends Facts {
+  option: string;
+  account: number;
+  /** It takes no orders of the program's: the family trades alone. */
+  isIdle: boolean;
+  /** The same option at the primary. */
+  primary: Facts;
+}
+export const owes = ({ held, due }: Facts) => held > due;
+
+/** What is drawn for a deed. */
+interface Choices {
+  level: LevelKind;
+  lots: number;
+  /** The share that the new level closes. */
+  newPart: Exclude<LevelPart, 'Away'>;
+  /** The account whose broker he goes to. */
+  other: number;
+  isFamilyOnly: boolean;
+  isDirectCopy: boolean;
+}
+
+interface Deed {
+  /** The levels that it goes with; any, where there are none. */
+  of?: readonly LevelKind[];
+  /** It closes nothing at the primary by hand: it goes with a slow lane, and with a primary that takes no orders. */
+  isPlain?: true;
+  do(scene: Scene, choices: Choices): unknown;
+  /** What it leaves of a position in the end. */
+  leaves(position: Position, choices: Choices): number;
+}
+export const closes = (level: LevelKind, option: string) =>
+  option === CE || (option === PE && level === 'MTM limit');
+
+export const deeds: Record<string, Deed> = {
+  'lets it go on': { isPlain: true, do: () => {}, leaves: ({ due }) => due },
+  'buys a hedge': {
+    isPlain: true,
+    do: async ({ act, clients, bought }, { isFamilyOnly }) => {
+      act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
+      // No repeat of a refused exit goes before it.
+      await pass(3000);
+      const copying = [...clients.keys()].slice(+isFamilyOnly);
+      const isBought = copying.every((account) => bought(account, HEDGE) > 0);
+      expect(isBought, 'the hedge is bought at once').toBe(true);
+    },
+    leaves: ({ due, option, isIdle }) => (option === HEDGE && !isIdle ? -2 : due),
+  },
+  'sells more': {
+    isPlain: true,
+    do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
+    leaves: ({ due, option, isIdle }) => (option === CE && !isIdle ? due + 2 : due),
+  },
+  'goes home until the next morning': {
+    isPlain: true,
+    do: ({ nextMorning }) => nextMorning(),
+    leaves: ({ due }) => due,
+  },
+  // It pays what the account owes. The family copies what the primary trades there.
+  'closes a part at a broker': {
+    isPlain: true,
+    do: ({ closeAtBroker }, { lots, other }) => closeAtBroker(other, CE, lots * MULTIPLIERS[other]! * LOT),
+    leaves: ({ due, held, option, account, primary }, { lots, other }) => {
+      if (option !== CE || (other !== 0 && other !== account)) return due;
+      const before = other === 0 ? primary.held : held;
+      return Math.min(due, Math.max(0, before - lots));
+    },
+  },
+  // Where the primary refuses it, it is not tried again there, and no copy closes more than the level.
+  'closes a part': {
+    do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),
+    leaves: ({ due, option, primary }, { lots }) =>
+      option === CE && !primary.isRefused ? Math.min(due, Math.max(0, primary.held - lots)) : due,
+  },
+  // What is refused is tried again at the family alone, once the primary has closed.
+  'exits all': {
+    do: ({ act }) => act((page) => page.exitAll()),
+    leaves: ({ due, isRefused, primary }, { isDirectCopy }) =>
+      primary.isRefused && (isRefused || isDirectCopy) ? due : 0,
+  },
+  // The new level acts for all, and those that have paid the old one follow the primary.
+  'moves the level': {
+    do: async (play, { level, newPart }) => {
+      setLevel(play, { level, option: CE, part: newPart });
+      await pass(2000);
+      passLevel(play, level, 2);
+    },
+    leaves: ({ due, held, option, primary }, { newPart, level }) => {
+      if (!closes(level, option)) return due;
+      const left = primary.held * (1 - newPart);
+      return owes(primary) ? Math.min(held, left) : left;
+    },
+  },
+  'takes the level away': {
+    of: ['stop loss', 'target', 'spot level'],
+    do: ({ act }, { level }) => act((page) => page.setLevel(level, symbolOf(CE), null, '')),
+    leaves: ({ due, held, primary }) => (owes(primary) ? held : due),
+  },
+  // Nobody closes at a loss.
+  'sees the price go back': {
+    of: ['target'],
+    do: ({ moveTo }) => moveTo(24_500),
+    leaves: ({ due, held, primary }) => (owes(primary) ? held : due),
+  },
+  'sees the price go and come': {
+    of: ['target'],
+    do: async (play) => {
+      play.moveTo(24_500);
+      await pass(8000);
+      passLevel(play, 'target');
+    },
+    leaves: ({ due }) => due,
+  },
+};

@@ -1,0 +1,114 @@
+import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox';
+import { Refusal } from '../../../../sandbox/refusal';
+import { type BrokerAccount, now } from '../../../model';
+import { diary } from '../days/diary';
+import { serviceOf } from '../days/weather';
+
+export const LOT = 65;
+const NEAR = 'NIFTY 11AUG2026 ';
+/** "CE 24500" is an option of the nearest expiry. */
+export const symbolOf = (option: string) => NEAR + option;
+
+/** A broker answers with a refusal, or takes an order and rejects it then, or the exchange cancels it. */
+export const waysToRefuse = ['refuses', 'rejects', 'cancels'] as const;
+type Refusing = (typeof waysToRefuse)[number];
+
+export interface Holders {
+  /** The first is the primary. */
+  accounts: Partial<BrokerAccount>[];
+  /** What each account holds at the start, in units; the last goes for all that follow. */
+  holds: Record<string, number>[];
+  /** It has been held since the day before, and was not traded today. */
+  isCarried?: boolean;
+}
+
+/** The accounts at their brokers, who do what a test tells them. An account is known by its place. */
+export const openBrokers = (
+  { exchange, market, faults }: Sandbox,
+  { accounts, holds, isCarried }: Holders,
+) => {
+  const clients = accounts.map(({ brokerName }, place) =>
+    exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
+  );
+  const placeNow = clients.map((client) => client.place.bind(client));
+  const trade = (account: number, option: string, units: number) =>
+    placeNow[account]!({
+      ...{ contract: market.contract(symbolOf(option))!, limitPrice: 0, triggerPrice: 0, tag: '' },
+      ...{ side: units > 0 ? 'BUY' : 'SELL', quantity: Math.abs(units) },
+    });
+  const holdingsOf = (client: TradingAccount) =>
+    Object.fromEntries(
+      Object.entries(client.holdings()).map(([symbol, units]) => [symbol.replace(NEAR, ''), units]),
+    );
+
+  /** When each was asked to take an order, whether it has taken it or not. */
+  const asked: number[][] = clients.map(() => []);
+  const beforeNext: ((() => void) | undefined)[] = [];
+  const refusals = clients.map(() => new Set<{ options: readonly string[]; way: Refusing }>());
+  const isRefused = (account: number, { side, contract }: Pick<Order, 'side' | 'contract'>, way: Refusing) =>
+    side === 'BUY' &&
+    [...refusals[account]!].some(
+      (each) => each.way === way && each.options.some((option) => symbolOf(option) === contract.symbol),
+    );
+
+  for (const [account, client] of clients.entries()) {
+    for (const [option, units] of Object.entries(holds[account] ?? holds.at(-1)!)) {
+      const contract = market.contract(symbolOf(option))!;
+      if (isCarried) client.carry(contract, units, market.price(contract));
+      else trade(account, option, units);
+    }
+    const tell = (
+      what: string,
+      { side, quantity, contract }: Pick<Order, 'side' | 'quantity' | 'contract'>,
+    ) => diary.note(`${client.clientCode} ${what} ${side} ${quantity} ${contract.symbol.replace(NEAR, '')}`);
+    client.on('order', (order, change) => tell(change, order));
+    client.place = (terms) => {
+      asked[account]!.push(now());
+      beforeNext[account]?.();
+      beforeNext[account] = undefined;
+      if (!isRefused(account, terms, 'refuses')) return placeNow[account]!(terms);
+      tell('refuses', terms);
+      throw new Refusal('RMS: blocked');
+    };
+    client.rejects = (order) => (isRefused(account, order, 'rejects') ? 'RMS: margin exceeds' : undefined);
+    client.cancels = (order) =>
+      isRefused(account, order, 'cancels') ? 'Cancelled by the exchange' : undefined;
+  }
+
+  return {
+    clients,
+    holdings: () => clients.map(holdingsOf),
+    asked,
+    /** Just before the account's next order comes to the market. */
+    beforeNextOrder: (account: number, happen: () => void) => {
+      beforeNext[account] = happen;
+    },
+    /** An account takes no exit of these options any more, until what this answers is called. */
+    refuse: (account: number, options: readonly string[], way: Refusing = 'refuses') => {
+      const refusal = { options, way };
+      refusals[account]!.add(refusal);
+      return () => {
+        diary.note(`${clients[account]!.clientCode} takes exits again`);
+        refusals[account]!.delete(refusal);
+      };
+    },
+    /** What goes wrong with the requests to an account's broker, until what this answers is called. */
+    fail: (account: number, fault: Fault) =>
+      faults.set(serviceOf(clients[account]!), fault, { isFirst: true }),
+    /** The units that an account's broker has taken to buy. */
+    bought: (account: number, option: string) =>
+      clients[account]!.orders.filter(({ contract, side, status }) => {
+        const isTaken = status !== 'rejected' && status !== 'cancelled';
+        return side === 'BUY' && contract.symbol === symbolOf(option) && isTaken;
+      }).reduce((units, { quantity }) => units + quantity, 0),
+    /** Buys back what is sold, past the program. */
+    closeAtBroker: (account: number, option: string, units: number) => {
+      const client = clients[account]!;
+      const { depth } = client;
+      client.depth = Number.POSITIVE_INFINITY;
+      const sold = -(holdingsOf(client)[option] ?? 0);
+      if (sold > 0) trade(account, option, Math.min(units, sold));
+      client.depth = depth;
+    },
+  };
+};

@@ -1,0 +1,33 @@
+import { symbolOf } from './brokers';
+import type { LevelKind } from './program';
+import type { Scene } from './scene';
+
+/** The share of the position that a level closes; an "Away" moves all of it to the next strike. */
+export type LevelPart = 1 | 0.5 | 0.25 | 'Away';
+
+const codeOf = (level: LevelKind, part: LevelPart): string => {
+  if (level === 'MTM limit') return String(part);
+  const fraction = part === 'Away' || part === 1 ? '1' : `1/${1 / part}`;
+  if (level === 'spot level') return fraction;
+  return fraction + (part === 'Away' ? ' Away1' : ' E');
+};
+
+/** Sets a level on an option that has been sold, beyond the present price. */
+export const setLevel = (
+  { act, price }: Scene,
+  { level, option, part }: { level: LevelKind; option: string; part: LevelPart },
+) => {
+  const value = {
+    'stop loss': Math.round(price(option) + 10),
+    target: Math.round(price(option) - 10),
+    'spot level': 30,
+    'MTM limit': 1000,
+  }[level];
+  act((page) => page.setLevel(level, symbolOf(option), value, codeOf(level, part)));
+};
+
+/** The market passes it, and passes a later one with the next step. */
+export const passLevel = ({ market, moveTo }: Scene, level: LevelKind, step = 1) => {
+  if (level === 'MTM limit') market.setVolatility({ NIFTY: 0.12 + step * 0.1 });
+  else moveTo(24_500 + step * (level === 'target' ? -100 : 100));
+};

@@ -1,0 +1,110 @@
+// Loaded anew for every page, with what a trader does in it.
+import { fireEvent, screen } from '@testing-library/react';
+import { forgetUser } from '../../../app/frame/startupLoad';
+import { mtmKey } from '../../../execution';
+import { atmValuesKey } from '../../../marketdata';
+import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
+import { writeSlTarget } from '../../../orderupdates/page';
+import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
+import { buildPositionGridRows } from '../../../trading/positions/positionRows';
+import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
+import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
+import { writeSpotLevel } from '../../engines/spotWise';
+import { useLegsPage } from '../../engines/steps/legsPage';
+import { changeMtmRecord, clearMtmLimit, pairRules, placePairEntryOrders, useExitShare } from '../../page';
+import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
+import { open as openProgram } from '../lives/program';
+import { pairRuleOf } from '../steppingRules';
+
+const useTrades = () => ({
+  chain: useSingleLegOrders('Straddle Row'),
+  grid: usePositionOrders(),
+  exitShare: useExitShare(),
+  legsPage: useLegsPage(),
+});
+const trades = {} as ReturnType<typeof useTrades>;
+
+export const Dashboard = () => {
+  Object.assign(trades, useTrades());
+  return (
+    <>
+      <LivesDashboard />
+      <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+    </>
+  );
+};
+
+/** What can close a position, or a part of it, by itself. */
+export type LevelKind = 'stop loss' | 'target' | 'spot level' | 'MTM limit';
+
+const story = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data;
+const rowOf = (symbol: string) => {
+  const row = story()?.find(({ tradingSymbol }) => tradingSymbol === symbol);
+  if (!row) throw new Error(`The grid has no ${symbol}`);
+  return row;
+};
+const actionsOf = (symbol: string) => buildPositionGridRows([rowOf(symbol)], 'Sold', false)[0]?.actions;
+
+const tradeInChain = (side: 'buy' | 'sell', symbol: string, units: number) => {
+  const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
+  trades.chain[side](Number(strike), type, units);
+};
+
+/** Without a value the level is taken away. */
+const setMtmLimit = (value: number | null, qty: string) => {
+  if (value === null) return clearMtmLimit(hands.cache, 'SL');
+  const mtm = hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0;
+  changeMtmRecord(hands.cache, 'SL', { value: String(Math.round(mtm - value)), qty, isManual: true });
+};
+const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
+  const { instrumentId } = rowOf(symbol);
+  const { syntheticFuturesPrice = 0 } = hands.cache.getQueryData(atmValuesKey)?.NIFTY ?? {};
+  const level = { type: 'SL', qty, instrument: 'NIFTY', instrumentId } as const;
+  const entry = value === null ? null : { ...level, value: String(syntheticFuturesPrice + value) };
+  writeSpotLevel(hands.cache, instrumentId, entry);
+};
+
+export const open = () => ({
+  ...openProgram(),
+  isLive: () => story() !== undefined,
+  signOut: () => forgetUser(hands.cache),
+  changeAccount: (id: number, change: object) => hands.saveAccount({ id, ...change }),
+  safeExit: (id: number) => {
+    const accounts = hands.cache.getQueryData(brokerAccountsKey)!.data;
+    void hands.safeExit(accounts.find((each) => each.id === id)!);
+  },
+  sell: (symbol: string, units: number) => tradeInChain('sell', symbol, units),
+  buy: (symbol: string, units: number) => tradeInChain('buy', symbol, units),
+  /** Closes what is sold, or a part of it. */
+  exit: (symbol: string, units: number) => {
+    const actions = actionsOf(symbol);
+    if (actions) trades.grid.exit(actions, units);
+  },
+  moveAway: (symbol: string, quantity: number) => {
+    const target = rowOf(symbol).moveAwayTradingSymbol;
+    const position = actionsOf(symbol)!;
+    void trades.grid.shift({ position, direction: 'Away', target, quantity, logContext: {} });
+  },
+  /** Sells as many units of a NIFTY put as of a SENSEX call, by a rule. */
+  sellPair: (units: number) => {
+    const legs = pairRuleOf().positions.map((leg) => ({
+      ...leg,
+      ...{ strike: 'ATM', orderSide: 'SELL' as const, quantity: units },
+    }));
+    const rule = pairRuleOf({ positions: legs, avgQty: '', bookProfit: false });
+    pairRules.add(hands.cache, rule);
+    void placePairEntryOrders(trades.legsPage, rule);
+  },
+  exitAll: () => fireEvent.click(screen.getByText('Exit')),
+  exitShare: (exitQty: number) => void trades.exitShare({ exitQty, logContext: {} }),
+  /**
+   * The value is a price of the option, points of the index above its present value, or the loss from now on. `qty` says in
+   * the words of the level's cell what it closes.
+   */
+  setLevel: (kind: LevelKind, symbol: string, value: number | null, qty: string) => {
+    if (kind === 'MTM limit') return setMtmLimit(value, qty);
+    if (kind === 'spot level') return setSpotLevel(symbol, value, qty);
+    const record = { value, qty, isManual: true };
+    writeSlTarget(hands.cache, kind === 'target' ? kind : 'sl', rowOf(symbol).instrumentId, record);
+  },
+});

@@ -1,0 +1,220 @@
+// @vitest-environment jsdom
+// A broker refuses an exit, and something else happens meanwhile: each of these has once left an account open in silence,
+// closed what was to stay, or opened anything twice.
+import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { type LevelPart, passLevel, setLevel } from './testing/scenes/levels';
+import type { LevelKind } from './testing/scenes/program';
+import { type Scene, type Setup, scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+const [CE, NEXT] = ['CE 24500', 'CE 24550'];
+const HELD = 4;
+const [PRIMARY, FAMILY] = [0, 1];
+type Lots = Record<string, number>;
+
+/** The market passes a level whose exit this account refuses, and the other carries it out. Answers what ends that. */
+const refuseLevel = async (
+  play: Scene,
+  account: number,
+  { level = 'stop loss' as LevelKind, part = 1 as LevelPart } = {},
+) => {
+  const end = play.refuse(account, [CE]);
+  setLevel(play, { level, option: CE, part });
+  await pass(1000);
+  passLevel(play, level);
+  await pass(4000);
+  return end;
+};
+
+interface Moment extends Partial<Setup> {
+  happens(play: Scene): Promise<unknown>;
+  /** The lots of each account in the end; flat where it says nothing. */
+  leaves?: readonly [primary: Lots, family: Lots];
+}
+const moments: Record<string, Moment> = {
+  'a move that the primary alone refuses opens no new strike there, and who holds one is named': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 'Away' });
+      end();
+      await pass(10_000);
+      expect(play.names(FAMILY, NEXT), 'no stop loss watches it').toBe(true);
+    },
+    leaves: [{}, { [NEXT]: -HELD }],
+  },
+  'what he sells meanwhile stays, and he hears that no stop loss is set on it': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      const isSaid = play.listen();
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(2000);
+      end();
+      await pass(10_000);
+      expect(isSaid(CE, 'stop loss')).toBe(true);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'what he sells meanwhile gets the stop loss of the settings': {
+    settings: { predefined_sl: 20 },
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(2000);
+      end();
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -2 * LOT }, { [CE]: -2 * LOT }]);
+      passLevel(play, 'stop loss', 3);
+    },
+  },
+  'a stop loss acts while a target is owed whose price has gone back': {
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
+      play.moveTo(24_500);
+      await pass(3000);
+      end();
+      passLevel(play, 'stop loss');
+    },
+  },
+  'a family account that is switched off while it owes is named': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      play.act((page) => page.changeAccount(2, { copyTradeStatus: 0 }));
+      await pass(3000);
+      end();
+      await pass(10_000);
+      expect(play.names(FAMILY, CE)).toBe(true);
+    },
+    leaves: [{}, { [CE]: -HELD }],
+  },
+  'after a new sign-in he hears what the primary still owes': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      await play.signInAnew();
+      end();
+      await pass(10_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'after a new sign-in the family pays what it owes': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      await play.signInAnew();
+      end();
+    },
+  },
+  'an account whose positions cannot be read owes as well': {
+    happens: async (play) => {
+      const end = play.fail(FAMILY, { kind: 'refuse', on: /position/i, status: 503 });
+      await play.reload();
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      end();
+    },
+  },
+  'no new position is opened to match the primary that has not closed yet': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      await pass(40_000);
+      expect(play.asked[FAMILY]).toHaveLength(1);
+      end();
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'a stop loss acts once where the family trades alone': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      end();
+      await pass(10_000);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(5000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
+  },
+  'a stop loss at the broker is not placed anew while its level acts': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      const { orders } = play.clients[PRIMARY]!;
+      const { length } = orders;
+      await pass(10_000);
+      expect(orders.slice(length).filter(({ triggerPrice }) => triggerPrice > 0)).toEqual([]);
+      end();
+    },
+  },
+};
+
+prepareDays();
+for (const [title, { happens, leaves = [{}, {}], ...setup }] of Object.entries(moments))
+  scene(
+    title,
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1 }],
+      holds: [{ [CE]: -HELD * LOT }],
+      ...setup,
+    },
+    async (play) => {
+      await happens(play);
+      const due = leaves.map((lots) =>
+        Object.fromEntries(Object.entries(lots).map(([option, size]) => [option, size * LOT])),
+      );
+      await pass(40_000, () => JSON.stringify(play.holdings()) === JSON.stringify(due));
+      await pass(5000);
+      expect(play.holdings()).toEqual(due);
+    },
+  );
+
+const FOUR = ['CE 24500', 'PE 24500', 'CE 24600', 'PE 24400'];
+scene(
+  'four accounts that refuse four options are told of in one line, with the reason',
+  {
+    accounts: (['xts', 'Zerodha', 'Kotak', 'xts'] as const).map((brokerName) => ({
+      brokerName,
+      multiplier: 1,
+    })),
+    holds: [Object.fromEntries(FOUR.map((option) => [option, -HELD * LOT]))],
+  },
+  async (play) => {
+    for (const account of play.clients.keys()) play.refuse(account, FOUR);
+    play.act((page) => page.setLevel('MTM limit', symbolOf(CE), 1000, '1'));
+    await pass(1000);
+    passLevel(play, 'MTM limit');
+    await pass(30_000);
+    expect(play.standing()).toHaveLength(1);
+    const [line = '', ...others] = play.standing()[0]!.split('\n');
+    expect(others).toEqual([]);
+    for (const words of [...play.clients.map(({ clientCode }) => clientCode), ...FOUR, 'RMS: blocked'])
+      expect(line).toContain(words);
+  },
+);
+
+scene(
+  'an entry that is rejected is not placed again once everything has been exited since',
+  {
+    accounts: [{ brokerName: 'xts' }],
+    settings: { max_nifty_qty: HELD * LOT },
+    holds: [{ [CE]: -3 * LOT }],
+  },
+  async (play) => {
+    const [client] = play.clients;
+    play.fail(PRIMARY, { kind: 'slow', on: /POST .*\/orders$/, delay: 300, times: 1 });
+    let sales = 0;
+    client!.rejects = ({ side }) => (side === 'SELL' && ++sales === 2 ? 'RMS: margin exceeds' : undefined);
+    play.act((page) => page.sell(symbolOf(CE), LOT));
+    await pass(5);
+    play.act((page) => page.sell(symbolOf(CE), LOT));
+    await pass(600);
+    play.act((page) => page.exitAll());
+    await pass(20_000);
+    expect(sales, 'both have reached the broker').toBe(2);
+    expect(play.holdings()).toEqual([{}]);
+  },
+);
