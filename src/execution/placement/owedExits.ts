@@ -188,7 +188,8 @@ export const noteReason = (
   reason: string | undefined,
 ): boolean => {
   const debts = debtsOf(cache, accountId, tradingSymbol, isRepeated);
-  for (const debt of debts) debt.reason = reason;
+  // One that has filled has none.
+  if (reason) for (const debt of debts) debt.reason = reason;
   return debts.length > 0;
 };
 

@@ -75,9 +75,11 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     removeSlTargets(cache, id);
     return;
   }
-  const isStanding = (kind: SlTargetKind) => !isActing(cache, levelName(kind, row));
-  const armed = { sl: isStanding('sl') ? sl : undefined, target: isStanding('target') ? target : undefined };
-  const reached = reachedLevel(row, armed, price);
+  const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
+  // Names cost time, and most prices reach nothing.
+  let reached = reachedLevel(row, { sl, target }, price);
+  if (reached === 'sl' && isLeftAlone('sl')) reached = reachedLevel(row, { target }, price);
+  if (reached === 'target' && isLeftAlone('target')) reached = undefined;
   if (reached !== 'sl') noteStopNotPassed(sl);
   if (reached) {
     const record = (reached === 'sl' ? sl : target) ?? {};
@@ -86,7 +88,8 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
-  if (armed.sl?.trailing && isValidValue(sl?.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
+  if (sl?.trailing && isValidValue(sl.value) && !isBeyond && !isLeftAlone('sl'))
+    updateTrailingStopLoss(row, price, page);
 };
 
 /** What its level makes of a position; nothing while the lot size is not known. */

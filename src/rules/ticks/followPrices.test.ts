@@ -27,7 +27,7 @@ import { positionValueKey } from '../keys';
 import { positionOf } from '../testing/positions';
 import { followPrices } from './followPrices';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
 const CALL = 'NIFTY 29DEC2026 CE 24000';
 const ID = 24_000;

@@ -6,7 +6,7 @@ import { connectMainProcess, fillCache, openTraders } from '../../execution/test
 import { fetchXtsModifyOrder, fetchXtsOrderBook } from '../../gateway';
 import { orderFormatOf, ordersIn, rowsOf } from '../../orderupdates/page';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 
 let sandbox: Sandbox;
 beforeAll(async () => {

@@ -7,7 +7,7 @@ import { type BrokerAccount, pause, type UserSettings, userSettingsKey } from '.
 import { getExchangeId } from '../../model/instruments/instrumentLookups';
 import { buyOrder, type ChainPage, sellOrder } from './chainOrders';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
 vi.mock('../../execution/placement/createOrderPromises', () => ({ createOrderPromises: vi.fn() }));
 vi.mock('../../model/instruments/instrumentLookups', async (original) => ({
   ...(await original<object>()),

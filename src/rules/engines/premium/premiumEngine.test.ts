@@ -21,7 +21,11 @@ import type { LegsPage } from '../steps/legsPage';
 import { placePremiumRuleNow, runPremiumPass } from './premiumEngine';
 import { premiumKinds } from './premiumKinds';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn(() => 'key'), closeSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original<object>()),
+  enqueueSnackbar: vi.fn(() => 'key'),
+  closeSnackbar: vi.fn(),
+}));
 vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]),
 }));
