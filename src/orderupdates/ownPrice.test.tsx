@@ -13,7 +13,7 @@ vi.mock('notistack', async (original) => ({ ...(await original<object>()), enque
 /** At Greek no answer names its order. */
 const KINDS = ['xts', 'Greek', 'Zerodha'] as const;
 /** Each test has its own: of the notices about one option only the first is shown. */
-const strikes = [24_500, 24_600, 24_700];
+const strikes = [24_500, 24_600, 24_700, 24_400];
 
 let sandbox: Sandbox;
 let clients: TradingAccount[];
@@ -22,15 +22,19 @@ let contract: Contract;
 /** Far below the market. */
 let ownPrice: number;
 
-beforeEach(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
-  sandbox = await startSandbox();
-  clients = KINDS.map((kind) => sandbox.exchange.open(kind));
+const openPage = async () => {
   page = openStreamPage(sandbox, {
     accounts: accountsOf(sandbox, clients),
     settings: { open_order_type: 'Market Limit' },
   });
   await allAreLive(sandbox, clients, page);
+};
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  sandbox = await startSandbox();
+  clients = KINDS.map((kind) => sandbox.exchange.open(kind));
+  await openPage();
   contract = sandbox.market.contract(`NIFTY 18AUG2026 CE ${strikes.pop()}`)!;
   ownPrice = Math.round(sandbox.market.price(contract)) - 20;
 });
@@ -56,17 +60,31 @@ const buy = (limitPrice?: number) =>
 
 const pricesAt = ({ orders }: TradingAccount) => orders.map(({ limitPrice }) => limitPrice);
 
-test('an order at the trader’s own price waits there, and only the others follow the market', async () => {
-  for (const client of clients) client.depth = 0;
-  await buy(ownPrice);
-  await buy();
-  const market = pricesAt(clients[0]!)[1]!;
-  await vi.waitFor(() => {
-    for (const client of clients) expect(pricesAt(client)[1]).toBeGreaterThan(market);
-  });
-  await pause(1000);
-  expect(clients.map((client) => pricesAt(client)[0])).toEqual(KINDS.map(() => ownPrice));
-});
+test.each([
+  { when: 'on its page', reload: async () => {} },
+  {
+    when: 'on the next one',
+    reload: async () => {
+      dispatchEvent(new Event('pagehide'));
+      page.close();
+      await openPage();
+    },
+  },
+])(
+  'an order at the trader’s own price waits there $when, and only the others follow the market',
+  async ({ reload }) => {
+    for (const client of clients) client.depth = 0;
+    await buy(ownPrice);
+    await reload();
+    await buy();
+    const market = pricesAt(clients[0]!)[1]!;
+    await vi.waitFor(() => {
+      for (const client of clients) expect(pricesAt(client)[1]).toBeGreaterThan(market);
+    });
+    await pause(1000);
+    expect(clients.map((client) => pricesAt(client)[0])).toEqual(KINDS.map(() => ownPrice));
+  },
+);
 
 test.each(['rejects', 'cancels'] as const)(
   'an order that the broker %s is sent again at the trader’s own price, and its last refusal is told',

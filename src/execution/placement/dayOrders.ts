@@ -1,4 +1,4 @@
-import { DEFAULT_TICK_SIZE } from '../../model';
+import { DEFAULT_TICK_SIZE, now } from '../../model';
 import type { OrderAtOwnPrice, OrderReport, TrackedOrder } from './trackedOrder';
 
 /** The orders that the program has placed today on one side of one option, also those that are over. */
@@ -6,10 +6,13 @@ export class DayOrders {
   readonly #placed: TrackedOrder[] = [];
   /** Exits that an earlier page or a stop loss has placed: they were found at the broker. */
   readonly #found: TrackedOrder[] = [];
+  /** Of those placed: the orders at a price that the trader has named himself. */
+  readonly #atOwnPrice: TrackedOrder[] = [];
   #allExitedAt = Number.NEGATIVE_INFINITY;
 
   add(order: TrackedOrder): void {
     this.#placed.push(order);
+    if (order.ownPrice) this.#atOwnPrice.push(order);
   }
 
   addFound(order: TrackedOrder): void {
@@ -43,14 +46,25 @@ export class DayOrders {
     const isAlike = ({ ownPrice = 0 }: TrackedOrder) => Math.abs(ownPrice - limitPrice) < DEFAULT_TICK_SIZE;
     const mayBeMeant = (order: TrackedOrder) =>
       !order.id && order.open > 0 && order.quantity === quantity && isAlike(order);
-    const { ownPrice } = this.find(id) ?? this.#placed.find(mayBeMeant) ?? {};
+    const { ownPrice } = this.find(id) ?? this.#atOwnPrice.find(mayBeMeant) ?? {};
     return ownPrice && (limitPrice || ownPrice);
   }
 
-  get atOwnPrice(): OrderAtOwnPrice[] {
-    return [...this.#placed, ...this.#found].flatMap(({ id, quantity, open, isExit, ownPrice }) =>
-      ownPrice && open > 0 ? { id, quantity, open, isExit, ownPrice } : [],
-    );
+  /** What the next page has to know of these; nothing where there are none. */
+  get atOwnPrice(): OrderAtOwnPrice[] | undefined {
+    const open = this.#atOwnPrice.filter((order) => order.hasLeft && order.open > 0);
+    const keep = ({ id, quantity, open, isExit, ownPrice, begunAt }: TrackedOrder): OrderAtOwnPrice => {
+      const at = now() - (performance.now() - begunAt);
+      return { id, quantity, open, isExit, ownPrice, at };
+    };
+    return open.length > 0 ? open.map(keep) : undefined;
+  }
+
+  takeUpAtOwnPrice(orders: readonly OrderAtOwnPrice[] = []): void {
+    for (const { at, ...order } of orders) {
+      const begunAt = performance.now() - (now() - at);
+      this.add({ ...order, isResting: true, hasLeft: true, begunAt, endedAt: begunAt });
+    }
   }
 
   noteExitOfAll(): void {

@@ -2,6 +2,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { keepLedger, noteChange, openLedger } from './ledger';
+import { sideOrdersOf, takeUpOrders } from './ordersOnTheirWay';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -33,4 +34,19 @@ it.each([
   noteChange(cache);
   end();
   expect(openPage({ orders: [] }).left).toEqual([left]);
+});
+
+it('hands on which order waits at the trader’s own price, however long it does', () => {
+  const ordersOfNextPage = () => {
+    const cache = new QueryClient();
+    takeUpOrders(cache);
+    return sideOrdersOf(cache, 1, 'NIFTY 18AUG2026 CE 24500', 'BUY');
+  };
+  ordersOfNextPage().add({ quantity: 65, isResting: true, ownPrice: 80 }).answered('7');
+  for (const _ of ['the first reload', 'the second one']) {
+    vi.advanceTimersByTime(3_600_000);
+    leave();
+    const report = { id: '7', quantity: 65, unfilled: 65, limitPrice: 80 };
+    expect(ordersOfNextPage().day.ownPriceOf(report)).toBe(80);
+  }
 });

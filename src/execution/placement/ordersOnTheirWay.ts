@@ -460,10 +460,11 @@ type KeptSides = [side: Side, tradingSymbol: TradingSymbol, kept: KeptSide][];
 /** All that the next page has to know of an account. */
 const keptSides = ({ sides }: AccountOrders): KeptSides =>
   Object.entries(sides).flatMap(([side, options]) =>
-    [...options].flatMap(
-      ([tradingSymbol, { kept }]): KeptSides =>
-        kept.shown || kept.orders || kept.atOwnPrice ? [[side as Side, tradingSymbol, kept]] : [],
-    ),
+    [...options].flatMap(([tradingSymbol, { kept, day }]): KeptSides => {
+      const { atOwnPrice } = day;
+      const isAny = kept.shown || kept.orders || atOwnPrice;
+      return isAny ? [[side as Side, tradingSymbol, { ...kept, atOwnPrice }]] : [];
+    }),
   );
 
 /** An order that the last page has not seen to its end. */
@@ -500,8 +501,10 @@ export const takeUpOrders = (cache: QueryClient): void => {
     for (const [side, tradingSymbol, kept] of sides) {
       const { orders = [] } = kept;
       const shown = isComparable ? kept.shown : undefined;
-      const taken = { ...kept, shown, orders: orders.filter(isSent) };
-      sideOrdersOf(cache, accountId, tradingSymbol, side).takeUp(taken);
+      const taken = { shown, orders: orders.filter(isSent) };
+      const placed = sideOrdersOf(cache, accountId, tradingSymbol, side);
+      placed.day.takeUpAtOwnPrice(kept.atOwnPrice);
+      placed.takeUp(taken);
       left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
     }
   }

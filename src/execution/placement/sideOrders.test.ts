@@ -423,11 +423,4 @@ describe('the next page', () => {
     await vi.advanceTimersByTimeAsync(200);
     expect([orders.inFlight(), orders.working()]).toEqual([0, 0]);
   });
-
-  it("leaves an order at the trader's own price", () => {
-    orders.add({ quantity: 65, isResting: true, ownPrice: 90 }).answered('7');
-    vi.advanceTimersByTime(3_600_000);
-    goOn();
-    expect(orders.day.ownPriceOf({ id: '7', quantity: 65, unfilled: 65, limitPrice: 91 })).toBe(91);
-  });
 });

@@ -318,10 +318,8 @@ export class SideOrders {
     if (!this.#isKept) return {};
     this.inFlight();
     this.working();
-    const { atOwnPrice, newestFirst } = this.day;
-    const [newest] = newestFirst;
+    const [newest] = this.day.newestFirst;
     this.#isKept =
-      atOwnPrice.length > 0 ||
       this.#flying.length > 0 ||
       !this.#working.isEmpty ||
       performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS;
@@ -343,7 +341,6 @@ export class SideOrders {
     return {
       shown: before === undefined ? undefined : before + outside,
       orders: orders.length > 0 ? orders : undefined,
-      atOwnPrice: atOwnPrice.length > 0 ? atOwnPrice : undefined,
     };
   }
 
@@ -378,9 +375,8 @@ export class SideOrders {
    * Goes on with what the last page had ordered. The story counts the whole day, so the two pages' can be compared: where
    * a broker is behind with the positions it shows less now, and what is missing is in flight as well.
    */
-  takeUp({ shown, orders = [], atOwnPrice = [] }: KeptSide): void {
+  takeUp({ shown, orders = [] }: KeptSide): void {
     const begunAt = performance.now();
-    for (const order of atOwnPrice) this.day.addFound({ ...order, begunAt: 0, endedAt: 0 });
     this.#isKept = true;
     this.#takenUpAt = begunAt;
     this.#dueFromLeft = (shown ?? 0) + orders.reduce((sum, { open }) => sum + open, 0);

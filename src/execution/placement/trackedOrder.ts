@@ -97,5 +97,6 @@ export interface KeptSide {
   atOwnPrice?: OrderAtOwnPrice[];
 }
 
-/** One that waits for a price which the trader has named himself. */
-export type OrderAtOwnPrice = Pick<TrackedOrder, 'id' | 'quantity' | 'open' | 'isExit' | 'ownPrice'>;
+/** One that has been sent at a price which the trader has named himself, and may wait there all day. */
+export type OrderAtOwnPrice = Pick<TrackedOrder, 'ownPrice'> &
+  Pick<KeptOrder, 'id' | 'quantity' | 'open' | 'isExit' | 'at'>;
