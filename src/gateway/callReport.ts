@@ -23,7 +23,7 @@ const isSignIn = (url: string) => url.includes('login') || url.includes('registe
 
 /** Fills the caller's log record and writes the log line of a call that went through. */
 export const reportSuccess = (call: Call, status: number): void => {
-  const { method, url, data, brokerName, logContext, proxyConfig, needLog = true } = call;
+  const { method, url, data, account, brokerName, logContext, proxyConfig, needLog = true } = call;
   const isQuiet = !needLog || method === 'get' || brokerName === BrokersAlias.PAPERTRADE;
   const isLogged = !isQuiet && !isMarketData(url) && !isPriceFeed(url);
   if (!logContext && !isLogged) return;
@@ -36,6 +36,7 @@ export const reportSuccess = (call: Call, status: number): void => {
   }
   if (!isLogged) return;
   writeLine('info', `API Call Success ${status}: ${method} ${maskSecrets(new URL(url).pathname)}`, {
+    account,
     logContext: maskSecrets(logContext),
     PayloadData: isSignIn(url) ? { email: (data as { email?: string } | undefined)?.email } : body,
     ...(outside().http.through && { proxyConfig: maskSecrets(proxyConfig) }),
@@ -62,10 +63,11 @@ export const reportFault = (call: Call, failure: unknown): string => {
 };
 
 const noteFailure = (call: Call, details: Record<string, unknown>, status?: number): void => {
-  const { method, url, data, logContext } = call;
+  const { method, url, data, account, logContext } = call;
   if (logContext) measure(logContext);
   if (isMarketData(url) || isPriceFeed(url)) return;
   log('error', `API Call Error ${status ? `${status}: ` : ''}${method} ${url}`, {
+    account,
     logContext,
     PayloadData: isSignIn(url) ? {} : data,
     ...details,

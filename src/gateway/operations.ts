@@ -1,4 +1,4 @@
-import type { BrokerAccount } from '../model';
+import { accountLabel, type BrokerAccount } from '../model';
 import { now } from '../model/clock';
 import { BrokersAlias } from '../model/records';
 import { apiErrorText, refusalText } from './apiError';
@@ -141,6 +141,7 @@ const ask = async (
   if (!/^https?:/.test(call.url)) throw refusalText(call.url, 'The account is not logged in at its broker.');
   const { wrapBody, readReply } = adapterOf(account);
   const reply = await callAPI({
+    account: accountLabel(account),
     timeout: ORDER_TIMEOUT,
     authToken: account.token?.interactive_token,
     sid: account.token?.sid,

@@ -135,6 +135,8 @@ export interface ApiRequestOptions {
   brokerName?: BrokersAlias;
   /** Kotak: the session id. AngelOne: the API key. */
   sid?: string;
+  /** The account's label, for the log. */
+  account?: string;
   /** Filled in place. */
   logContext?: LogContext;
   proxyConfig?: ProxyConfig | null;

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { followClock } from '../model/clock';
+import type { BrokerAccount } from '../model/records';
 import { catchErrors } from './brokerReplies';
+import { brokerRequests } from './brokerRequests';
+import { change, limitOrder } from './brokers/testing/wire';
 import { HttpFailure } from './httpFailure';
 import type { ApiRequestOptions, GatewaySurroundings, HttpReply, HttpRequest } from './records';
 import { callAPI } from './requestCore';
@@ -171,6 +174,27 @@ describe('the log', () => {
     await failureOf(signIn);
     const bodies = vi.mocked(surroundings.log).mock.calls.map(([, , details]) => details.PayloadData);
     expect(bodies).toEqual([{ email: 'a@b.in' }, {}]);
+  });
+
+  test('names the account of each order, change and cancellation, whether it succeeds or not', async () => {
+    const token = { interactive_token: 'token', interactive_url: 'https://xts.test' };
+    const broker = {
+      id: 2,
+      brokerServer: 'XTS-Other',
+      brokerName: 'xts',
+      tag: 'Aunt',
+      token,
+    } as BrokerAccount;
+    for (const status of [200, 400]) {
+      answer = () => ({ status, body: '{}' });
+      await Promise.allSettled([
+        brokerRequests.fetchXtsOrder({ reqPayload: limitOrder, broker }),
+        brokerRequests.fetchXtsModifyOrder({ reqPayload: change, broker }),
+        brokerRequests.fetchXtsCancelOrder({ reqPayload: 1, broker }),
+      ]);
+    }
+    const accounts = vi.mocked(surroundings.log).mock.calls.map(([, , details]) => details.account);
+    expect(accounts).toEqual(Array(6).fill('Aunt'));
   });
 
   test('does not fail a call that has gone through', async () => {

@@ -15,6 +15,7 @@ import { exitByLevel, resumeExits, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 vi.mock('./exitMultiplePositions', () => ({ exitMultiplePositions: vi.fn(async () => 'refused') }));
 
 const primary: BrokerAccount = { ...accountOf(1), role: 'primary' };

@@ -15,6 +15,7 @@ import {
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
 import { lateText, leaveToWatch, nameLeftOpen } from '../placement/closing';
+import { noteOwed } from '../placement/exitStory';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
 import { tellOfOption } from '../placement/optionNotice';
@@ -242,6 +243,8 @@ const look = (cache: QueryClient, claim: Claim): void => {
   const account = cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === debt.accountId);
   if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
   const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };
+  const state = 'end' in verdict ? verdict.end : debt.isWaiting ? 'waiting' : verdict.trouble;
+  if (account) noteOwed(cache, claim.exit, debt, account, state);
   if ('end' in verdict) return void end(cache, claim, account, verdict.end);
   if (!account) return;
   tell(claim, account, verdict.trouble);

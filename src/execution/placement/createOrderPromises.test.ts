@@ -14,8 +14,9 @@ import {
   userSettingsKey,
 } from '../../model';
 import { getInstrumentData } from '../../model/page';
+import { logInfo } from '../../shell/logging/page';
 import { exitAllPositions } from '../bulk/bulkActions';
-import { orderBookKey } from '../keys';
+import { orderBookKey, stopOrderPlacementKey } from '../keys';
 import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
@@ -30,6 +31,8 @@ vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
   getExchangeId: async () => CALL_ID,
 }));
+
+const logged = (event: string) => vi.mocked(logInfo).mock.calls.find(([text]) => text === event)?.[1];
 
 /** The main process: answers each channel from here. */
 const invoke = vi.fn();
@@ -62,6 +65,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue();
   invoke.mockReset().mockResolvedValue(taken);
   vi.mocked(enqueueSnackbar).mockReset();
+  vi.mocked(logInfo).mockReset();
 });
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -203,6 +207,42 @@ describe('live orders', () => {
     setStory(0, 1820);
     expect(await placed).toEqual([expect.objectContaining({ result: taken }), null]);
     expect([sent(), notices()]).toEqual([['1:1755'], []]);
+    const waitedFor = 'its turn among the orders of the account';
+    await vi.waitUntil(() => logged('Exit has waited and finds nothing to close'));
+    expect(logged('Exit has waited and finds nothing to close')).toMatchObject({
+      waitedFor,
+      asked: 65,
+      held: 0,
+    });
+  });
+
+  it.each([
+    { event: 'Exit is cut', held: -65, told: { asked: 130, sent: 65, held: -65 } },
+    {
+      event: 'Exit waits',
+      leaving: 130,
+      told: { sent: 0, waits: ['130 for other exits that are closing it'], leaving: 130 },
+    },
+    { event: 'Exit is not sent', token: null, told: { why: 'the account is not logged in', sent: 0 } },
+    { event: 'Exit is not sent', stopped: true, told: { why: 'a safe exit has stopped the account' } },
+  ])('$event: the log tells why, once the other orders have left', async (scene) => {
+    const { event, held = -130, leaving = 0, stopped = false, told, ...fields } = scene;
+    const cache = cacheWith([primaryAccount(), accountOf(2, fields as Partial<BrokerAccount>)]);
+    for (const [id, netQuantity] of [-130, held].entries())
+      cache.setQueryData(positionsStoryKey(id + 1), {
+        data: [{ tradingSymbol: CALL, netQuantity } as PositionsStoryRow],
+      });
+    cache.setQueryData(stopOrderPlacementKey, { 2: stopped });
+    if (leaving) sideOrdersOf(cache, 2, CALL, 'BUY').add({ quantity: leaving, isExit: true });
+    const linesBefore: unknown[] = [];
+    invoke.mockImplementation(async () => {
+      linesBefore.push(logged(event));
+      return taken;
+    });
+    await place(cache, { isExit: true, orderQuantity: 130 });
+    await vi.waitUntil(() => logged(event));
+    expect(logged(event)).toMatchObject({ account: 'user2', exit: `BUY ${CALL}`, ...told });
+    expect(linesBefore).toEqual(linesBefore.map(() => undefined));
   });
 
   it('an order that has waited in its lane is priced by the market as it is then', async () => {

@@ -3,6 +3,7 @@ import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { decideOrders, type Remark } from './decideOrders';
 import { executorsOf } from './executors';
+import { noteExits } from './exitStory';
 import { notifyThrottled } from './notifyThrottled';
 import { noteDebts } from './owedExits';
 import { takeSnapshot } from './snapshot';
@@ -27,6 +28,7 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const market = takeSnapshot(ticket.queryClient);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
+  noteExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());

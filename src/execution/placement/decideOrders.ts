@@ -97,7 +97,7 @@ export interface OrderDecision {
 type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch' | 'owed'>;
 
 /** Stands for the paper account until an order goes out. */
-const paperAccount: BrokerAccount = {
+export const paperAccount: BrokerAccount = {
   id: PAPER_ACCOUNT_ID,
   brokerServer: '',
   brokerName: BrokersAlias.PAPERTRADE,
@@ -202,7 +202,12 @@ const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSn
  * How much of the ticket's quantity an account gets. The primary's own multipliers are not read: its exits are
  * sized from its own positions.
  */
-const factorOf = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot, underlying: string) => {
+export const factorOf = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  underlying: string,
+) => {
   if (ticket.isSingleOrder || account.id === market.primary?.id) return 1;
   return multiplierOf(account, underlying);
 };

@@ -10,6 +10,7 @@ import {
   orderLabel,
 } from './decideOrders';
 import type { Occasion } from './exitPlan';
+import { noteWaited } from './exitStory';
 import { nameApart } from './nameApart';
 import { notifyThrottled } from './notifyThrottled';
 import {
@@ -124,6 +125,7 @@ const placeNow = (
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
+  noteWaited(ticket, part, slices, waited);
   const orders = slices.map(async (slice): Promise<Outcome> => {
     const executor = executorOf(ticket, decision, slice, market, waited);
     return { answer: await executor.execute(), isUnclear: executor.isUnclear };
@@ -199,9 +201,11 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const begunAt = performance.now();
   const isKnown = await readAccountBooks(cache, account.id, tradingSymbol);
   // A position that has been ordered meanwhile is not this exit's.
-  if (quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0) return false;
+  const isNewer = quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0;
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
+  if (isNewer || !row?.netQuantity) noteWaited(ticket, part, [], { since: begunAt });
+  if (isNewer) return false;
   const { wasCalledOff } = sideOrdersOf(cache, account.id, tradingSymbol, openingSide(ticket)).day;
   if (!row?.netQuantity) {
     if (!isKnown) void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
@@ -210,6 +214,7 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   nameIfApart(ticket, part, begunAt);
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');
+  noteWaited(ticket, part, slices, { since: begunAt });
   for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();
   void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: false });
   return false;

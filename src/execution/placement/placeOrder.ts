@@ -9,6 +9,7 @@ import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { countOrder } from './countOrders';
 import { type OrderDecision, type OrderSlice, orderLabel, requestOf } from './decideOrders';
 import { type Occasion, stillToClose } from './exitPlan';
+import { noteQueued } from './exitStory';
 import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
@@ -86,6 +87,7 @@ const presentQuantity = (order: Order): number => {
   const newer = -openedBeside(ticket, account.id, tradingSymbol, waited?.since ?? decidedAt);
   const part = { accountId: account.id, tradingSymbol, quantity, newer };
   const { now, afterExits } = stillToClose(ticket, part, market, lotSize);
+  noteQueued(ticket, slice, { now, afterExits }, { since: decidedAt, isRefused: order.isRefused });
   if (afterExits > 0) order.standIn(order, afterExits);
   if (now === 0) throw NOTHING_LEFT;
   if (now < quantity) {

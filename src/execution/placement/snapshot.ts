@@ -21,7 +21,10 @@ import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
 import { quantityOnItsWay, quantityResting, sideOrdersOf } from './ordersOnTheirWay';
 import { hasExitFailed } from './owedExits';
 
-/** All that decides on an order, as it stands at one moment. */
+/**
+ * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
+ * orders and prices of now, on purpose: an exit that has waited is cut by what its account holds by then.
+ */
 export interface OrderSnapshot {
   settings: UserSettings;
   isPaperMode: boolean;

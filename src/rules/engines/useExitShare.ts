@@ -6,8 +6,6 @@ interface ExitShare {
   logContext: LogContext;
   /** The fraction of each position. */
   exitQty: number;
-  /** The only underlying that is exited. */
-  onlyBuySell?: string;
 }
 
 /** Exits a share of every open position. */
@@ -16,7 +14,7 @@ export const useExitShare = () => {
   const followBookExit = useBookExit();
   return (share: ExitShare) => {
     const exit = exitAll(share);
-    if (share.exitQty === 1 && !share.onlyBuySell) void followBookExit(exit);
+    if (share.exitQty === 1) void followBookExit(exit);
     return exit;
   };
 };

@@ -4,6 +4,7 @@ import { isValidElement, type ReactNode, type Ref, useEffect, useEffectEvent, us
 import { extractBrokerFromMessage, now } from '../../model';
 import { saveErrorNotification } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
+import { logInfo } from '../../shell/logging/page';
 import { brand, gray, green, orange, red } from '../theme/colours';
 import { NoticeText } from './NoticeText';
 import { useTurn } from './noticeTurns';
@@ -45,6 +46,7 @@ const passOn = ({ id, variant, fromIpc, ...notice }: NoticeProps) => {
   const label = notice.brokerId ?? notice.options?.brokerId ?? notice.broker;
   const brokerId = extractBrokerFromMessage(message, label);
   void saveErrorNotification({ message, variant, brokerId, timestamp: now() });
+  logInfo('Notice', { message, variant, brokerId });
 
   if (sentNoticeIds.has(id)) return;
   sentNoticeIds.add(id);

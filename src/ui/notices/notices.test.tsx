@@ -5,12 +5,14 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { saveErrorNotification } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { logInfo } from '../../shell/logging/page';
 import { NoticeProvider } from './NoticeProvider';
 
 vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
   saveErrorNotification: vi.fn(),
 }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn() }));
 
 type Listener = (event: object, notice: unknown) => void;
 
@@ -40,9 +42,9 @@ it('shows a notice, tells the other windows once, and closes it', async () => {
   expect((await screen.findByRole('alert')).textContent).toContain('Order Failed');
   const options = { variant: 'error', key, brokerId: 'AB12' };
   expect(send).toHaveBeenCalledExactlyOnceWith('enqueue-snackbar', { message: 'Order Failed', options });
-  expect(saveErrorNotification).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ message: 'Order Failed', variant: 'error', brokerId: 'AB12' }),
-  );
+  const line = { message: 'Order Failed', variant: 'error', brokerId: 'AB12' };
+  expect(saveErrorNotification).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(line));
+  expect(logInfo).toHaveBeenCalledExactlyOnceWith('Notice', line);
 
   await userEvent.click(screen.getByRole('button', { name: 'Close' }));
   await vi.waitFor(() => expect(screen.queryByRole('alert')).toBeNull());

@@ -9,6 +9,7 @@ vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
   saveErrorNotification: vi.fn(),
 }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn() }));
 
 const keptForNextPage = () => sessionStorage.getItem('noticesAfterReload') ?? '';
 
