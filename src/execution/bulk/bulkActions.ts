@@ -21,6 +21,7 @@ import { callOffEntries, queuedEntries, type Side } from '../placement/ordersOnT
 import { takeSnapshot } from '../placement/snapshot';
 import { copiedSymbol } from '../placement/ticket';
 import type { FlowResult } from '../records';
+import { afterExits } from './afterExits';
 import { exitCopies } from './exitCopies';
 import { exitWhatComes, rowsToCome } from './exitWhatComes';
 import { nameCalledOff, nameNotExited } from './nameNotExited';
@@ -58,6 +59,9 @@ const storyOf = ({ cache, account }: BulkAction): PositionsStoryRow[] => {
   if (!story) throw new Error(`The positions of account ${account.id} are not loaded.`);
   return story.data;
 };
+
+/** An exit of all that is open. It stands in for the exits that are closing it already. */
+const isWhole = ({ isPercentage, quantity }: ActionSize): boolean => isPercentage && quantity === 1;
 
 const lotsOf = (cache: QueryClient): Lots => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
@@ -192,19 +196,22 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
   const { cache, account, onlyBuySell, actionFilter, filters, isExitSecondary } = action;
   const lots = lotsOf(cache);
   const mtmOf = (row: Position) => cache.getQueryData(unrealizedMtmKey(row.tradingSymbol, account.id));
-  const choose = <Row extends Position>(rows: readonly Row[]): Row[] =>
+  const chosen = <Row extends Position>(rows: readonly Row[]): Row[] =>
     onlyBuySell ? restrictedPositions(rows, onlyBuySell, mtmOf) : openPositions(rows, actionFilter, filters);
   try {
     const isOfAll = !onlyBuySell && (actionFilter ?? 'ALL') === 'ALL';
-    const isWhole = action.isPercentage && action.quantity === 1;
-    const copies = isOfAll && isWhole ? callOffWaiting(action) : undefined;
+    const isOfWhole = isWhole(action);
+    const left = afterExits(cache, account.id);
+    const choose = <Row extends Position>(rows: readonly Row[]): Row[] =>
+      isOfWhole ? chosen(rows) : chosen(rows).map(left);
+    const copies = isOfAll && isOfWhole ? callOffWaiting(action) : undefined;
     const positions = choose(storyOf(action));
     const exit = positions.length > 0 ? tradePositions('exit', positions, action) : undefined;
     // A safe exit is sized from a reading of its own.
     const served = ordersFor('exit', positions, action, lots);
     const whole = { ...action, lots, choose };
     const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
-    if (!action.isSingleOrder && isWhole) {
+    if (!action.isSingleOrder && isOfWhole) {
       if (isOfAll) tellOfClosed(action);
       void decisionsMade(cache).then(() =>
         nameNotExited(cache, account, choose, positions, (until) =>
@@ -231,7 +238,7 @@ export const addAll = async (
       enqueueSnackbar('No positions to add', { variant: 'warning' });
       return undefined;
     }
-    return await tradePositions('add', positions, action);
+    return await tradePositions('add', positions.map(afterExits(action.cache, action.account.id)), action);
   } catch (failure) {
     report('Add positions failed.', failure);
     return 'refused';
@@ -252,7 +259,9 @@ export const runBatch = async (batch: Batch): Promise<'successful' | 'failed' | 
       enqueueSnackbar(`No positions to ${action}`, { variant: 'warning' });
       return 'noop';
     }
-    await placeOrders(ordersFor(action, positions, batch, lotsOf(cache)), batch);
+    const isWholeExit = action === 'exit' && isWhole(batch);
+    const left = isWholeExit ? positions : positions.map(afterExits(cache, batch.account.id));
+    await placeOrders(ordersFor(action, left, batch, lotsOf(cache)), batch);
     return 'successful';
   } catch (failure) {
     report(action === 'exit' ? 'Exit positions failed.' : 'Add positions failed.', failure);
@@ -279,7 +288,8 @@ export const matchPositions = async (match: Match): Promise<void> => {
     const chosen = tradingSymbols.length
       ? positions.filter((row) => tradingSymbols.includes(row.tradingSymbol))
       : positions;
-    const orders = ordersToMatch(chosen, targetQty, lotsOf(cache));
+    const left = chosen.map(afterExits(cache, match.account.id));
+    const orders = ordersToMatch(left, targetQty, lotsOf(cache));
     if (orders.length === 0) return;
     if ((await placeOrders(orders, match)) !== 'successful') return;
     enqueueSnackbar('Match orders placed successfully', { variant: 'success' });

@@ -15,7 +15,7 @@ import {
 } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import { logInfo } from '../../shell/logging/page';
-import { exitAllPositions } from '../bulk/bulkActions';
+import { addAll, exitAllPositions, matchPositions, runBatch } from '../bulk/bulkActions';
 import { orderBookKey, stopOrderPlacementKey } from '../keys';
 import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
@@ -25,7 +25,7 @@ import { decideOrders } from './decideOrders';
 import { registerBookReader, settleOrders, sideOrdersOf, takeOverOrders } from './ordersOnTheirWay';
 import { takeSnapshot } from './snapshot';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
@@ -111,6 +111,21 @@ describe('live orders', () => {
       expect(notices().map((text) => String(text).split(':')[0])).toEqual(wanted.said);
     },
   );
+
+  it('a share of the positions is one of what earlier exits leave', async () => {
+    const account = primaryAccount();
+    const cache = cacheWith([account]);
+    const option = { tradingSymbol: CALL, marketFeedId: CALL_ID, strikePrice: 24_500, derivativeType: 'CE' };
+    const row = { ...option, instrument: 'NIFTY', netQuantity: -1040, closedSellQuantity: 1040 };
+    cache.setQueryData(positionsStoryKey(1), { data: [row as unknown as PositionsStoryRow] });
+    const half = { cache, setTimestamp: () => {}, account, quantity: 0.5, isPercentage: true };
+    await exitAllPositions(half);
+    await exitAllPositions(half);
+    await runBatch({ ...half, action: 'exit' });
+    await matchPositions({ ...half, targetQty: 65, filters: { instrumentFilters: {}, expiryFilters: {} } });
+    await addAll({ ...half, quantity: 1 });
+    expect(sent()).toEqual(['1:520', '1:260', '1:130', '1:65', '1:65']);
+  });
 
   it('an exit of everything calls off what waits in a lane, and closes what has left', async () => {
     const account = primaryAccount({ rate_limit: 1 });
