@@ -72,6 +72,7 @@ export { isTooLarge, strikeLimitRefusal } from './placement/orderLimits';
 export { listenForExits } from './placement/orderNews';
 export { followOrdersLeft } from './placement/ordersLeft';
 export {
+  callOffEntriesOf,
   countOutsideTrade,
   hasOrderedSince,
   isAllLeaving,

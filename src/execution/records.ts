@@ -55,6 +55,8 @@ export interface OrderTicket {
   isPartOfRoll?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
+  /** Of an entry: the rule that opens by it. */
+  rule?: string;
   /** The sale that a price rule's exit has announced by its tag. */
   isForeseen?: boolean;
 }
@@ -106,7 +108,7 @@ export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'correct
   positionBroker?: BrokerAccount;
   /** Meant to close or reduce a position. */
   isExit?: boolean;
-  /** Where the legs of several rules go out together: whose it is. */
+  /** Whose it is: the exit of that rule calls it off, and the legs of several rules may go out together. */
   rule?: string;
 }
 

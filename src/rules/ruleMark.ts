@@ -7,6 +7,8 @@ interface SentStep {
   /** Its orders may still all be refused. */
   isWaiting: boolean;
   isRefused: boolean;
+  /** The rule has been exited since, and what had not left was called off. */
+  isCalledOff?: boolean;
 }
 
 /**
@@ -43,16 +45,20 @@ export class RuleMark {
   /** The orders of a step go out. The next one waits for their answer, or until it is known that some are taken. */
   begin(step: StepName, takeBack: () => void) {
     if (!this.isWaiting) this.#sent = [];
+    if (step === 'stop loss' || step === 'target')
+      for (const earlier of this.#sent) earlier.isCalledOff = true;
     const sent: SentStep = { takeBack, isWaiting: true, isRefused: false };
     this.#sent.push(sent);
     const noteTaken = () => {
       sent.isWaiting = false;
     };
-    const answer = (isRefused: boolean) => {
+    /** Answers whether the trader has to hear of a refusal. */
+    const answer = (isRefused: boolean): boolean => {
       Object.assign(sent, { isWaiting: false, isRefused });
       if (isRefused) this.#refused.add(step);
       // A step on which a later one has built stays, unless that one is taken back as well.
       while (this.#sent.at(-1)?.isRefused) this.#sent.pop()?.takeBack();
+      return !sent.isCalledOff;
     };
     return { noteTaken, answer };
   }

@@ -28,7 +28,7 @@ vi.mock('notistack', async (original) => ({
 }));
 
 prepareDays();
-const seeds = chosenSeeds('3,7,10,13');
+const seeds = chosenSeeds('3,7,9,10,13,26');
 
 test.each(seeds)('no alarm of the sound day %i is false, and none outlives its cause', async (seed) => {
   const day = drawSoundDay(seed);

@@ -13,9 +13,16 @@ import { writeSlTarget } from '../orderupdates/page';
 import { InteractiveTestWorker } from '../orderupdates/testing/port';
 import { buildPositionGridRows } from '../trading/positions/positionRows';
 import { usePositionOrders } from '../trading/positions/usePositionOrders';
+import { legOfSymbol } from './engines/orderLegs';
+import { premiumKinds } from './engines/premium/premiumKinds';
+import { useLegsPage } from './engines/steps/legsPage';
+import { takeSteps } from './engines/steps/ruleSteps';
 import { useExitShare } from './engines/useExitShare';
 import { isExitTriggredKey } from './keys';
 import { changeMtmRecord } from './mtm/mtmRecords';
+import type { PremiumRule } from './records';
+import { calendarRules } from './ruleLists';
+import { marked } from './ruleMark';
 import { openRulesPage } from './testing/rulesPage';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
@@ -36,11 +43,13 @@ let page: Awaited<ReturnType<typeof openRulesPage>>;
 let grid: ReturnType<typeof usePositionOrders>;
 let bar: ReturnType<typeof useExitAddSelectedPosition>;
 let exitShare: ReturnType<typeof useExitShare>;
+let steps: ReturnType<typeof useLegsPage>;
 
 const Buttons = () => {
   grid = usePositionOrders();
   bar = useExitAddSelectedPosition();
   exitShare = useExitShare();
+  steps = useLegsPage();
   return null;
 };
 
@@ -378,6 +387,24 @@ test.each([false, true])(
   },
 );
 
+test('what a rule was to open and has not left never does once its stop loss acts', async () => {
+  await open([], { rate_limit: 1 });
+  const rule = marked({ formData: [] } as unknown as PremiumRule);
+  calendarRules.add(page.cache, rule);
+  const take = (name: 'averaging' | 'stop loss', side: 'BUY' | 'SELL') => {
+    const orders = [0, 1, 2].map((place) => legOfSymbol(call(place), side, 65));
+    const change = name === 'averaging' ? {} : null;
+    void takeSteps(steps, premiumKinds.calendar, rule, [{ name, orders, change, logContext: {} }]);
+  };
+  take('averaging', 'SELL');
+  await vi.waitUntil(() => haveOrders(1));
+  take('stop loss', 'BUY');
+  await vi.waitUntil(() => haveOrders(2), 5000);
+  await pause(3000);
+  const sides = clients.map(({ orders }) => orders.map(({ side }) => side));
+  expect([sides, errors()]).toEqual([clients.map(() => ['SELL', 'BUY']), []]);
+});
+
 test('an exit passes an account by that never held the option, and reaches one whose story is stale', async () => {
   await open([call(0)]);
   const [primary, holder, other] = clients as [TradingAccount, TradingAccount, TradingAccount];
@@ -391,6 +418,21 @@ test('an exit passes an account by that never held the option, and reaches one w
   await vi.waitFor(() => expect(said()).toContain(`holds no ${call(1)} and got no exit`));
   expect(other.orders).toEqual([]);
   expect(errors().filter((text) => text.includes('NIFTY'))).toEqual([]);
+});
+
+test.each([
+  { what: 'was carried overnight', isOfToday: false, variant: 'warning' },
+  { what: 'was sold today', isOfToday: true, variant: 'info' },
+])('an account that has had no order for an option may hold it unseen if it $what', async (given) => {
+  const [primary] = clients as [TradingAccount];
+  const contract = sandbox.market.contract(call(1))!;
+  const sale = { contract, side: 'SELL', quantity: 130, limitPrice: 0, triggerPrice: 0, tag: '' } as const;
+  if (given.isOfToday) primary.place(sale);
+  else primary.carry(contract, -130, 1);
+  await open([call(0)]);
+  exits['row button']([call(1)]);
+  const said = () => notices().filter(({ text }) => text.includes(`holds no ${call(1)} and got no exit`));
+  await vi.waitFor(() => expect(said().map(({ variant }) => variant)).toEqual([given.variant]), 15_000);
 });
 
 test('after an exit of everything a family account is named that stands on the other side', async () => {

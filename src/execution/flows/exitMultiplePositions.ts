@@ -67,6 +67,7 @@ const ticketOf = async (
     isExit: leg.isExit,
     smallestLegLots: smallestLegsOf(leg, orders),
     isWhole: leg.isWhole,
+    rule: leg.isExit ? undefined : leg.rule,
     isPartOfRoll: orders.isRoll && !orders.isLevel,
     isExitSecondary: leg.isExitSecondary,
     corrects: leg.corrects,

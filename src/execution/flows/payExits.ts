@@ -14,8 +14,9 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { lateText, leaveToWatch, nameLeftOpen } from '../placement/closing';
+import { leaveToWatch, nameLeftOpen } from '../placement/closing';
 import { noteOwed } from '../placement/exitStory';
+import { lateText } from '../placement/lateNotice';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
 import { tellOfOption } from '../placement/optionNotice';
@@ -169,7 +170,10 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (units === 0) return { trouble: 'resting' };
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
-  return isPaidByLater(cache, debt) ? {} : { trouble: 'failed', units };
+  // The copy of the primary's fill may be on its way.
+  const hasFailed =
+    debt.reason !== undefined || (triedAt !== undefined && performance.now() >= triedAt + claim.wait);
+  return isPaidByLater(cache, debt) ? {} : { trouble: hasFailed ? 'failed' : undefined, units };
 };
 
 const sendAgain = async (

@@ -1,5 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
-import { PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { brokerAccountsKey, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { shiftedSymbol } from '../accounts/copyTerms';
+import { mayHoldUnseen } from '../placement/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
 import { type FlowPage, isOnPaper, OrderRun } from './runExecutors';
 
@@ -13,32 +15,53 @@ interface Roll extends FlowPage {
 
 let unsoldNotices = 0;
 
-const reportUnsold = (brokerId: string, orders: string[], reason: string): void => {
-  const notice = `${brokerId} : ${orders.join(', ')} not sold, because ${reason}.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `unsold-${++unsoldNotices}` });
+type Unsold = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
+
+/** Those of one account. */
+const reportUnsold = (orders: Unsold[], reason: string, variant: 'error' | 'info' = 'error'): void => {
+  if (!orders[0]) return;
+  const brokerId = orders[0].label;
+  const list = orders.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`);
+  const notice = `${brokerId} : ${list.join(', ')} not sold, because ${reason}.`;
+  enqueueSnackbar(notice, { variant, brokerId, key: `unsold-${++unsoldNotices}` });
 };
 
 const NOT_BOUGHT = 'the buy before it did not go through';
 
-/** The orders that each leg to be bought has given on an account. */
-const buysOn = (accountId: number, { buys }: Roll): OrderExecutor[][] => {
+/** What is to be bought on an account, with the orders that each leg has given there. */
+const legsOn = (accountId: number, { buys }: Roll): Roll['buys'] => {
   const isMeant = ({ positionBroker }: OrderLeg) =>
     !positionBroker || positionBroker.id === accountId || accountId === PAPER_ACCOUNT_ID;
   return buys
     .filter(({ leg }) => isMeant(leg))
-    .map(({ orders }) => orders.filter(({ brokerId }) => brokerId === accountId));
+    .map(({ leg, orders }) => ({ leg, orders: orders.filter(({ brokerId }) => brokerId === accountId) }));
+};
+
+const buysOn = (accountId: number, roll: Roll): OrderExecutor[][] =>
+  legsOn(accountId, roll).map(({ orders }) => orders);
+
+/** Whether an account should have held any of what it has nothing of to buy back. */
+const isAnyMissed = async (roll: Roll, accountId: number): Promise<boolean> => {
+  const { cache } = roll;
+  const account = cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === accountId);
+  const unheld = legsOn(accountId, roll).filter(({ orders }) => orders.length === 0);
+  const areMissed = unheld.map(({ leg: { tradingSymbol: ofPrimary, positionBroker } }) => {
+    const isCopy = account && !positionBroker && accountId !== cache.getQueryData(primaryBrokerKey)?.id;
+    const tradingSymbol = isCopy ? shiftedSymbol(account, ofPrimary) : ofPrimary;
+    return mayHoldUnseen(cache, { accountId, tradingSymbol, ofPrimary, side: 'SELL' });
+  });
+  return (await Promise.all(areMissed)).includes(true);
+};
+
+const nameUnheld = async (roll: Roll, accountId: number, unsold: OrderExecutor[]): Promise<void> => {
+  const variant = (await isAnyMissed(roll, accountId)) ? 'error' : 'info';
+  reportUnsold(unsold, 'nothing was left to buy back there', variant);
 };
 
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const sells = roll.makeSells();
   run.expectOrders(sells);
   const buysOfPrimary = buysOn(roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0, roll);
-  const drop = (orders: OrderExecutor[], reason: string) => {
-    if (!orders[0]) return;
-    run.drop(orders);
-    const list = orders.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`);
-    reportUnsold(orders[0].label, list, reason);
-  };
   const rollOn = async (accountId: number) => {
     const buys = buysOn(accountId, roll);
     const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
@@ -50,10 +73,17 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const isMissing = (place: number) =>
       isWithout(buys, place) &&
       (!own[place]?.every(({ isExit }) => isExit) || isWithout(buysOfPrimary, place));
-    drop(own.filter((_, place) => isMissing(place)).flat(), 'nothing was left to buy back there');
+    const unheld = own.filter((_, place) => isMissing(place)).flat();
+    if (unheld.length > 0) {
+      run.drop(unheld);
+      void nameUnheld(roll, accountId, unheld);
+    }
     const due = own.filter((_, place) => !isMissing(place)).flat();
     if (await run.all(buys.flat())) await run.all(due);
-    else drop(due, NOT_BOUGHT);
+    else if (due.length > 0) {
+      run.drop(due);
+      reportUnsold(due, NOT_BOUGHT);
+    }
   };
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,
@@ -66,10 +96,12 @@ const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
   const buys = buysOn(PAPER_ACCOUNT_ID, roll);
   if ((await run.all(buys.flat())) && buys.every((orders) => orders.length > 0))
     return void (await run.all(run.expectOrders(roll.makeSells())));
-  const unsold = roll.sold.map(
-    ({ netQuantity, tradingSymbol }) => `${Math.abs(netQuantity)} ${tradingSymbol}`,
-  );
-  if (unsold.length > 0) reportUnsold('PaperTrade', unsold, NOT_BOUGHT);
+  const unsold = roll.sold.map(({ netQuantity, tradingSymbol }) => ({
+    label: 'PaperTrade',
+    quantity: Math.abs(netQuantity),
+    tradingSymbol,
+  }));
+  reportUnsold(unsold, NOT_BOUGHT);
 };
 
 /** On each account the sells wait for all its buys: without them it would be short at both strikes. */

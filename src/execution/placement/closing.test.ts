@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../model';
-import { accountOf, CALL, ticketOf } from '../testing/market';
+import { accountOf, CALL, emptyBook, ticketOf } from '../testing/market';
 import { watchExit } from './closing';
 import {
   readAccountBooks,
@@ -19,7 +19,7 @@ const read = vi.fn(async () => true);
 let cache: QueryClient;
 
 beforeEach(() => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: new Date('2026-12-28T15:20:00') });
   vi.mocked(enqueueSnackbar).mockClear();
   vi.mocked(closeSnackbar).mockClear();
   read.mockClear();
@@ -73,19 +73,33 @@ it('names an exit that turns round what was to keep a rest, also if that is soon
   expect(told()).toEqual([TURNED]);
 });
 
-it('says that the broker has not answered an exit, for as long as its position is open', async () => {
+it.each([
+  ['the broker has not answered an exit', true, `has not carried out the exit of ${CALL} yet`],
+  ['an exit waits in its lane', false, `the exit of ${CALL} waits for its turn`],
+])('says that %s, for as long as its position is open', async (_, hasLeft, trouble) => {
   show(130, 0);
-  sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity: 130, isExit: true });
+  const sent = sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity: 130, isExit: true });
+  if (hasLeft) sent.leaves();
   const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(5000);
   expect(told()).toEqual([]);
   await vi.advanceTimersByTimeAsync(2000);
-  expect(told()).toEqual([expect.stringContaining(`has not carried out the exit of ${CALL} yet`)]);
+  expect(told()).toEqual([expect.stringContaining(trouble)]);
   expect(closeSnackbar).not.toHaveBeenCalled();
   show(130, 130);
   await vi.advanceTimersByTimeAsync(1000);
   expect(closeSnackbar).toHaveBeenCalledOnce();
+});
+
+it('says of what is left open whether the market is closed', async () => {
+  show(130, 0);
+  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  void watchExit(ticketOf({ queryClient: cache }), exit);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told()).toEqual([OPEN]);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(told()).toEqual([OPEN, OPEN.replace(CALL, `the market is closed, and ${CALL}`)]);
 });
 
 it('names it also if that is made up for before the broker has told of his positions', async () => {
@@ -181,6 +195,7 @@ const listSale = (id: string) => {
   const readOpen = async () => open;
   const withdraw = async () => {};
   registerOrderBook(cache, account.id, {
+    ...emptyBook,
     open: () => open,
     waiting: () => open,
     readOpen,
@@ -260,6 +275,7 @@ it('withdraws an exit that is still open when somebody else has closed all', asy
     open = [];
   });
   registerOrderBook(cache, account.id, {
+    ...emptyBook,
     open: () => open,
     waiting: () => open,
     readOpen: async () => open,

@@ -4,9 +4,10 @@ import { type BrokerAccount, pause, perPage, within } from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
+import { createLateNotice } from './lateNotice';
 import { noteChange, openLedger } from './ledger';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
-import { tellOfOption } from './optionNotice';
+import { createOpenNotice } from './openNotice';
 import {
   type ListedOrder,
   openOrdersOf,
@@ -26,8 +27,6 @@ const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
 /** For so long after a trade a broker's positions may lack it. */
 const LATE_BOOKS_PATIENCE_MS = 12_000;
-/** On a sound day an exit has closed its position by then, also where it had to withdraw a waiting order first. */
-const LATE_MS = 6000;
 const LOOK_AGAIN_MS = 500;
 /** A reading asks the broker for his whole order book. */
 const READ_AGAIN_MS = 5000;
@@ -276,11 +275,7 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   namedOn(cache).add(named);
   noteChange(cache);
   closing.told?.();
-  const takeBack = tellOfOption(
-    orderLabel(account),
-    tradingSymbol,
-    (list) => `${list} may still be open. Check the order book`,
-  );
+  const { look, takeBack } = createOpenNotice(orderLabel(account), tradingSymbol);
   closing.told = takeBack;
   let held = netOf(option);
   let isBeingPaid = false;
@@ -293,6 +288,7 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
     held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
     isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
     await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
+    look();
   } while (closing.told === takeBack && !(await isClosed()));
   takeBack();
   namedOn(cache).delete(named);
@@ -325,26 +321,11 @@ export const nameStillOpen = (cache: QueryClient, accounts: readonly BrokerAccou
   }
 };
 
-export const lateText = (options: string): string =>
-  `the broker has not carried out the exit of ${options} yet. Check the order book`;
-
 /** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
 const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrders) => {
-  let takeBack: (() => void) | undefined;
-  const end = () => {
-    takeBack?.();
-    takeBack = undefined;
-  };
-  let since = performance.now();
-  const look = () => {
-    const time = performance.now();
-    if (exits.unansweredExits === 0 || netOf(option) <= 0) {
-      since = time;
-      end();
-    } else if (time - since >= LATE_MS)
-      takeBack ??= tellOfOption(orderLabel(account), option.tradingSymbol, lateText);
-  };
-  return { look, end };
+  const notice = createLateNotice(orderLabel(account), option.tradingSymbol);
+  const look = () => notice.look(netOf(option) > 0 ? exits : { unansweredExits: 0, unsentExits: 0 });
+  return { look, end: notice.takeBack };
 };
 
 /** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */

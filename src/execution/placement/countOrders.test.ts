@@ -3,11 +3,11 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { quoteKey } from '../../marketdata';
 import { brokerAccountsKey } from '../../model';
-import { accountOf, CALL, CALL_ID, ticketOf } from '../testing/market';
+import { accountOf, CALL, CALL_ID, emptyBook, ticketOf } from '../testing/market';
 import { countOrder } from './countOrders';
-import { sideOrdersOf } from './ordersOnTheirWay';
+import { registerOrderBook, sideOrdersOf } from './ordersOnTheirWay';
 
-vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -26,6 +26,16 @@ it.each([
   if (isAnswered) stop.answered('7');
   else vi.advanceTimersByTime(1000);
   expect([exits.inFlight(), exits.working(), exits.goal.isMissed]).toEqual([0, resting, false]);
+});
+
+it.each([true, false])("foresees a price rule's sale only where one follows: %s", (sellsAgain) => {
+  const queryClient = new QueryClient();
+  const account = accountOf(2);
+  registerOrderBook(queryClient, account.id, { ...emptyBook, sellsAgain: () => sellsAgain });
+  const exit = { isExit: true, logContext: { strategy: 'PA', targetStrike: 24_550 } };
+  countOrder(ticketOf({ queryClient, ...exit }), { account, tradingSymbol: CALL, quantity: 65 });
+  const sale = sideOrdersOf(queryClient, account.id, CALL.replace('24500', '24550'), 'SELL');
+  expect(sale.inFlight()).toBe(sellsAgain ? 65 : 0);
 });
 
 it.each([true, false])(

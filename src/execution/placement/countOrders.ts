@@ -3,7 +3,7 @@ import { shiftedSymbol } from '../accounts/copyTerms';
 import type { OrderTicket } from '../records';
 import { decideOrders, type OrderSlice } from './decideOrders';
 import { tellOfEntry, tellOfExit } from './orderNews';
-import { sideOrdersOf } from './ordersOnTheirWay';
+import { orderBookOf, sideOrdersOf } from './ordersOnTheirWay';
 import type { CountedOrder } from './sideOrders';
 import { takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
@@ -22,9 +22,9 @@ const foreseeSale = (
   { account, tradingSymbol, quantity }: OrderSlice,
 ): (() => void) | undefined => {
   const { priceRule } = readOrderTag(tagOf(ticket));
-  if (!priceRule) return undefined;
-  const [underlying, expiry, type] = tradingSymbol.split(' ');
   const { queryClient: cache, orderSide } = ticket;
+  if (!priceRule || orderBookOf(cache, account.id)?.sellsAgain() === false) return undefined;
+  const [underlying, expiry, type] = tradingSymbol.split(' ');
   const ofPrimary = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
   const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity);
@@ -95,7 +95,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
   const flags = { isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting };
   const ownPrice = isResting ? ticket.limitPrice : undefined;
-  const terms = { ...flags, quantity, exitId, ownPrice, purpose: purposeOf(ticket) };
+  const terms = { ...flags, quantity, exitId, ownPrice, purpose: purposeOf(ticket), rule: ticket.rule };
   const counted = orders.add(terms);
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);

@@ -9,6 +9,8 @@ export class DayOrders {
   /** Of those placed: the orders at a price that the trader has named himself. */
   readonly #atOwnPrice: TrackedOrder[] = [];
   #allExitedAt = Number.NEGATIVE_INFINITY;
+  /** When the rules that have opened here were last exited, by their names. */
+  readonly #rulesExitedAt = new Map<string, number>();
 
   add(order: TrackedOrder): void {
     this.#placed.push(order);
@@ -71,13 +73,21 @@ export class DayOrders {
     this.#allExitedAt = performance.now();
   }
 
+  noteExitOf(rule: string): void {
+    this.#rulesExitedAt.set(rule, performance.now());
+  }
+
   isAllExitedSince(moment: number): boolean {
     return this.#allExitedAt >= moment;
   }
 
-  /** Whether an exit of everything came after the reported order: then no sale follows it, and no other entry. */
+  /**
+   * Whether an exit of everything, or of the rule that has opened by it, came after the reported order: then no sale follows
+   * it, and no other entry.
+   */
   isBeforeExitOfAll(report: OrderReport): boolean {
-    return (this.#reported(report)?.begunAt ?? 0) <= this.#allExitedAt;
+    const { begunAt = 0, rule = '' } = this.#reported(report) ?? {};
+    return begunAt <= Math.max(this.#allExitedAt, this.#rulesExitedAt.get(rule) ?? Number.NEGATIVE_INFINITY);
   }
 
   /** Whether an exit of everything has kept the last one from leaving. */

@@ -11,6 +11,7 @@ import {
 } from './decideOrders';
 import type { Occasion } from './exitPlan';
 import { noteWaited } from './exitStory';
+import { mayHoldUnseen } from './mayHoldUnseen';
 import { nameApart } from './nameApart';
 import { notifyThrottled } from './notifyThrottled';
 import {
@@ -221,15 +222,23 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
 };
 
 /** One notice for all of them: notices wait their turn, and an error must not wait behind many. */
-const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {
-  const areWithout = await Promise.all(parts.map((part) => exitIfHeld(ticket, part)));
-  const names = parts
-    .filter((_, place) => areWithout[place])
-    .map(({ account }) => orderLabel(account))
-    .join(', ');
+const nameUnheld = (ticket: OrderTicket, parts: OrderSlice[], variant: 'warning' | 'info'): void => {
+  const names = parts.map(({ account }) => orderLabel(account)).join(', ');
   if (!names) return;
   const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit. Please check the positions and open orders.`;
-  notifyThrottled(notice, `unheld ${names}`, { variant: 'warning' });
+  notifyThrottled(notice, `unheld ${names}`, { variant });
+};
+
+const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {
+  const { queryClient: cache, tradingSymbol: ofPrimary } = ticket;
+  const areWithout = await Promise.all(parts.map((part) => exitIfHeld(ticket, part)));
+  const without = parts.filter((_, place) => areWithout[place]);
+  const isMissed = ({ account, tradingSymbol }: OrderSlice) =>
+    mayHoldUnseen(cache, { accountId: account.id, tradingSymbol, ofPrimary, side: openingSide(ticket) });
+  const areMissed = await Promise.all(without.map(isMissed));
+  const partsOf = (wasMissed: boolean) => without.filter((_, place) => areMissed[place] === wasMissed);
+  nameUnheld(ticket, partsOf(true), 'warning');
+  nameUnheld(ticket, partsOf(false), 'info');
 };
 
 const sideFor = ({ queryClient, orderSide }: OrderTicket, { account, tradingSymbol }: ExitToWatch) =>

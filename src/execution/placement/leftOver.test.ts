@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../model';
-import { accountOf, CALL } from '../testing/market';
+import { accountOf, CALL, emptyBook } from '../testing/market';
 import { watchLeftOver } from './leftOver';
 import { type ListedOrder, registerOrderBook } from './ordersOnTheirWay';
 
@@ -19,7 +19,7 @@ beforeEach(() => {
   cache = new QueryClient();
   const waiting = () => book;
   const lent = { open: () => [], waiting, readOpen: async () => answer, unfilledOf: () => 65 };
-  registerOrderBook(cache, account.id, { ...lent, withdraw: async () => {} });
+  registerOrderBook(cache, account.id, { ...emptyBook, ...lent });
 });
 afterEach(() => vi.useRealTimers());
 

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../model';
-import { accountOf, CALL } from '../testing/market';
+import { accountOf, CALL, emptyBook } from '../testing/market';
 import { awaitOpenEntry, withdrawResting } from './occasions';
 import {
   quantityResting,
@@ -23,6 +23,7 @@ it('judges no exit by positions that were asked for before the open orders', asy
   const ask = (book: string) => asked.push(book);
   registerBookReader(cache, 1, async () => ask('positions') > 0);
   registerOrderBook(cache, 1, {
+    ...emptyBook,
     open: () => [],
     waiting: () => [],
     readOpen: async () => (ask('orders') > 0 ? [] : undefined),
@@ -40,6 +41,7 @@ it('judges no exit by positions that were asked for before the open orders', asy
 it('counts no exit that the order book lists as cancelled, but one that it lacks', () => {
   const cache = new QueryClient();
   registerOrderBook(cache, 1, {
+    ...emptyBook,
     open: () => [],
     waiting: () => [],
     readOpen: async () => [],
@@ -76,6 +78,7 @@ it('gives up a broker who never answers, so that no exit waits for him', async (
   const never = () => new Promise<never>(() => {});
   registerBookReader(cache, 1, never);
   registerOrderBook(cache, 1, {
+    ...emptyBook,
     open: () => [],
     waiting: () => [],
     readOpen: never,
@@ -101,6 +104,7 @@ it.each([
     const lacks = (option: string) => option === late && performance.now() < begunAt + 3000;
     registerBookReader(cache, 1, async () => true, lacks);
     registerOrderBook(cache, 1, {
+      ...emptyBook,
       open: () => [],
       waiting: () => [],
       readOpen: async () => [],

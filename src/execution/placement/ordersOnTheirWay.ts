@@ -47,8 +47,12 @@ export interface OrderBook {
   open(): ListedOrder[];
   /** With them also the stop orders that have not been triggered. */
   waiting(): ListedOrder[];
+  /** All of the day, also those that are over. */
+  ofToday(): ListedOrder[];
   /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */
   unfilledOf(id: string): number | undefined;
+  /** Whether a price rule's sale follows its exit there. */
+  sellsAgain(): boolean;
   /** Asks the broker to cancel an order; the book tells whether he has. */
   withdraw(id: string): Promise<void>;
 }
@@ -306,6 +310,22 @@ export const callOffEntries = (
       orders.day.noteExitOfAll();
       return [];
     }),
+  );
+
+interface UnsentEntry extends Pick<ListedOrder, 'tradingSymbol' | 'side'> {
+  accountId: number;
+  units: number;
+}
+
+/** To be called for the exit of a rule: what the rule was to open and has not left never does, at any account. */
+export const callOffEntriesOf = (cache: QueryClient, rule: string): UnsentEntry[] =>
+  [...(pages.get(cache) ?? [])].flatMap(([accountId, { sides }]) =>
+    Object.entries(sides).flatMap(([side, options]) =>
+      [...options].flatMap(([tradingSymbol, orders]) => {
+        const units = orders.callOffEntriesOf(rule);
+        return units > 0 ? { accountId, tradingSymbol, side: side as Side, units } : [];
+      }),
+    ),
   );
 
 export interface QueuedEntry {

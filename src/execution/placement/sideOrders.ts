@@ -162,6 +162,7 @@ export class SideOrders {
       isResting,
       ownPrice: terms.ownPrice,
       purpose: terms.purpose,
+      rule: replaced?.rule ?? terms.rule,
       open: quantity,
       begunAt,
     };
@@ -240,17 +241,20 @@ export class SideOrders {
    */
   callOffEntries(): boolean {
     const foreseen = this.#foreseen.splice(0);
-    const isUnanswered = ({ id, isExit, isSafeExit }: TrackedOrder) =>
-      id === undefined && !isExit && !isSafeExit;
-    const entries = this.#flying.filter(isUnanswered);
-    const due = entries.filter(({ isQueued }) => isQueued);
-    for (const order of due) this.#callOff(order);
-    // One that is being sent at this moment is not sent again, should it be refused.
-    for (const order of entries) order.isCalledOff = true;
+    const due = this.#callOffUnanswered(({ isExit, isSafeExit }) => !isExit && !isSafeExit);
     this.day.noteExitOfAll();
     if (this.entriesInFlight > 0) this.goal.noteLeftOver();
     this.settle();
     return due.some((order) => !foreseen.includes(order));
+  }
+
+  /** The same for what one rule was to open, when its exit is decided. Answers the units that never leave. */
+  callOffEntriesOf(rule: string): number {
+    const inFlight = this.inFlight();
+    this.#callOffUnanswered((order) => order.rule === rule);
+    this.day.noteExitOf(rule);
+    this.settle();
+    return inFlight - this.inFlight();
   }
 
   /** Whether so many units were opened in part by orders that an exit of everything had found open. */
@@ -500,6 +504,15 @@ export class SideOrders {
     return openUnits(this.#flying.filter(({ isExit, id }) => isExit && id === undefined));
   }
 
+  /** Of these: what has not been sent yet, because the account takes only so many orders a second. */
+  get unsentExits(): number {
+    return openUnits(
+      this.#flying.filter(
+        ({ isExit, isWaiting, hasLeft, id }) => isExit && !isWaiting && !hasLeft && id === undefined,
+      ),
+    );
+  }
+
   /** The units of all entries of the day, with those that are foreseen. */
   get enteredToday(): number {
     return this.day.enteredSince(Number.NEGATIVE_INFINITY) + openUnits(this.#foreseen);
@@ -620,6 +633,16 @@ export class SideOrders {
     if (order.endedAt !== undefined) return;
     this.#ordered -= units;
     if (order.isQueued) this.#queued -= units;
+  }
+
+  /** Answers those that had not left. */
+  #callOffUnanswered(isMeant: (order: TrackedOrder) => boolean): TrackedOrder[] {
+    const unanswered = this.#flying.filter((order) => order.id === undefined && isMeant(order));
+    const due = unanswered.filter(({ isQueued }) => isQueued);
+    for (const order of due) this.#callOff(order);
+    // One that is being sent at this moment is not sent again, should it be refused.
+    for (const order of unanswered) order.isCalledOff = true;
+    return due;
   }
 
   #callOff(order: TrackedOrder): void {

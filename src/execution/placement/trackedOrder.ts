@@ -38,6 +38,8 @@ export interface OrderTerms {
   ownPrice?: number;
   /** What has asked for it, as the log names it. */
   purpose?: string;
+  /** The rule that opens by it. */
+  rule?: string;
 }
 
 /** What has become of it. */

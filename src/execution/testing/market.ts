@@ -1,6 +1,7 @@
 import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } from '../../model';
 import { primaryOf } from '../../model/stores/instrumentSelection';
 import type { ListOf } from '../placement/buildRequest';
+import type { OrderBook } from '../placement/ordersOnTheirWay';
 import type { OrderSnapshot } from '../placement/snapshot';
 import type { OrderTicket } from '../records';
 
@@ -33,6 +34,17 @@ export const accountOf = (id: number, fields: Partial<BrokerAccount> = {}): Brok
 
 export const primaryAccount = (fields: Partial<BrokerAccount> = {}) =>
   accountOf(1, { role: 'primary', ...fields });
+
+/** An account's order book of a day without orders. */
+export const emptyBook: OrderBook = {
+  readOpen: async () => [],
+  open: () => [],
+  waiting: () => [],
+  ofToday: () => [],
+  unfilledOf: () => undefined,
+  sellsAgain: () => true,
+  withdraw: async () => {},
+};
 
 export interface MarketState {
   settings?: UserSettings;

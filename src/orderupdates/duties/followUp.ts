@@ -1,6 +1,15 @@
 import { shiftedSymbol } from '../../execution';
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
-import { type BrokerAccount, InstrumentIntervals, now, type OptionType, readOrderTag } from '../../model';
+import {
+  type BrokerAccount,
+  InstrumentIntervals,
+  now,
+  type OptionType,
+  primaryBrokerKey,
+  readOrderTag,
+} from '../../model';
+import { streamFormats } from '../streams/formats';
+import type { OrderDesk } from './changes';
 import type { Fill } from './format';
 
 /** The order that a fill asks for by its tag. */
@@ -10,6 +19,13 @@ type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
 const ownStrike = (account: BrokerAccount, tradingSymbol: string): number => {
   const symbol = account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
   return Number(symbol.split(' ')[3]);
+};
+
+/** Whether an account sells again after a price rule's exit. Rules and exits follow the primary, so it does, too. */
+export const sellsAgain = ({ cache, format }: OrderDesk): boolean => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const isFollowing = !primary || streamFormats[primary.brokerName]?.duties.followsUp;
+  return Boolean(format.duties.followsUp && isFollowing);
 };
 
 export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | undefined => {

@@ -11,6 +11,7 @@ import { readOrderTag, setting, userSettingsKey } from '../../model';
 import { getInstrumentData } from '../../model/page';
 import type { CachedBooks } from '../books/cachedBooks';
 import { type OrderDesk, withdrawOrder } from './changes';
+import { sellsAgain } from './followUp';
 import { type ReportedOrder, wasTakenBack } from './format';
 
 type SidedOrder = ReportedOrder & Pick<ListedOrder, 'side'>;
@@ -78,12 +79,14 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
   return registerOrderBook(cache, account.id, {
     open,
     waiting: () => sidedOrders(books).filter(isWaiting).map(asListed),
+    ofToday: () => sidedOrders(books).map(asListed),
     unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {
       // Brokers' rows are read with the instrument lists.
       await getInstrumentData();
       return (await books.read('orderBook')) ? open() : undefined;
     },
+    sellsAgain: () => sellsAgain(deskNow()),
     withdraw: async (id) => {
       const order = books.orders.find((each) => each.id === id);
       if (order) await withdrawOrder(deskNow(), order);

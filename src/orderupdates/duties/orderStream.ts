@@ -16,7 +16,6 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   pause,
-  primaryBrokerKey,
   readOrderTag,
   type TradingSymbol,
   userSettingsKey,
@@ -27,12 +26,11 @@ import { CachedBooks, type DayBook, type ListedBook, type Refetch } from '../boo
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
-import { streamFormats } from '../streams/formats';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
-import { decideFollowUp } from './followUp';
-import type { Book, Fill, ReportedOrder, StreamFormat } from './format';
+import { decideFollowUp, sellsAgain } from './followUp';
+import { type Book, type Fill, type ReportedOrder, type StreamFormat, wasTakenBack } from './format';
 import { LatencyLog } from './latencyLog';
 import { handOverOrders, lendOrders } from './lentOrders';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
@@ -362,7 +360,8 @@ export class OrderStream {
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
     // Of an exit that is owed a standing notice tells.
-    const isTold = isExit && noteReason(cache, this.mounted.id, order.tradingSymbol, order.reason);
+    const hasFailed = isExit && wasTakenBack(order);
+    const isTold = hasFailed && noteReason(cache, this.mounted.id, order.tradingSymbol, order.reason);
     if (notice?.telling === 'unthrottled' && !isTold) enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
     else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
@@ -412,12 +411,8 @@ export class OrderStream {
     else this.page.buy(order.buy);
   }
 
-  /** A price rule's sale is placed only if the primary's stream does so, too: rules and exits follow the primary. */
-  #followsUp({ tag }: Fill, { cache }: OrderDesk): boolean {
-    const { followsUp } = this.format.duties;
-    if (!readOrderTag(tag).priceRule) return followsUp === 'all';
-    const primary = cache.getQueryData(primaryBrokerKey);
-    return Boolean(followsUp && (!primary || streamFormats[primary.brokerName]?.duties.followsUp));
+  #followsUp({ tag }: Fill, desk: OrderDesk): boolean {
+    return readOrderTag(tag).priceRule ? sellsAgain(desk) : this.format.duties.followsUp === 'all';
   }
 
   /** The exchange takes no stop loss so far from the market. The program watches it then. */

@@ -18,6 +18,8 @@ interface Findings {
   /** Those whose notice the trader has closed. */
   closed: WeakSet<Finding>;
   shown?: { key: SnackbarKey; findings: Finding[] };
+  /** How many the last look has left. */
+  left?: number;
   looking?: ReturnType<typeof setInterval>;
 }
 
@@ -42,8 +44,12 @@ export const keepFindings = (cache: QueryClient, accountId: number, found: reado
 const draw = (state: Findings): void => {
   const { byAccount, closed, shown } = state;
   const findings = [...byAccount.values()].flat().filter((finding) => !closed.has(finding));
-  if (findings.length === shown?.findings.length && findings.every((one) => shown.findings.includes(one)))
-    return;
+  const isAnyGone = findings.length !== state.left;
+  state.left = findings.length;
+  if (shown && findings.length > 0 && findings.every((one) => shown.findings.includes(one))) {
+    // What closes one account's positions closes those of the others as well, a moment later.
+    if (findings.length === shown.findings.length || isAnyGone) return;
+  }
   state.shown = undefined;
   if (shown) closeSnackbar(shown.key);
   if (findings.length === 0) return;

@@ -84,6 +84,7 @@ const tellEnded = async (
   { kind, rule, indexId }: WaitingRule,
   why: string,
   open: readonly PositionsStoryRow[],
+  otherwise: 'error' | 'info' = 'error',
 ): Promise<void> => {
   const unwatched = open.filter((leg) => !isWatched(cache, indexId, leg));
   const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol);
@@ -91,7 +92,8 @@ const tellEnded = async (
   const notice = legs.length > 0 ? `${outcome} No rule watches ${legs.join(', ')} now.` : outcome;
   const key = `rolling-ended-${++notices}`;
   const persist = legs.length > 0;
-  enqueueSnackbar(notice, { variant: 'error', brokerId: accountLabel(primary), key, persist });
+  const variant = persist ? 'error' : otherwise;
+  enqueueSnackbar(notice, { variant, brokerId: accountLabel(primary), key, persist });
   if (!persist) return;
   const isUnwatched = (leg: PositionsStoryRow) =>
     legs.includes(leg.tradingSymbol) && leg.netQuantity !== 0 && !isWatched(cache, indexId, leg);
@@ -125,7 +127,7 @@ export const tellIfRolledAway = (
   if (!legs.some((row) => row.netQuantity === 0 && isGone(row))) return;
   const isLeft = (row: PositionsStoryRow) => !isGone(row) && !isLeaving(cache, primary.id, row);
   const open = openLegsOf(ended.rule, rows).filter(isLeft);
-  void tellEnded(cache, primary, ended, 'another rule has moved a leg', open);
+  void tellEnded(cache, primary, ended, 'another rule has moved a leg', open, 'info');
 };
 
 /**

@@ -23,7 +23,11 @@ import { addRollingRule, deleteRule, halfIntervalRules } from './rollingBook';
 import { followRollingRules } from './rollingEngine';
 import { validateForm } from './validateForm';
 
-vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original()),
+  closeSnackbar: vi.fn(),
+  enqueueSnackbar: vi.fn(),
+}));
 
 const NIFTY = InstrumentIDs.NIFTY!;
 const rowOf = (values: Partial<RollingRuleRow>): RollingRuleRow => ({
@@ -126,13 +130,11 @@ it('comes to rest when two straddles have met at one strike, and names what no r
     'roll: exit BUY 130 CE 24050, SELL 130 CE 24100, exit BUY 130 PE 24050, SELL 130 PE 24100',
   ]);
   expect(book.lines()).toEqual([expect.stringContaining('straddle 24100-NIFTY')]);
-  const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.variant === 'error');
-  expect(notices.map(([text, options]) => [text, options?.persist])).toEqual([
-    ['Straddle 24050-NIFTY: another rule has moved a leg, and the rule has ended.', false],
-    [
-      'Strangle 24050-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended. No rule watches NIFTY 29DEC2026 PE 23800 now.',
-      true,
-    ],
+  const notices = vi.mocked(enqueueSnackbar).mock.calls.map(([text, options]) => [options?.variant, text]);
+  const ended = 'another rule has moved a leg, and the rule has ended.';
+  expect(notices.filter(([, text]) => String(text).includes(ended))).toEqual([
+    ['info', `Straddle 24050-NIFTY: ${ended}`],
+    ['error', `Strangle 24050-NIFTY-23800-NIFTY: ${ended} No rule watches NIFTY 29DEC2026 PE 23800 now.`],
   ]);
 });
 
@@ -219,7 +221,12 @@ it.each([
   const units = { quantity: Number(quantity), unfilled: Number(quantity) };
   const open = [{ id: '1', tradingSymbol, side: side as 'SELL', ...units }];
   const lent = { open: () => open, waiting: () => open, readOpen: async () => open, unfilledOf: () => 65 };
-  registerOrderBook(cache, 1, { ...lent, withdraw: async () => {} });
+  registerOrderBook(cache, 1, {
+    ...lent,
+    ofToday: () => open,
+    sellsAgain: () => true,
+    withdraw: async () => {},
+  });
   registerBookReader(cache, 1, async () => true);
   endRulesCutOff(cache, [NIFTY]);
   await vi.advanceTimersByTimeAsync(60_000);

@@ -3,6 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
 import {
   type ActingLevel,
+  callOffEntriesOf,
   exitByLevel,
   hasExitsLeft,
   nextPause,
@@ -39,11 +40,33 @@ export interface SteppingKind<Rule> {
 type Marked = { mark: RuleMark };
 
 /** The placement core cuts an exit to what each account holds, and rounds the last one up. */
-const withExitsMarked = <Rule>(step: RuleStep<Rule>): RuleStep<Rule> => {
+const withLegsMarked = <Rule extends Marked>({ mark }: Rule, step: RuleStep<Rule>): RuleStep<Rule> => {
   const { name, orders } = step;
-  if (name === 'entry' || name === 'averaging') return step;
+  if (name === 'entry' || name === 'averaging')
+    return { ...step, orders: orders.map((leg) => ({ ...leg, rule: mark.id })) };
   const isWhole = name !== 'booking';
   return { ...step, orders: orders.map((leg) => ({ ...leg, isExit: true, isWhole })) };
+};
+
+/**
+ * An exit that ends the rule closes what the rule has opened: what has not left by now never does. Where that is all of a leg
+ * at the primary, the family may hold it alone.
+ */
+const withoutUnsent = <Rule extends Marked>(
+  cache: QueryClient,
+  { mark }: Rule,
+  step: RuleStep<Rule>,
+): RuleStep<Rule> => {
+  if (!step.orders.some(({ isWhole }) => isWhole)) return step;
+  const primaryId = cache.getQueryData(primaryBrokerKey)?.id;
+  const unsent = callOffEntriesOf(cache, mark.id).filter(({ accountId }) => accountId === primaryId);
+  const unitsOf = ({ tradingSymbol, action }: OrderLeg) =>
+    unsent.find((entry) => entry.tradingSymbol === tradingSymbol && entry.side !== action)?.units ?? 0;
+  const orders = step.orders.map((leg) => {
+    const left = leg.netQuantity - unitsOf(leg);
+    return left > 0 ? { ...leg, netQuantity: left } : leg;
+  });
+  return { ...step, orders };
 };
 
 /** Writes the rule as its steps leave it, and then hands their orders over, which are sized from the record. */
@@ -55,15 +78,17 @@ export const takeSteps = <Rule extends Marked>(
 ): Promise<FlowResult[]> => {
   // One of them may be this rule's.
   if (hasExitsLeft(page.cache)) return Promise.resolve([]);
-  const steps = decided.map(withExitsMarked);
+  const marked = decided.map((step) => withLegsMarked(rule, step));
+  const closing = marked.flatMap(({ orders }) => orders).filter(({ isExit }) => isExit);
+  const missing = legsNotHeld(page.cache, closing);
+  const steps = marked.map((step) => withoutUnsent(page.cache, rule, step));
   const records = [rule];
   for (const { change } of steps) records.push({ ...records.at(-1)!, ...change });
   // A rule that ends stands until its exit has closed what it was to close.
   kind.list.change(page.cache, isSameAs(rule), () => records.at(-1)!);
 
   const answers = steps.map((step, place) => sendStep(page, kind, records[place]!, step));
-  const closing = steps.flatMap(({ orders }) => orders).filter(({ isExit }) => isExit);
-  warnUnlessHeld(page.cache, kind.titleOf(rule), closing);
+  warnUnlessHeld(kind.titleOf(rule), missing);
   return Promise.all(answers);
 };
 
@@ -147,9 +172,9 @@ const sendStep = async <Rule extends Marked>(
   const takeBack = () => kind.list.change(cache, isSameAs(before), (rule) => ({ ...rule, ...fields }));
   const { noteTaken, answer } = before.mark.begin(name, takeBack);
   const tellAnswer = (isRefused: boolean) => {
-    answer(isRefused);
+    const isNews = answer(isRefused);
     const notice = `${kind.titleOf(before)}: the orders of its ${name} were refused. Please check the positions.`;
-    if (isRefused) enqueueSnackbar(notice, { variant: 'error' });
+    if (isRefused && isNews) enqueueSnackbar(notice, { variant: 'error' });
   };
   const step = `${before.mark.id} ${name}`;
   const primary = cache.getQueryData(primaryBrokerKey);
@@ -179,8 +204,7 @@ const sendStep = async <Rule extends Marked>(
 };
 
 /** A rule's leg may have netted with the trader's own position, or be closed already. */
-const warnUnlessHeld = (cache: QueryClient, title: string, closing: OrderLeg[]): void => {
-  const missing = legsNotHeld(cache, closing);
+const warnUnlessHeld = (title: string, missing: string[]): void => {
   if (missing.length === 0) return;
   const notice = `${title} closes less than it has opened of ${missing.join(', ')}. Please check the positions.`;
   enqueueSnackbar(notice, { variant: 'warning' });

@@ -9,7 +9,7 @@ import type { Day } from './plan';
 
 /**
  * An account is a lot off its share of the primary's positions, or one of its orders waits or was refused. Where the alarm
- * names options, these alone count.
+ * names options, these alone count. A rule that has ended leaves its legs to the trader for as long as they are open.
  */
 const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, alarm: string): boolean => {
   const [book, primary] = [books[place]!, books[0]!];
@@ -24,6 +24,7 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
     return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance;
   };
   const named = alarm.match(/\w+ \w+ [CP]E \d+/g);
+  if (alarm.includes('No rule watches') && named?.some((symbol) => held[symbol])) return true;
   const isAnyOff = (named ?? Object.keys({ ...held, ...shares })).some(isOff);
   const isWaiting = ({ symbol, open }: BookedOrder) => open > 0 && (named?.includes(symbol) ?? true);
   return isAnyOff || book.hasRejected() || book.orders().some(isWaiting);
