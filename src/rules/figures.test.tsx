@@ -264,7 +264,8 @@ const carryShort = (client: TradingAccount) => {
 
 test('a held option for which an XTS session has no room keeps its price up, or a notice says that it cannot', async () => {
   const { sandbox, desk, mtm, end } = await beginDay(1, [BrokersAlias.XTS], (client, { feeds }) => {
-    feeds.xts.subscriptionLimit = 20;
+    // Room for the indices alone.
+    feeds.xts.subscriptionLimit = 2;
     carryShort(client);
   });
   try {
