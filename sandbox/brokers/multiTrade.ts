@@ -39,17 +39,10 @@ const statuses: Record<Order['status'], string> = {
   rejected: 'Reject',
 };
 
-/** What the answer to its placing calls an order, and what stays with it; its `order_id` is another. */
-const parentId = (order: Order): string => `9${order.id}`;
-
-/** Either of them changes and cancels it. */
-const idIn = ({ ordersToday }: TradingAccount, { parts }: { parts: string[] }): string =>
-  ordersToday.find((order) => parentId(order) === parts[0])?.id ?? parts[0]!;
-
 /** One row of the order book, which the order stream sends as well. */
 export const multiTradeOrder = (account: TradingAccount, order: Order) => ({
   order_id: order.id,
-  parent_order_id: parentId(order),
+  parent_order_id: order.id,
   exchange_order_id: order.status === 'rejected' ? '' : `1${order.id}`,
   userid: account.clientCode,
   exchange: optionSegment(order.contract),
@@ -159,7 +152,7 @@ export const multiTrade = (world: World): Service => {
       });
       const contract = contractById(world, 'multitrade', form.tradingsecurity, form.exchange);
       const order = client.place(orderTerms(form, contract));
-      return success({ orderid: parentId(order) });
+      return success({ orderid: order.id });
     },
     'PUT /orders/regular/*': (request) => {
       const client = account(request);
@@ -171,13 +164,11 @@ export const multiTrade = (world: World): Service => {
         validity: ['DAY'],
         trigger_price: ['0'],
       });
-      const order = client.modify(idIn(client, request), changedTerms(form));
+      const order = client.modify(request.parts[0]!, changedTerms(form));
       return success({ orderid: order.id });
     },
-    'DELETE /orders/regular/*': (request) => {
-      const client = account(request);
-      return success({ orderid: client.cancel(idIn(client, request)).id });
-    },
+    'DELETE /orders/regular/*': (request) =>
+      success({ orderid: account(request).cancel(request.parts[0]!).id }),
     'GET /orders': (request) => {
       const client = account(request);
       return success(client.ordersToday.map((order) => multiTradeOrder(client, order)));

@@ -125,9 +125,7 @@ describe.each(roads)('$road', ({ connect, ask }) => {
     const placed = await place();
     const [row] = rowsOf(await book());
     const orderId = getOrderId(placed, broker) || row!.gorderid!;
-    const own = client.orders.at(-1)!;
-    expect(orderId).toContain(own.id);
-    expect(own).toMatchObject({ status: 'open', side: 'BUY', limitPrice: 1.05, tag: 'PV' });
+    expect(client.order(orderId)).toMatchObject({ status: 'open', side: 'BUY', limitPrice: 1.05, tag: 'PV' });
 
     await ask('fetchXtsModifyOrder', {
       reqPayload: {
@@ -143,7 +141,7 @@ describe.each(roads)('$road', ({ connect, ask }) => {
       },
       broker: account,
     });
-    expect(own).toMatchObject({ status: 'replaced', limitPrice: 1.1 });
+    expect(client.order(orderId)).toMatchObject({ status: 'replaced', limitPrice: 1.1 });
     await ask('fetchXtsCancelOrder', { reqPayload: orderId, broker: account });
 
     await place();
