@@ -93,10 +93,20 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   const isWaiting = slice.after !== undefined;
   // A paper order is in its book at once.
   const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
-  const flags = { isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting };
-  const ownPrice = isResting ? ticket.limitPrice : undefined;
-  const terms = { ...flags, quantity, exitId, ownPrice, purpose: purposeOf(ticket), rule: ticket.rule };
-  const counted = orders.add(terms);
+  const counted = orders.add({
+    quantity,
+    isExit,
+    isSafeExit,
+    exitId,
+    isForeseen,
+    isRetry,
+    isWaiting,
+    isQueued,
+    isResting,
+    ownPrice: isResting ? ticket.limitPrice : undefined,
+    purpose: purposeOf(ticket),
+    rule: ticket.rule,
+  });
   if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;

@@ -21,6 +21,10 @@ export class DayOrders {
     this.#found.push(order);
   }
 
+  get newest(): TrackedOrder | undefined {
+    return this.#placed.at(-1);
+  }
+
   get newestFirst(): TrackedOrder[] {
     return this.#placed.toReversed();
   }

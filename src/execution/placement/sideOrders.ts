@@ -322,7 +322,7 @@ export class SideOrders {
     if (!this.#isKept) return {};
     this.inFlight();
     this.working();
-    const [newest] = this.day.newestFirst;
+    const { newest } = this.day;
     this.#isKept =
       this.#flying.length > 0 ||
       !this.#working.isEmpty ||
