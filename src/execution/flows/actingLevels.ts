@@ -31,10 +31,12 @@ interface Acting {
 const actingOn = perPage(() => new Map<string, Acting>());
 
 /** Whether a level that is reached has to be left alone: its exit is decided, and not paid yet. */
-export const isActing = (cache: QueryClient, name: string): boolean =>
-  [...actingOn(cache)].some(
-    ([exitId, { isSettled }]) => !isSettled && owedExits(cache).get(exitId)?.name === name,
-  );
+export const isActing = (cache: QueryClient, name: string): boolean => {
+  // Asked with every price.
+  for (const [exitId, { isSettled }] of actingOn(cache))
+    if (!isSettled && owedExits(cache).get(exitId)?.name === name) return true;
+  return false;
+};
 
 const forgetIfOver = (cache: QueryClient, { exitId, debts }: OwedExit): void => {
   if (debts.size === 0 && !actingOn(cache).has(exitId)) owedExits(cache).delete(exitId);
