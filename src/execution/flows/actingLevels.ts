@@ -33,8 +33,11 @@ const actingOn = perPage(() => new Map<string, Acting>());
 /** Whether a level that is reached has to be left alone: its exit is decided, and not paid yet. */
 export const isActing = (cache: QueryClient, name: string): boolean => {
   // Asked with every price.
-  for (const [exitId, { isSettled }] of actingOn(cache))
-    if (!isSettled && owedExits(cache).get(exitId)?.name === name) return true;
+  for (const [exitId, { isSettled, level }] of actingOn(cache)) {
+    const isMeant = !isSettled && owedExits(cache).get(exitId)?.name === name;
+    // One that the trader has moved acts anew, whatever becomes of its last exit.
+    if (isMeant && level?.isWanted() !== false) return true;
+  }
   return false;
 };
 

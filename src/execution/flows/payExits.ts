@@ -150,7 +150,11 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (!isKnown(cache, exit.exitId, debt)) return { trouble: age >= nextPause() ? 'unknown' : undefined };
   if (isPaid(cache, debt)) return { end: 'paid' };
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
-  const isGivenUp = isAsked && wishes?.isWanted() === false;
+  // What the broker has by then may have filled already, and only the positions lack it.
+  const isGivenUp =
+    isAsked &&
+    wishes?.isWanted() === false &&
+    sideOrdersOf(cache, accountId, tradingSymbol, side).sentExits === 0;
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
   debt.isWaiting = false;
   const owed = unitsOwed(cache, debt);
@@ -170,9 +174,9 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (units === 0) return { trouble: 'resting' };
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
-  // The copy of the primary's fill may be on its way.
-  const hasFailed =
-    debt.reason !== undefined || (triedAt !== undefined && performance.now() >= triedAt + claim.wait);
+  // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
+  const isOverdue = triedAt !== undefined && performance.now() >= triedAt + claim.wait;
+  const hasFailed = debt.reason !== undefined || told?.trouble === 'failed' || isOverdue;
   return isPaidByLater(cache, debt) ? {} : { trouble: hasFailed ? 'failed' : undefined, units };
 };
 

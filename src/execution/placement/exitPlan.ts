@@ -103,12 +103,17 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const left = standing && leftOf(standing);
   const surelyLeft = standing && leftOf({ ...standing, resting: 0, stops: 0 });
   const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
-  const { resting = 0, stops = 0 } = standing ?? {};
+  const { resting = 0, stops = 0, leaving = 0 } = standing ?? {};
+  const isBehind =
+    !isUnknown && market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
+  const closes = isThirdPartyOrder ? 0 : orderQuantity;
+  // What has failed there and is leaving again may fail once more: the larger of the two may be all that is closed.
+  const doubtful = isBehind ? Math.min(leaving, closes) : 0;
   return {
-    keeps: isUnknown ? undefined : Math.max(0, surelyLeft - (isThirdPartyOrder ? 0 : orderQuantity)),
+    keeps: isUnknown ? undefined : Math.max(0, surelyLeft + doubtful - closes),
     hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,
     isResting: !isUnknown && (isPricedByTrader(ticket) || resting > stops),
-    isBehind: !isUnknown && market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide),
+    isBehind,
     isLast: isLastExit(ticket, market, left),
     quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
   };
@@ -237,8 +242,11 @@ export const planExit = (
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
   const follows = factor > 0 && !ticket.isSingleOrder;
   const beyond = follows ? beyondCopy(share, copy, leftOf(standing), atPrimary, lotSize) : 0;
-  const most = follows && isBehind ? leftOf(standing) - upToLots((keeps ?? 0) * factor, lotSize) : undefined;
-  const wanted = Math.max(0, Math.min(most ?? Number.POSITIVE_INFINITY, isResting ? copy : copy + beyond));
+  const isKeeping = isBehind && follows && account.id !== market.primary?.id;
+  const most = isKeeping
+    ? leftOf(standing) - upToLots((keeps ?? 0) * factor, lotSize)
+    : Number.POSITIVE_INFINITY;
+  const wanted = Math.max(0, Math.min(most, isResting ? copy : copy + beyond));
   const parts = partsOf(standing, wanted, lotSize);
   if (isResting && beyond > 0) parts.push({ quantity: beyond, after: 'primary' });
   if (shown === 0)

@@ -231,11 +231,14 @@ export interface OwedShare {
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
   const pay = payers.get(cache);
-  if (!pay || !ticket.isExit || !owed || isSingleOrder || isThirdPartyOrder) return;
+  if (!pay || !ticket.isExit || !owed || isSingleOrder) return;
   let exit = owedExits(cache).get(logContext?.exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
   for (const { account, tradingSymbol, quantity, isPrimary, isCopied } of owed) {
+    // The copy of a fill pays what was written down as the primary's exit left.
+    if (isThirdPartyOrder && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
+      continue;
     const option = { accountId: account.id, tradingSymbol, side };
     const terms = {
       ...option,

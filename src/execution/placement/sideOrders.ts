@@ -499,6 +499,11 @@ export class SideOrders {
     return this.#unitsInFlight(({ isExit }) => isExit);
   }
 
+  /** The units of exits that the broker has, or is getting: they may fill at any moment. */
+  get sentExits(): number {
+    return this.#unitsInFlight(({ isExit, hasLeft }) => isExit && hasLeft);
+  }
+
   /** The units of exits that have not left, or are not answered yet. */
   get unansweredExits(): number {
     return openUnits(this.#flying.filter(({ isExit, id }) => isExit && id === undefined));

@@ -70,10 +70,10 @@ export class FamilyCopies {
     this.#memory = memoryOf(cache, account.id);
   }
 
-  copyOrder(order: ReportedOrder, isNews: boolean): void {
+  copyOrder(order: ReportedOrder, { isNews, isTold }: { isNews: boolean; isTold: boolean }): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
     // It is not placed again, and the family gets no copy of it: the user has to know.
-    if (isNews && order.state === 'rejected' && isOwn && !isStopLoss)
+    if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss)
       enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
     // What a stop order waits for is not the market's price.

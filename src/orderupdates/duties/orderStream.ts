@@ -73,6 +73,8 @@ interface EndedOrder {
   isExit: boolean;
   /** It was to open something, and an exit of everything came after it. */
   isExited: boolean;
+  /** An exit that is owed: the standing notice of it says why it has failed. */
+  isTold: boolean;
   ownPrice?: number;
 }
 
@@ -310,8 +312,10 @@ export class OrderStream {
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     if (isNews) takeOffEnded(desk, order);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
-    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, isNews);
-    else this.#follow(order, { isNews, isExit, isExited, ownPrice });
+    const hasFailed = isExit && wasTakenBack(order);
+    const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, order.reason);
+    if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });
+    else this.#follow(order, { isNews, isExit, isExited, isTold, ownPrice });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -351,7 +355,7 @@ export class OrderStream {
     if (isNews) this.#answerEnd(order, end);
   }
 
-  #answerEnd(order: ReportedOrder, { isExit, isExited, ownPrice }: EndedOrder): void {
+  #answerEnd(order: ReportedOrder, { isExit, isExited, isTold, ownPrice }: EndedOrder): void {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
@@ -359,9 +363,6 @@ export class OrderStream {
     const retries = isFinal || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
-    // Of an exit that is owed a standing notice tells.
-    const hasFailed = isExit && wasTakenBack(order);
-    const isTold = hasFailed && noteReason(cache, this.mounted.id, order.tradingSymbol, order.reason);
     if (notice?.telling === 'unthrottled' && !isTold) enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
     else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
