@@ -9,6 +9,7 @@ import {
   userSettingsKey,
   utcDay,
 } from '../../model';
+import { multiplierOf } from '../accounts/copyTerms';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { outcomeOfExit, quantityOnItsWay, type Side, sideOrdersOf } from './ordersOnTheirWay';
@@ -227,6 +228,15 @@ export interface OwedShare {
   isCopied: boolean;
 }
 
+/** What the primary is to hold of the ticket's option once it has paid all that it owes. */
+const keptByPrimary = ({ queryClient: cache, tradingSymbol, orderSide: side }: OrderTicket): number => {
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const option = { accountId, tradingSymbol, side };
+  const leaving = quantityOnItsWay(cache, accountId, tradingSymbol, side);
+  const closes = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
+  return figuresOf(cache, option).held + entriesOf(cache, option).inFlight() - closes;
+};
+
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
@@ -252,14 +262,19 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
     const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol));
     const [asked, most] = [others + quantity, Math.max(0, held) + entering];
-    const goal = closed + Math.min(asked, most);
+    // What the primary has closed outside the program may have paid a debt there. Then its copy pays one here.
+    const share = isThirdPartyOrder
+      ? keptByPrimary(ticket) * multiplierOf(account, ticket.instrumentName)
+      : 0;
+    const due = Math.min(most, most - asked < share ? Math.max(others, quantity) : asked);
+    const goal = closed + due;
     const isUntold = !stories.read(cache, account.id);
     if (goal <= closed && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
     pay(exit, {
       ...terms,
       goal,
-      spare: Math.max(0, asked - most),
+      spare: asked - due,
       opened,
       entering,
       untold: isUntold ? quantity : undefined,
