@@ -173,12 +173,13 @@ export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
 /** The debt ends unpaid. The later ones stood on top of it. */
 export const forgive = (cache: QueryClient, debt: Debt): void => {
   const owed = unitsOwed(cache, debt);
-  for (const later of debtsOf(cache, debt.accountId, debt.tradingSymbol, () => true))
-    if (later.goal > debt.goal || (later.goal === debt.goal && later.since > debt.since)) {
-      const spared = Math.min(owed, later.spare);
-      later.spare -= spared;
-      later.goal -= owed - spared;
-    }
+  const isOnTop: IsMeant = ({ goal, since }) =>
+    since > debt.since ? goal >= debt.goal : since === debt.since && goal > debt.goal;
+  for (const later of debtsOf(cache, debt.accountId, debt.tradingSymbol, isOnTop)) {
+    const spared = Math.min(owed, later.spare);
+    later.spare -= spared;
+    later.goal -= owed - spared;
+  }
 };
 
 /** Has the notice of what is owed say why an exit has failed. Answers whether there is one. */
