@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
 import { type ActingLevel, exitByLevel, isActing, isLeaving, nameHeldAlone } from '../../execution/page';
-import { atmValuesKey } from '../../marketdata';
+import { type AtmValues, atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
   getInstrumentDetails,
@@ -24,8 +24,13 @@ import { useMarketPass } from './useMarketPass';
 const moves: Record<string, number> = { away_1: 1, away_2: 2, close_1: -1, close_2: -2 };
 
 /** The type tells on which side of the price the level was set, whatever the position is. */
-const isSpotLevelCrossed = ({ type, value }: SpotWiseSlTargetEntry, price: number | undefined) =>
-  Boolean(price) && (type === 'SL' ? price! > Number(value) : price! < Number(value));
+const isSpotLevelCrossed = (
+  { type, value, instrument }: SpotWiseSlTargetEntry,
+  atmValues: AtmValues | undefined,
+): boolean => {
+  const price = atmValues?.[instrument]?.syntheticFuturesPrice;
+  return Boolean(price) && (type === 'SL' ? price! > Number(value) : price! < Number(value));
+};
 
 const spotWiseOrders = (code: string, row: PositionsStoryRow, sizes: QuantitySizes): OrderLeg[] => {
   const { fraction, action } = readQtyCode(code);
@@ -86,9 +91,6 @@ export interface SpotLevel {
   entry: SpotWiseSlTargetEntry;
 }
 
-const priceOf = (cache: QueryClient, { instrument }: SpotWiseSlTargetEntry): number | undefined =>
-  cache.getQueryData(atmValuesKey)?.[instrument]?.syntheticFuturesPrice;
-
 export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, 'entry'>): ActingLevel => {
   const { instrumentId, value, qty, type } = entry;
   const isWanted = () => {
@@ -98,8 +100,8 @@ export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, '
   const settle = async (isPaid: Promise<boolean>) => {
     if ((await isPaid) && isWanted()) writeSpotLevel(cache, instrumentId, null);
   };
-  const isReached = type === 'SL' ? undefined : () => isSpotLevelCrossed(entry, priceOf(cache, entry));
-  return { isWanted, isReached, settle };
+  const isTargetReached = () => isSpotLevelCrossed(entry, cache.getQueryData(atmValuesKey));
+  return { isWanted, isReached: type === 'SL' ? undefined : isTargetReached, settle };
 };
 
 /** The orders of a level for its position; nothing while the lot size is not known. */
@@ -149,8 +151,9 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
 };
 
 export const followSpotLevels = (page: TickPage): void => {
+  const atmValues = page.cache.getQueryData(atmValuesKey);
   for (const entry of readSpotLevels(page.cache))
-    if (isSpotLevelCrossed(entry, priceOf(page.cache, entry))) carryOut(entry, page);
+    if (isSpotLevelCrossed(entry, atmValues)) carryOut(entry, page);
 };
 
 /** Exits, adds to or moves a position when the synthetic future of its underlying crosses a level. */

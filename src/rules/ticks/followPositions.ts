@@ -88,8 +88,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   }
 
   const isBeyond = row.netQuantity < 0 ? price > Number(sl?.value) : price < Number(sl?.value);
-  if (sl?.trailing && isValidValue(sl.value) && !isBeyond && !isLeftAlone('sl'))
-    updateTrailingStopLoss(row, price, page);
+  if (sl?.trailing && isValidValue(sl.value) && !isBeyond) updateTrailingStopLoss(row, price, page);
 };
 
 /** What its level makes of a position; nothing while the lot size is not known. */
@@ -291,5 +290,5 @@ const updateTrailingStopLoss = (
 ): void => {
   const record = readSlTarget(cache, 'sl', row.instrumentId);
   const next = record && trailStopLoss(record, row, price, settings);
-  if (next) moveStopLoss(cache, row.instrumentId, next);
+  if (next && !isActing(cache, levelName('sl', row))) moveStopLoss(cache, row.instrumentId, next);
 };

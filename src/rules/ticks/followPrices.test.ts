@@ -114,6 +114,16 @@ test('the figures follow prices at once, in a burst with the next ones, and in t
   expect(values).toEqual([1300, 1300, 1560, 1560, 1690]);
 });
 
+test('a trailing stop loss stays where it is while its exit is not paid', () => {
+  cache.setQueryData(userSettingsKey, { trail_sl_start_point: 10, trail_sl_amount: 5 });
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120, trailing: true } });
+  for (const price of [110, 100]) tick(price);
+  expect(slOf()).toBe('115.00');
+  for (const price of [116, 80]) tick(price);
+  expect(buy).toHaveBeenCalledTimes(1);
+  expect(slOf()).toBe('115.00');
+});
+
 test('a stop loss acts where storage is full', () => {
   cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120 } });
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
