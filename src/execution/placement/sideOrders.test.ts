@@ -414,6 +414,15 @@ describe('the next page', () => {
     expect(orders.inFlight()).toBe(0);
   });
 
+  it('knows an exit without an answer that is still open, though somebody else has closed the position', () => {
+    orders.add({ quantity: 130, isExit: true }).leaves();
+    goOn();
+    shown += 130;
+    expect(orders.inFlight()).toBe(0);
+    orders.nameLeft({ id: '7', quantity: 130, unfilled: 130 });
+    expect(orders.isMistaken({ id: '7' })).toBe(true);
+  });
+
   it('takes an order without an answer for lost that the books lack 8 s after its sending', async () => {
     orders.add({ quantity: 130, isExit: true }).leaves();
     goOn();

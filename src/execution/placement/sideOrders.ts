@@ -350,7 +350,8 @@ export class SideOrders {
 
   /** The broker has an order open that may be one of the last page's which had no answer. */
   nameLeft({ id, quantity }: OpenOrder): void {
-    const unnamed = this.#flying.find((order) => order.id === '' && order.quantity === quantity);
+    // Where somebody else has closed the position since, it passes for filled by now.
+    const unnamed = this.day.newestFirst.find((order) => order.id === '' && order.quantity === quantity);
     if (unnamed) unnamed.id = id;
   }
 
