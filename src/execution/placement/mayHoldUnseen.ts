@@ -1,7 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { primaryBrokerKey, type TradingSymbol } from '../../model';
+import { pause, primaryBrokerKey, type TradingSymbol } from '../../model';
 import { stories } from '../accounts/stories';
 import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from './ordersOnTheirWay';
+
+/** A fill may stand in the positions before the order book tells of it. */
+const BOOK_DUE_MS = 2000;
 
 interface Entry {
   accountId: number;
@@ -27,13 +30,24 @@ const ordersToday = async (
 const filledOn = (side: Side, orders: readonly ListedOrder[]): number =>
   orders.reduce((sum, order) => sum + (order.side === side ? order.quantity - order.unfilled : 0), 0);
 
-/** Whether all that the primary has had of the option was opened today. */
-const isOfToday = async (cache: QueryClient, { ofPrimary, side }: Entry): Promise<boolean> => {
-  const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  const filled = filledOn(side, (await ordersToday(cache, primaryId, ofPrimary)) ?? []);
-  const row = stories.read(cache, primaryId)?.data.find((each) => each.tradingSymbol === ofPrimary);
-  const opened = row?.[side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
-  return filled > 0 && opened <= filled;
+const primaryIdOf = (cache: QueryClient): number => cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+
+/** All that the primary's positions show as opened. */
+const openedAtPrimary = (cache: QueryClient, { ofPrimary, side }: Entry): number => {
+  const story = stories.read(cache, primaryIdOf(cache))?.data;
+  const row = story?.find(({ tradingSymbol }) => tradingSymbol === ofPrimary);
+  return row?.[side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
+};
+
+/** Whether the order books do not account for the missing position. `opened` is what the primary has opened. */
+const isUnexplained = async (cache: QueryClient, entry: Entry, opened: number): Promise<boolean> => {
+  const { accountId, tradingSymbol, ofPrimary, side } = entry;
+  const orders = await ordersToday(cache, accountId, tradingSymbol);
+  if (!orders) return true;
+  const hasFailed = orders.some((order) => order.side === side && order.unfilled > 0);
+  const isClosed = filledOn('BUY', orders) === filledOn('SELL', orders);
+  const ofToday = filledOn(side, (await ordersToday(cache, primaryIdOf(cache), ofPrimary)) ?? []);
+  return hasFailed || !isClosed || ofToday === 0 || opened > ofToday;
 };
 
 /**
@@ -42,10 +56,8 @@ const isOfToday = async (cache: QueryClient, { ofPrimary, side }: Entry): Promis
  * the trade was never copied.
  */
 export const mayHoldUnseen = async (cache: QueryClient, entry: Entry): Promise<boolean> => {
-  const { accountId, tradingSymbol, side } = entry;
-  const orders = await ordersToday(cache, accountId, tradingSymbol);
-  if (!orders) return true;
-  const hasFailed = orders.some((order) => order.side === side && order.unfilled > 0);
-  const isClosed = filledOn('BUY', orders) === filledOn('SELL', orders);
-  return hasFailed || !isClosed || !(await isOfToday(cache, entry));
+  const opened = openedAtPrimary(cache, entry);
+  if (!(await isUnexplained(cache, entry, opened))) return false;
+  await pause(BOOK_DUE_MS);
+  return isUnexplained(cache, entry, opened);
 };
