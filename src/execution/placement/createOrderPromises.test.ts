@@ -67,7 +67,10 @@ beforeEach(() => {
   vi.mocked(enqueueSnackbar).mockReset();
   vi.mocked(logInfo).mockReset();
 });
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 describe('live orders', () => {
   it('start at once, or when the caller runs their executors', async () => {
@@ -125,6 +128,37 @@ describe('live orders', () => {
     await matchPositions({ ...half, targetQty: 65, filters: { instrumentFilters: {}, expiryFilters: {} } });
     await addAll({ ...half, quantity: 1 });
     expect(sent()).toEqual(['1:520', '1:260', '1:130', '1:65', '1:65']);
+  });
+
+  it.each([
+    ['may keep a sale on its way that the exit leaves to the primary', 130, 0],
+    ['is named if it keeps one that the exit was to close', 260, 1],
+  ])('an account that copies the fills of the primary %s', async (_, orderQuantity, wanted) => {
+    vi.useFakeTimers({ now: new Date('2026-12-28T12:00:00') });
+    const cache = cacheWith([primaryAccount({ isDirectCopy: 1 }), accountOf(2)]);
+    const show = (accountId: number, sold: number, bought: number) => {
+      const totals = { closedSellQuantity: sold, closedBuyQuantity: bought, netQuantity: bought - sold };
+      cache.setQueryData(positionsStoryKey(accountId), {
+        data: [{ tradingSymbol: CALL, ...totals } as PositionsStoryRow],
+      });
+      settleOrders(cache, accountId);
+    };
+    registerBookReader(cache, 2, async () => true);
+    show(1, 130, 0);
+    show(2, 130, 0);
+    void place(cache, { orderSide: 'SELL', orderQuantity: 130 });
+    void place(cache, { orderQuantity, isExit: true });
+    await vi.advanceTimersByTimeAsync(100);
+    show(1, 260, orderQuantity);
+    void place(cache, { orderSide: 'SELL', orderQuantity: 130, isThirdPartyOrder: true });
+    void place(cache, { orderQuantity: 130, isExit: true, isThirdPartyOrder: true });
+    await vi.advanceTimersByTimeAsync(100);
+    show(2, 260, 130);
+    await vi.advanceTimersByTimeAsync(20_000);
+    const named = notices().filter((text) => String(text).includes('may still be open'));
+    expect(named).toHaveLength(wanted);
+    show(2, 260, 260);
+    await vi.advanceTimersByTimeAsync(1000);
   });
 
   it('an exit of everything calls off what waits in a lane, and closes what has left', async () => {
@@ -302,6 +336,26 @@ describe('live orders', () => {
     setStory(1, 0);
     setStory(2, -65);
     await vi.waitFor(() => expect(sent()).toEqual(['1:130', '2:130', '2:65']), 3000);
+  });
+
+  it('an exit that waits for a sale closes it at once, whatever a newer roll is yet to sell there', async () => {
+    const cache = cacheWith([primaryAccount()]);
+    const sales = sideOrdersOf(cache, 1, CALL, 'SELL');
+    const show = (sold: number) => {
+      const totals = { netQuantity: -sold, closedSellQuantity: sold, closedBuyQuantity: 0 };
+      cache.setQueryData(positionsStoryKey(1), {
+        data: [{ tradingSymbol: CALL, ...totals } as PositionsStoryRow],
+      });
+      settleOrders(cache, 1);
+    };
+    show(0);
+    sales.add({ quantity: 130 }).answered('1');
+    void place(cache, { orderQuantity: 130, isExit: true });
+    await new Promise((later) => setTimeout(later, 10));
+    sales.add({ quantity: 260, isQueued: true });
+    expect(sent()).toEqual([]);
+    show(130);
+    await vi.waitFor(() => expect(sent()).toEqual(['1:130']));
   });
 
   it('what an exit loses in its lane to another one follows when that has filled and a rest is open', async () => {

@@ -1,5 +1,5 @@
 import { DEFAULT_TICK_SIZE, now } from '../../model';
-import type { OrderAtOwnPrice, OrderReport, TrackedOrder } from './trackedOrder';
+import { type OrderAtOwnPrice, type OrderReport, openUnits, type TrackedOrder } from './trackedOrder';
 
 /** The orders that the program has placed today on one side of one option, also those that are over. */
 export class DayOrders {
@@ -102,6 +102,13 @@ export class DayOrders {
   /** The units of entries that have been decided since a moment of the page's clock. */
   enteredSince(moment: number): number {
     return this.#decidedSince(moment, false);
+  }
+
+  /** Of these: what has not left yet, and so is not held either. */
+  unsentSince(moment: number): number {
+    return openUnits(
+      this.#placed.filter(({ isExit, isQueued, begunAt }) => !isExit && isQueued && begunAt > moment),
+    );
   }
 
   exitedSince(moment: number): number {

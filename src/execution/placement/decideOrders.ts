@@ -23,6 +23,7 @@ import {
   planPart,
 } from './exitPlan';
 import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import type { Newer } from './ordersOnTheirWay';
 import type { OwedShare } from './owedExits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
@@ -77,7 +78,7 @@ export interface ExitToWatch {
   isInDoubt: boolean;
   /** It gets no order now: the primary's stream copies the exit to it when that has filled. */
   awaitsCopy?: boolean;
-  /** What the account will have opened, in units, once it has copied the primary's entries that are on their way. */
+  /** In units, what the account is yet to copy of the primary's entries on their way, and the exit is to close too. */
   toCopy?: number;
 }
 
@@ -362,17 +363,19 @@ const toWatchAtCopy = (
   { underlying, lotSize }: Sizes,
   isLast = false,
 ): ExitToWatch[] => {
+  const flat = exits.filter(({ leaves }) => leaves === 'flat').map((exit) => ({ ...exit, awaitsCopy: true }));
+  // What the primary keeps, the account is to open and to keep as well.
+  if (!isLast) return flat;
   const { primary } = market;
   const entering = primary ? market.onItsWay(primary.id, ticket.tradingSymbol, openingSide(ticket)) : 0;
   const share = entering * factorOf(ticket, account, market, underlying);
   const isCopied = takesOrder(ticket, account, market) && !isBelowMinimum(ticket, account, share, lotSize);
   const toCopy = isCopied && share > 0 ? market.toWholeLots(share, lotSize) : 0;
-  const flat = exits.filter(({ leaves }) => leaves === 'flat');
-  if (flat.length === 0 && isLast && toCopy > 0) {
+  if (flat.length === 0 && toCopy > 0) {
     const tradingSymbol = copiedSymbol(ticket, account, market);
-    flat.push({ account, tradingSymbol, leaves: 'flat', isInDoubt: false });
+    flat.push({ account, tradingSymbol, leaves: 'flat', isInDoubt: false, awaitsCopy: true });
   }
-  return flat.map((exit) => ({ ...exit, awaitsCopy: true, toCopy }));
+  return flat.map((exit) => ({ ...exit, toCopy }));
 };
 
 const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
@@ -462,10 +465,10 @@ export const decidePart = (
   ticket: OrderTicket,
   { account, tradingSymbol, quantity }: OrderSlice,
   market: OrderSnapshot,
-  newer = 0,
+  newer: Newer = { newer: 0, unsent: 0 },
 ): OrderDecision => {
   const { lotSize, sliceSize } = sizesOf(ticket, market);
-  const part = { accountId: account.id, tradingSymbol, quantity, newer };
+  const part = { accountId: account.id, tradingSymbol, quantity, ...newer };
   const parts = planPart(ticket, part, market, lotSize);
   const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
   return { ...requestOf(ticket, market), slices, toWatch: [], remarks: [] };

@@ -102,7 +102,8 @@ const placeLater = async (
   const { quantity, outcome } = placeNow(ticket, part, waited);
   const missing = { ...part, quantity: part.quantity - quantity };
   if (after !== 'entry' || missing.quantity <= 0) return outcome;
-  const isEntryKnown = await awaitOpenEntry(cache, missing, openingSide(ticket), entriesDue(waited));
+  const patience = { since: waited.since, until: entriesDue(waited) };
+  const isEntryKnown = await awaitOpenEntry(cache, missing, openingSide(ticket), patience);
   // What the story shows by now is closed in any case.
   const rest = placeNow(ticket, missing, waited);
   if (!isEntryKnown && rest.quantity < missing.quantity) nameOpenEntry(missing);

@@ -1,6 +1,7 @@
 import { type BrokerAccount, setting } from '../../model';
 import type { OrderTicket } from '../records';
 import { netQuantity, type Sizes } from './orderLimits';
+import type { Newer } from './ordersOnTheirWay';
 import type { OrderSnapshot } from './snapshot';
 import { copiedSymbol, isBelowMinimum, isPricedByTrader, openingSide } from './ticket';
 
@@ -164,23 +165,23 @@ export const stillToClose = (
   return { now, afterExits: standing.held > 0 ? Math.min(quantity - now, others) : 0 };
 };
 
-interface WaitingPart {
+interface WaitingPart extends Pick<Newer, 'newer'> {
   accountId: number;
   tradingSymbol: string;
   quantity: number;
-  /** What has been ordered since the exit was decided, in units: that stays. Below 0 where it opens the other side. */
-  newer: number;
 }
 
 /** The same for a part that has waited. */
 export const planPart = (
   ticket: OrderTicket,
-  { accountId, tradingSymbol, quantity, newer }: WaitingPart,
+  { accountId, tradingSymbol, quantity, newer, unsent }: WaitingPart & Newer,
   market: OrderSnapshot,
   lotSize: number,
 ): ExitPart[] => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
-  return standing ? partsOf({ ...standing, held: standing.held - newer }, quantity, lotSize) : [{ quantity }];
+  if (!standing) return [{ quantity }];
+  const [held, entering] = [standing.held - (newer - unsent), standing.entering - unsent];
+  return partsOf({ ...standing, held, entering }, quantity, lotSize);
 };
 
 /** An account's share of a ticket. */

@@ -79,13 +79,18 @@ export const settleMistaken = async (
   await within(STORY_PATIENCE_MS, settle()).catch(() => {});
 };
 
-/** Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. */
+/**
+ * Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. What has
+ * been ordered since then and has not left may itself wait for this exit.
+ */
 const isEntryOpen = async (
   cache: QueryClient,
   { account, tradingSymbol }: OrderSlice,
   side: Side,
+  since: number,
 ): Promise<boolean> => {
-  if (sideOrdersOf(cache, account.id, tradingSymbol, side).inFlight() > 0) return true;
+  const entries = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  if (entries.inFlight() > entries.day.unsentSince(since)) return true;
   const book = orderBookOf(cache, account.id);
   const open = book ? await book.readOpen() : [];
   return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
@@ -99,9 +104,9 @@ export const awaitOpenEntry = async (
   cache: QueryClient,
   part: OrderSlice,
   side: Side,
-  until: number,
+  { since, until }: { since: number; until: number },
 ): Promise<boolean> => {
-  while (await isEntryOpen(cache, part, side)) {
+  while (await isEntryOpen(cache, part, side, since)) {
     if (performance.now() >= until) return false;
     await pause(LOOK_AGAIN_MS);
   }

@@ -133,7 +133,7 @@ it('an exit waits for the positions that its entry has opened, also where they c
     () => performance.now() < begunAt + 1500,
   );
   const part = { ...resting, quantity: 65 };
-  const answer = awaitOpenEntry(cache, part, 'SELL', begunAt + 10_000);
+  const answer = awaitOpenEntry(cache, part, 'SELL', { since: begunAt, until: begunAt + 10_000 });
   await vi.advanceTimersByTimeAsync(2000);
   expect(await Promise.race([answer, 'waits'])).toBe(true);
 });

@@ -418,21 +418,32 @@ export const openedBeside = (
     ? sideOrdersOf(queryClient, accountId, tradingSymbol, orderSide).day.enteredSince(since)
     : 0;
 
+/** What has been ordered since an exit was decided, in units: that stays. */
+export interface Newer {
+  /** Below 0 where it opens the other side. */
+  newer: number;
+  /** Of what it opens: orders that have not left yet, so that none of it is held. */
+  unsent: number;
+}
+
 /**
- * What an exit that has waited must leave alone, in units: positions that have been ordered since it was decided. Copies
- * follow the primary step by step, so that of those positions newer copies close their share.
+ * What an exit that has waited must leave alone: positions that have been ordered since it was decided. Copies follow the
+ * primary step by step, so that of those positions newer copies close their share.
  */
 export const openedSince = (
   ticket: OrderTicket,
   accountId: number,
   tradingSymbol: string,
   since: number,
-): number => {
+): Newer => {
   const { queryClient: cache, orderSide, isThirdPartyOrder } = ticket;
-  const opened = sideOrdersOf(cache, accountId, tradingSymbol, openingSide(ticket)).day.enteredSince(since);
-  if (!isThirdPartyOrder) return opened;
+  const entries = sideOrdersOf(cache, accountId, tradingSymbol, openingSide(ticket)).day;
+  const [opened, unsent] = [entries.enteredSince(since), entries.unsentSince(since)];
+  if (!isThirdPartyOrder) return { newer: opened, unsent };
   const closed = sideOrdersOf(cache, accountId, tradingSymbol, orderSide).day.exitedSince(since);
-  return Math.max(0, opened - closed) - openedBeside(ticket, accountId, tradingSymbol, since);
+  const left = Math.max(0, opened - closed);
+  const beside = openedBeside(ticket, accountId, tradingSymbol, since);
+  return { newer: left - beside, unsent: Math.min(left, unsent) };
 };
 
 /** Whether an account has had any order on its way since a moment of `performance.now()`. */
