@@ -417,7 +417,7 @@ describe('the next page', () => {
   it('knows an exit without an answer that is still open, though somebody else has closed the position', () => {
     orders.add({ quantity: 130, isExit: true }).leaves();
     goOn();
-    shown += 130;
+    shown = 390;
     expect(orders.inFlight()).toBe(0);
     orders.nameLeft({ id: '7', quantity: 130, unfilled: 130 });
     expect(orders.isMistaken({ id: '7' })).toBe(true);
