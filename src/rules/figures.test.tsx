@@ -138,13 +138,15 @@ const errorsOf = (desk: DayDesk): string[] => {
   return [...names].filter(isWrong).map((name) => `${name}: ${shown[name]}, in truth ${truth[name]}`);
 };
 
-/** The market stands, but for a tremor, until it is moved. Every MTM has to be one that was true a moment ago. */
+/** The market trembles until it rests, or is moved. Every MTM has to be one that was true a moment ago. */
 const watchMtm = ({ market }: Sandbox, { page, clients }: DayDesk) => {
   const errors: string[] = [];
   let spot = 24_500;
   let tremor = 0.05;
+  let isResting = false;
   let truths = clients.map((client) => [trueMtm(client)]);
   const step = () => {
+    if (isResting) return;
     tremor = -tremor;
     market.step({ NIFTY: spot + tremor, SENSEX: (spot + tremor) * (80_000 / 24_500) });
     truths = clients.map((client, place) => [trueMtm(client), ...truths[place]!.slice(0, 2)]);
@@ -160,7 +162,11 @@ const watchMtm = ({ market }: Sandbox, { page, clients }: DayDesk) => {
   const timers = [setInterval(step, 1000), setInterval(look, 50)];
   return {
     errors,
+    rest: () => {
+      isResting = true;
+    },
     move: (points: number) => {
+      isResting = false;
       spot += points;
       step();
     },
@@ -240,8 +246,9 @@ test.each(seeds)('on day %i every figure is what the fills come to', async (seed
       await tradeAWhile(desk.clients, options, dice);
       if (round === 2) await desk.reload();
       await pass(8000);
-      // The last tremor may be on its way.
-      await pass(1000, () => errorsOf(desk).length === 0);
+      // The MTM of an account that alone holds an option is a second old.
+      mtm.rest();
+      await pass(1500, () => errorsOf(desk).length === 0);
       expect([...errorsOf(desk), ...payoffErrors(desk), ...mtm.errors], `${kinds}, round ${round}`).toEqual(
         [],
       );
