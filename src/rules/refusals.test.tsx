@@ -21,7 +21,7 @@ const mostInASecond = (times: number[]) =>
   Math.max(0, ...times.map((time) => times.filter((other) => other >= time && other < time + 900).length));
 
 prepareDays();
-for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259')) {
+for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009')) {
   const plan = drawPlan(seed);
   const { level, part, name, at, troubles, rate, reload } = plan;
   scene(titleOf(seed, plan), setupOf(plan), async (play) => {

@@ -75,6 +75,8 @@ interface Claim {
   isBusy?: boolean;
   triedAt?: number;
   wait: number;
+  /** Of an exit that nobody wants any more: whether what had been sent by then may still close. */
+  mayFill?: () => boolean;
   told?: { trouble: Trouble; reason?: string; takeBack: () => void };
 }
 
@@ -150,11 +152,10 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (!isKnown(cache, exit.exitId, debt)) return { trouble: age >= nextPause() ? 'unknown' : undefined };
   if (isPaid(cache, debt)) return { end: 'paid' };
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
+  const isUnwanted = isAsked && wishes?.isWanted() === false;
   // What the broker has by then may have filled already, and only the positions lack it.
-  const isGivenUp =
-    isAsked &&
-    wishes?.isWanted() === false &&
-    sideOrdersOf(cache, accountId, tradingSymbol, side).sentExits === 0;
+  if (isUnwanted) claim.mayFill ??= sideOrdersOf(cache, accountId, tradingSymbol, side).watchSent();
+  const isGivenUp = isUnwanted && !claim.mayFill?.();
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
   debt.isWaiting = false;
   const owed = unitsOwed(cache, debt);
@@ -230,6 +231,8 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
     if (isLeading(cache, debt)) exit.hasPaid = true;
     leaveToWatch(cache, debt);
   } else {
+    const { accountId, tradingSymbol, side } = debt;
+    if (how === 'kept') sideOrdersOf(cache, accountId, tradingSymbol, side).callOffExit(exit.exitId);
     forgive(cache, debt);
     if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
     if (how === 'left' && account) nameLeftOpen(cache, account, debt);

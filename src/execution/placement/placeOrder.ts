@@ -197,7 +197,7 @@ const dropIfCalledOff = (order: Order, failure: unknown): null => {
   }
   const { orderSide } = ticket;
   const context = { account: orderLabel(account), orderSide, quantity, tradingSymbol };
-  logInfo('Order dropped, the account is being exited', context);
+  logInfo('Order dropped, it was called off', context);
   return null;
 };
 

@@ -257,6 +257,12 @@ export class SideOrders {
     return inFlight - this.inFlight();
   }
 
+  /** Nobody wants an exit any more: what of it waits to be sent, also once more, never leaves. */
+  callOffExit(exitId: string): void {
+    this.#callOffUnanswered((order) => order.exitId === exitId);
+    this.settle();
+  }
+
   /** Whether so many units were opened in part by orders that an exit of everything had found open. */
   isLeftOver(held: number): boolean {
     const { leftOverSince } = this.goal;
@@ -500,9 +506,11 @@ export class SideOrders {
     return this.#unitsInFlight(({ isExit }) => isExit);
   }
 
-  /** The units of exits that the broker has, or is getting: they may fill at any moment. */
-  get sentExits(): number {
-    return this.#unitsInFlight(({ isExit, hasLeft }) => isExit && hasLeft);
+  /** Answers whether any of the exits that the broker has at this moment, or is getting, may still fill. */
+  watchSent(): () => boolean {
+    this.inFlight();
+    const sent = this.#flying.filter(({ isExit, hasLeft }) => isExit && hasLeft);
+    return () => this.inFlight() > 0 && sent.some(({ open, endedAt }) => open > 0 && endedAt === undefined);
   }
 
   /** The units of exits that have not left, or are not answered yet. */
