@@ -45,6 +45,16 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{}, { [NEXT]: -HELD }],
   },
+  'what he closes himself once he can is a part of what the stop loss owes, and nobody is named as open': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      end();
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(15_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
   'what he sells meanwhile stays, and he hears that no stop loss is set on it': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY);

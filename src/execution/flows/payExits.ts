@@ -32,6 +32,7 @@ import {
   countAnew,
   type Debt,
   forgive,
+  isCovered,
   isKnown,
   isPaid,
   isPaidByLater,
@@ -235,7 +236,7 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
     if (how === 'kept') sideOrdersOf(cache, accountId, tradingSymbol, side).callOffExit(exit.exitId);
     forgive(cache, debt);
     if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
-    if (how === 'left' && account) nameLeftOpen(cache, account, debt);
+    if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, account, debt);
   }
   noteChange(cache);
   claim.ended(how);

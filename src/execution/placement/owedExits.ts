@@ -170,6 +170,12 @@ export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
     ({ goal, since }) => goal > debt.goal || (goal === debt.goal && since > debt.since),
   );
 
+/** Whether another exit that is repeated closes as much. */
+export const isCovered = (cache: QueryClient, debt: Debt): boolean =>
+  debtsOf(cache, debt.accountId, debt.tradingSymbol, isSent).some(
+    (other) => other !== debt && other.goal >= debt.goal,
+  );
+
 /** The debt ends unpaid. The later ones stood on top of it. */
 export const forgive = (cache: QueryClient, debt: Debt): void => {
   const owed = unitsOwed(cache, debt);
@@ -229,13 +235,29 @@ export interface OwedShare {
   isCopied: boolean;
 }
 
-/** What the primary is to hold of the ticket's option once it has paid all that it owes. */
-const keptByPrimary = ({ queryClient: cache, tradingSymbol, orderSide: side }: OrderTicket): number => {
-  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  const option = { accountId, tradingSymbol, side };
+/** In units: all that there is to close, what exits are to close with this one, and what if it pays a part of the others. */
+const sumsOf = (cache: QueryClient, option: Option, quantity: number) => {
+  const { accountId, tradingSymbol, side } = option;
+  const most = Math.max(0, figuresOf(cache, option).held) + entriesOf(cache, option).inFlight();
   const leaving = quantityOnItsWay(cache, accountId, tradingSymbol, side);
-  const closes = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
-  return figuresOf(cache, option).held + entriesOf(cache, option).inFlight() - closes;
+  const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
+  return { most, asked: others + quantity, paying: Math.max(others, quantity) };
+};
+
+/**
+ * What the primary is to hold in the end of an option that the trader exits by hand, or has exited outside the program: he
+ * pays what has failed there. Nothing where the primary takes no part.
+ */
+const keptByPrimary = (
+  { queryClient: cache, tradingSymbol, orderSide: side, isThirdPartyOrder }: OrderTicket,
+  owed: readonly OwedShare[],
+): number | undefined => {
+  const share = owed.find(({ isPrimary }) => isPrimary);
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id;
+  if (accountId === undefined || !(share || isThirdPartyOrder)) return undefined;
+  const option = { accountId, tradingSymbol, side };
+  const { most, asked, paying } = sumsOf(cache, option, share?.quantity ?? 0);
+  return most - (hasExitFailed(cache, option) ? paying : asked);
 };
 
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
@@ -246,38 +268,31 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   let exit = owedExits(cache).get(logContext?.exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
+  const kept = exit ? undefined : keptByPrimary(ticket, owed);
   for (const { account, tradingSymbol, quantity, isPrimary, isCopied } of owed) {
     // The copy of a fill pays what was written down as the primary's exit left.
     if (isThirdPartyOrder && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
       continue;
     const option = { accountId: account.id, tradingSymbol, side };
-    const terms = {
+    const { closed, opened } = figuresOf(cache, option);
+    const { most, asked, paying } = sumsOf(cache, option, quantity);
+    const factor = isPrimary ? 1 : multiplierOf(account, ticket.instrumentName);
+    // No account has to go below its share of what the primary keeps.
+    const isPaying = kept !== undefined && most - asked < kept * factor;
+    const due = Math.min(most, isPaying ? paying : asked);
+    const isUntold = !stories.read(cache, account.id);
+    if (due <= 0 && !isUntold) continue;
+    exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
+    pay(exit, {
       ...option,
       ofPrimary: ticket.tradingSymbol,
       isPrimary,
       isCopied,
       since: performance.now(),
-    };
-    const { closed, opened, held } = figuresOf(cache, option);
-    const entering = entriesOf(cache, option).inFlight();
-    const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
-    const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol));
-    const [asked, most] = [others + quantity, Math.max(0, held) + entering];
-    // What the primary has closed outside the program may have paid a debt there. Then its copy pays one here.
-    const share = isThirdPartyOrder
-      ? keptByPrimary(ticket) * multiplierOf(account, ticket.instrumentName)
-      : 0;
-    const due = Math.min(most, most - asked < share ? Math.max(others, quantity) : asked);
-    const goal = closed + due;
-    const isUntold = !stories.read(cache, account.id);
-    if (goal <= closed && !isUntold) continue;
-    exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
-    pay(exit, {
-      ...terms,
-      goal,
+      goal: closed + due,
       spare: asked - due,
       opened,
-      entering,
+      entering: entriesOf(cache, option).inFlight(),
       untold: isUntold ? quantity : undefined,
     });
   }
