@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 // A level is passed while brokers refuse its exit for a while, and the trader goes on trading, each drawn from its seed. In
-// the end every account holds what he has left it, and what stays open against his will is named.
+// the end every account holds what he has left it, and only what stays open against his will is named.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
 import { diary } from './testing/days/diary';
@@ -51,6 +51,8 @@ for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009'
     await pass(5000);
     silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
+    const asHeWants = positions.filter((each) => !isAgainstHisWill(each, plan));
+    expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
     if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);
   });
 }

@@ -14,7 +14,7 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { leaveToWatch, nameLeftOpen } from '../placement/closing';
+import { leaveOpen, leaveToWatch, nameLeftOpen } from '../placement/closing';
 import { noteOwed } from '../placement/exitStory';
 import { lateText } from '../placement/lateNotice';
 import { noteChange } from '../placement/ledger';
@@ -233,7 +233,10 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
     leaveToWatch(cache, debt);
   } else {
     const { accountId, tradingSymbol, side } = debt;
-    if (how === 'kept') sideOrdersOf(cache, accountId, tradingSymbol, side).callOffExit(exit.exitId);
+    if (how === 'kept') {
+      sideOrdersOf(cache, accountId, tradingSymbol, side).callOffExit(exit.exitId);
+      leaveOpen(cache, debt);
+    }
     forgive(cache, debt);
     if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
     if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, account, debt);

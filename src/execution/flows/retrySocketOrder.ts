@@ -44,8 +44,8 @@ const ticketOf = (
 
 /** A stream's order that counts as on its way before it is placed. */
 export interface AnnouncedOrder extends Pick<OrderTicket, 'isExit' | 'isWhole'> {
-  /** Ends that count. */
-  withdraw(): void;
+  /** Ends that count. Answers whether anything of it is left to place. */
+  withdraw(): boolean;
 }
 
 /** Counts a copy or a retry from its event on: no exit may take its place while it waits for its time. */
@@ -74,7 +74,7 @@ export const retrySocketOrder = async (
   // The id in the primary's feed is the one that has a price.
   const feedBroker = queryClient.getQueryData(primaryBrokerKey)?.brokerName;
   const feedId = feedBroker && (await getExchangeId(ticket.tradingSymbol, feedBroker));
-  announced?.withdraw();
+  if (announced?.withdraw() === false) return;
   await Promise.all(
     createOrderPromises({
       ...ticket,

@@ -301,6 +301,12 @@ export const leaveToWatch = (cache: QueryClient, { accountId, tradingSymbol, sid
   if (watch) watch.isOwed = isInsistedOn(cache, accountId, tradingSymbol);
 };
 
+/** The trader keeps what an exit was to close: nobody names it as open. */
+export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: OpenOption): void => {
+  const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
+  if (watch) watch.openedBefore = undefined;
+};
+
 /** Nobody insists on the exit any more, and it may not have closed: from now on it is named like any other. */
 export const nameLeftOpen = (
   cache: QueryClient,

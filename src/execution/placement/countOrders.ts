@@ -126,10 +126,10 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
 };
 
 /**
- * Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come, or before.
- * What has been called off by then stays so when it is placed.
+ * Counts the orders of a ticket that is placed a moment later. Answers what ends that when its time has come, or before, and
+ * tells then whether anything is left to place. What has been called off by then stays so when it is placed.
  */
-export const announceOrders = (ticket: OrderTicket): (() => void) => {
+export const announceOrders = (ticket: OrderTicket): (() => boolean) => {
   const { slices } = decideOrders(ticket, takeSnapshot(ticket.queryClient));
   let orders = slices.map((slice) => ({ slice, counted: countOrder(ticket, slice) }));
   return () => {
@@ -137,6 +137,9 @@ export const announceOrders = (ticket: OrderTicket): (() => void) => {
       counted.takeBack();
       if (isSwitchedOff(ticket.queryClient, slice.account)) nameSwitchedOff(slice);
     }
-    orders = orders.filter(({ counted }) => counted.isCalledOff());
+    const calledOff = orders.filter(({ counted }) => counted.isCalledOff());
+    const isAnyLeft = calledOff.length === 0 || calledOff.length < orders.length;
+    orders = calledOff;
+    return isAnyLeft;
   };
 };

@@ -268,7 +268,7 @@ const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: num
 };
 
 interface AccountShare extends Share {
-  /** In units, what the plan of an exit comes to. */
+  /** In units, what the plan of an exit comes to, with what others close of it. */
   planned?: number;
   /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
   losesLegs?: boolean;
@@ -304,7 +304,7 @@ const decideAccount = (
   if (isTooLarge(all, sizes.sliceSize))
     return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
   const isOwed = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
-  const planned = atPrimary && unitsOf(plan.parts.filter(isOwed));
+  const planned = atPrimary && unitsOf(plan.parts.filter(isOwed)) + (plan.covered ?? 0);
   const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));

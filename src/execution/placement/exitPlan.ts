@@ -31,6 +31,8 @@ export interface ExitPart {
 /** What one account gets of an exit, and when. */
 export interface ExitPlan {
   parts: ExitPart[];
+  /** What exits that are leaving already close of its share, in units: should they fail, it owes that all the same. */
+  covered?: number;
   /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
   leaves?: 'flat' | 'rest';
   /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
@@ -243,16 +245,17 @@ export const planExit = (
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
   const follows = factor > 0 && !ticket.isSingleOrder;
   const beyond = follows ? beyondCopy(share, copy, leftOf(standing), atPrimary, lotSize) : 0;
+  const asked = isResting ? copy : copy + beyond;
   const isKeeping = isBehind && follows && account.id !== market.primary?.id;
-  const most = isKeeping
-    ? leftOf(standing) - upToLots((keeps ?? 0) * factor, lotSize)
-    : Number.POSITIVE_INFINITY;
-  const wanted = Math.max(0, Math.min(most, isResting ? copy : copy + beyond));
+  const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
+  const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftOf(from) - own));
+  const wanted = isKeeping ? beyondOwn(standing) : asked;
+  const covered = isKeeping ? beyondOwn({ ...standing, leaving: 0 }) - wanted : undefined;
   const parts = partsOf(standing, wanted, lotSize);
   if (isResting && beyond > 0) parts.push({ quantity: beyond, after: 'primary' });
   if (shown === 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
-  if (quantity - lotSize >= shown) return { parts, leaves: 'flat', isInDoubt: true };
-  return { parts, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : 'rest' };
+  if (quantity - lotSize >= shown) return { parts, covered, leaves: 'flat', isInDoubt: true };
+  return { parts, covered, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : 'rest' };
 };

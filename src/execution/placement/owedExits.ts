@@ -170,10 +170,10 @@ export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
     ({ goal, since }) => goal > debt.goal || (goal === debt.goal && since > debt.since),
   );
 
-/** Whether another exit that is repeated closes as much. */
+/** Whether another exit that is repeated closes as much, if need be with the copy of the primary's. */
 export const isCovered = (cache: QueryClient, debt: Debt): boolean =>
-  debtsOf(cache, debt.accountId, debt.tradingSymbol, isSent).some(
-    (other) => other !== debt && other.goal >= debt.goal,
+  debtsOf(cache, debt.accountId, debt.tradingSymbol, isRepeated).some(
+    (other) => other !== debt && other.goal >= debt.goal && (other.isCopied || !other.isWaiting),
   );
 
 /** The debt ends unpaid. The later ones stood on top of it. */
@@ -245,19 +245,22 @@ const sumsOf = (cache: QueryClient, option: Option, quantity: number) => {
 };
 
 /**
- * What the primary is to hold in the end of an option that the trader exits by hand, or has exited outside the program: he
- * pays what has failed there. Nothing where the primary takes no part.
+ * What the primary is to hold in the end of an option that is exited; nothing where it takes no part. What the trader closes
+ * by hand, or outside the program, pays what has failed there. What a level closes comes on top.
  */
 const keptByPrimary = (
   { queryClient: cache, tradingSymbol, orderSide: side, isThirdPartyOrder }: OrderTicket,
   owed: readonly OwedShare[],
+  isByLevel: boolean,
 ): number | undefined => {
   const share = owed.find(({ isPrimary }) => isPrimary);
   const accountId = cache.getQueryData(primaryBrokerKey)?.id;
   if (accountId === undefined || !(share || isThirdPartyOrder)) return undefined;
   const option = { accountId, tradingSymbol, side };
   const { most, asked, paying } = sumsOf(cache, option, share?.quantity ?? 0);
-  return most - (hasExitFailed(cache, option) ? paying : asked);
+  const hasFailed = hasExitFailed(cache, option);
+  if (isByLevel) return hasFailed ? most - asked : undefined;
+  return most - (hasFailed ? paying : asked);
 };
 
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
@@ -268,7 +271,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   let exit = owedExits(cache).get(logContext?.exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
-  const kept = exit ? undefined : keptByPrimary(ticket, owed);
+  const kept = keptByPrimary(ticket, owed, exit !== undefined);
   for (const { account, tradingSymbol, quantity, isPrimary, isCopied } of owed) {
     // The copy of a fill pays what was written down as the primary's exit left.
     if (isThirdPartyOrder && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
