@@ -25,8 +25,10 @@ export interface OrderTicket {
   orderSide: 'BUY' | 'SELL';
   /** Place on `positionBroker` alone, with multiplier 1. */
   isSingleOrder?: boolean;
-  /** Copies an order that the primary placed outside the program to the family accounts. */
+  /** Copies an order of the primary, as its stream reports it, to the family accounts. */
   isThirdPartyOrder?: boolean;
+  /** Of such a copy: the program knows nothing else of the order. */
+  isOutside?: boolean;
   /** The settings decide when absent. */
   orderType?: WishedType;
   /** Rupees for "Limit", the percentage for "Market Protection", the trigger for "SL". */

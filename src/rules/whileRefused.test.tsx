@@ -149,6 +149,32 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
   },
+  'what he closes at his broker pays the stop loss, and the family copies what goes beyond': {
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE]);
+      const endPrimary = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      for (const lots of [1, 2]) {
+        play.closeAtBroker(PRIMARY, CE, lots * LOT);
+        await pass(3000);
+      }
+      endPrimary();
+      end();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'the copy of what he closes at his broker comes on top of a refused copy of the stop loss': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY, { part: 0.5 });
+      play.closeAtBroker(PRIMARY, CE, LOT);
+      await pass(3000);
+      end();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
   'a stop loss at the broker is not placed anew while its level acts': {
     settings: { sl_broker: 1 },
     happens: async (play) => {

@@ -4,13 +4,15 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  indexContractExpirationsKey,
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
   userSettingsKey,
 } from '../../model';
+import { sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { noteDebts } from '../placement/owedExits';
-import { accountOf, CALL, ticketOf } from '../testing/market';
+import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
 import { exitByLevel, resumeExits, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';
 
@@ -21,6 +23,7 @@ vi.mock('./exitMultiplePositions', () => ({ exitMultiplePositions: vi.fn(async (
 const primary: BrokerAccount = { ...accountOf(1), role: 'primary' };
 const member: BrokerAccount = { ...accountOf(2), copyTradeStatus: 1, multiplier: 1 };
 const SOLD = 130;
+const LOT = 13;
 const sent = vi.mocked(exitMultiplePositions);
 let cache: QueryClient;
 
@@ -28,6 +31,7 @@ const openPage = (settings = {}) => {
   cache = new QueryClient();
   cache.setQueryData(userSettingsKey, settings);
   cache.setQueryData(primaryBrokerKey, primary);
+  cache.setQueryData(indexContractExpirationsKey, marketOf({ lotSize: LOT }).contracts);
   cache.setQueryData(brokerAccountsKey, { data: [primary, member] });
   for (const { id } of [primary, member]) show(id, 0);
   takeUpExits(cache);
@@ -65,6 +69,14 @@ const exit = (quantity: number, exitId?: string) => {
     { ...share, account: member, isPrimary: false },
   ]);
   return Promise.resolve('refused');
+};
+
+/** The same of the copy of an exit that the primary has made outside the program. */
+const copy = (quantity: number) => {
+  const kind = { isThirdPartyOrder: true, isOutside: true, orderQuantity: quantity };
+  const ticket = ticketOf({ queryClient: cache, orderSide: 'BUY', isExit: true, ...kind });
+  const share = { tradingSymbol: CALL, quantity, isCopied: false, isPrimary: false };
+  noteDebts(ticket, [{ ...share, account: member }]);
 };
 
 const level = { isWanted: vi.fn(() => true), isReached: vi.fn(() => true), settle: vi.fn() };
@@ -120,6 +132,19 @@ it('names an exit by hand that the primary has refused, and leaves the family to
   void exit(SOLD);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(repeats()).toEqual([]);
+});
+
+it.each([
+  { where: 'in the program', again: exit },
+  { where: 'at his broker', again: copy },
+])('adds what he closes $where to an exit that is on its way at the primary', async ({ again }) => {
+  void exit(LOT);
+  sideOrdersOf(cache, primary.id, CALL, 'BUY').add({ quantity: LOT, isExit: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  void again(LOT);
+  show(1, 2 * LOT);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual([`2:${2 * LOT}`]);
 });
 
 it.each([

@@ -42,8 +42,10 @@ const ticketOf = (
   };
 };
 
+type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside'>;
+
 /** A stream's order that counts as on its way before it is placed. */
-export interface AnnouncedOrder extends Pick<OrderTicket, 'isExit' | 'isWhole'> {
+export interface AnnouncedOrder extends Kind {
   /** Ends that count. Answers whether anything of it is left to place. */
   withdraw(): boolean;
 }
@@ -53,7 +55,7 @@ export const announceSocketOrder = (
   queryClient: QueryClient,
   order: StreamedOrder,
   broker: BrokerAccount,
-  { isThirdPartyOrder, ...kind }: { isThirdPartyOrder: boolean } & Pick<OrderTicket, 'isExit' | 'isWhole'>,
+  { isThirdPartyOrder, ...kind }: { isThirdPartyOrder: boolean } & Kind,
 ): AnnouncedOrder => ({
   ...kind,
   withdraw: announceOrders({ ...ticketOf(queryClient, order, broker, isThirdPartyOrder), ...kind }),
@@ -81,6 +83,7 @@ export const retrySocketOrder = async (
       ...(feedId && { instrumentID: feedId, instrumentBroker: feedBroker }),
       isExit: announced?.isExit,
       isWhole: announced?.isWhole,
+      isOutside: announced?.isOutside,
     }),
   );
 };

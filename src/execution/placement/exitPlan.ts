@@ -3,7 +3,7 @@ import type { OrderTicket } from '../records';
 import { netQuantity, type Sizes } from './orderLimits';
 import type { Newer } from './ordersOnTheirWay';
 import type { OrderSnapshot } from './snapshot';
-import { copiedSymbol, isBelowMinimum, isPricedByTrader, openingSide } from './ticket';
+import { copiedSymbol, isBelowMinimum, isPricedByTrader, openingSide, upToLots } from './ticket';
 
 /** What a part of an exit waits for. Afterwards it is planned anew, from what the books show then. */
 export type Occasion =
@@ -110,8 +110,11 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const isBehind =
     !isUnknown && market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
   const closes = isThirdPartyOrder ? 0 : orderQuantity;
+  const outside =
+    leaving && market.outsideOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
   // What has failed there and is leaving again may fail once more: the larger of the two may be all that is closed.
-  const doubtful = isBehind ? Math.min(leaving, closes) : 0;
+  const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving, closes);
+  const doubtful = isBehind ? again : 0;
   return {
     keeps: isUnknown ? undefined : Math.max(0, surelyLeft + doubtful - closes),
     hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,
@@ -194,10 +197,6 @@ interface Copy {
   /** What the limits leave of that, in units. */
   quantity: number;
 }
-
-/** 650 times 1.1 is a little more than eleven lots. */
-const upToLots = (units: number, lotSize: number): number =>
-  Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
 
 /**
  * What an account that follows the primary holds beyond the copy of an exit, in units, and is to close with it. Copies are

@@ -1,6 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import {
   type BrokerAccount,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
   now,
   ORDER_TAG,
   perPage,
@@ -13,7 +15,7 @@ import { multiplierOf } from '../accounts/copyTerms';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { outcomeOfExit, quantityOnItsWay, type Side, sideOrdersOf } from './ordersOnTheirWay';
-import { isPricedByTrader, isStopLoss, openingSide, tagOf } from './ticket';
+import { isPricedByTrader, isStopLoss, openingSide, tagOf, upToLots } from './ticket';
 
 interface Option {
   accountId: number;
@@ -29,6 +31,8 @@ export interface Debt extends Option {
   isPrimary: boolean;
   /** The primary's stream copies its fills to the account. */
   isCopied: boolean;
+  /** What the primary was to close by the same exit, in its own units. */
+  atPrimary: number;
   /** What the account has traded on that side today once the debt is paid, whoever has done it. */
   goal: number;
   /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
@@ -151,6 +155,8 @@ const debtsOf = (cache: QueryClient, accountId: number, tradingSymbol: string, i
 
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
 const isSent: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
+/** An exit by hand waits for nothing but the primary's answer, and later ones come on top of it. */
+const isStacked: IsMeant = (debt, exit) => isSent(debt, exit) || (!debt.isPrimary && exit.name === undefined);
 
 /** Whether an account owes any exit of the option. */
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
@@ -161,8 +167,13 @@ export const isInsistedOn = (cache: QueryClient, accountId: number, tradingSymbo
   debtsOf(cache, accountId, tradingSymbol, isRepeated).length > 0;
 
 /** What an account owes of an option to all exits together: a later debt comes on top of the earlier ones. */
-export const quantityOwed = (cache: QueryClient, accountId: number, tradingSymbol: string): number =>
-  Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isSent).map((debt) => unitsOwed(cache, debt)));
+export const quantityOwed = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  isMeant = isSent,
+): number =>
+  Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
 
 /** Whether a later exit pays this debt with its own. */
 export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
@@ -235,54 +246,97 @@ export interface OwedShare {
   isCopied: boolean;
 }
 
-/** In units: all that there is to close, what exits are to close with this one, and what if it pays a part of the others. */
-const sumsOf = (cache: QueryClient, option: Option, quantity: number) => {
-  const { accountId, tradingSymbol, side } = option;
-  const most = Math.max(0, figuresOf(cache, option).held) + entriesOf(cache, option).inFlight();
-  const leaving = quantityOnItsWay(cache, accountId, tradingSymbol, side);
-  const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
-  return { most, asked: others + quantity, paying: Math.max(others, quantity) };
-};
-
 /**
- * What the primary is to hold in the end of an option that is exited; nothing where it takes no part. What the trader closes
- * by hand, or outside the program, pays what has failed there. What a level closes comes on top.
+ * What the primary is to hold in the end of an option of which an exit has failed there, or that it has exited outside the
+ * program. What the trader closes himself pays what has failed; what a level closes comes on top.
  */
 const keptByPrimary = (
   { queryClient: cache, tradingSymbol, orderSide: side, isThirdPartyOrder }: OrderTicket,
-  owed: readonly OwedShare[],
-  isByLevel: boolean,
+  { quantity, isByLevel }: { quantity: number; isByLevel: boolean },
 ): number | undefined => {
-  const share = owed.find(({ isPrimary }) => isPrimary);
-  const accountId = cache.getQueryData(primaryBrokerKey)?.id;
-  if (accountId === undefined || !(share || isThirdPartyOrder)) return undefined;
-  const option = { accountId, tradingSymbol, side };
-  const { most, asked, paying } = sumsOf(cache, option, share?.quantity ?? 0);
-  const hasFailed = hasExitFailed(cache, option);
-  if (isByLevel) return hasFailed ? most - asked : undefined;
-  return most - (hasFailed ? paying : asked);
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const ofPrimary = { accountId, tradingSymbol, side };
+  const hasFailed = hasExitFailed(cache, ofPrimary);
+  if (!hasFailed && !isThirdPartyOrder) return undefined;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  // What has failed and is leaving again may be more than is still owed, and fail once more.
+  const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
+  const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
+  const closes = hasFailed && !isByLevel ? Math.max(others, quantity) : others + quantity;
+  return figuresOf(cache, ofPrimary).held + entriesOf(cache, ofPrimary).inFlight() - closes;
+};
+
+/**
+ * Whether an account owes an exit of which the primary's own orders have closed less than their part: what the primary
+ * trades outside the program may have paid the rest.
+ */
+const mayBePaidOutside = (
+  cache: QueryClient,
+  { tradingSymbol: ofPrimary, side }: Omit<Option, 'accountId'>,
+  { account, tradingSymbol }: OwedShare,
+): boolean => {
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const exits = sideOrdersOf(cache, accountId, ofPrimary, side);
+  const hasFailed = hasExitFailed(cache, { accountId, tradingSymbol: ofPrimary, side });
+  const isShort: IsMeant = ({ atPrimary }, { exitId, name }) => {
+    const { closed, resting, leaving } = exits.outcomeOf(exitId);
+    // One by hand is owed only where the primary has closed its part.
+    return name !== undefined && closed + resting + (hasFailed ? 0 : leaving) < atPrimary;
+  };
+  return debtsOf(cache, account.id, tradingSymbol, isShort).length > 0;
+};
+
+/**
+ * What an account is to close, with what it owes already, after an exit has failed at the primary, or of an exit outside the
+ * program. It does not have to go below its share of what the primary keeps.
+ */
+const dueBeside = (
+  {
+    queryClient: cache,
+    instrumentName,
+    tradingSymbol,
+    orderSide,
+    orderQuantity,
+    isThirdPartyOrder,
+  }: OrderTicket,
+  share: OwedShare,
+  { others, most, kept }: { others: number; most: number; kept: number },
+): number => {
+  const { account, quantity, isPrimary } = share;
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, tradingSymbol.split(' ')[1]);
+  const factor = isPrimary ? 1 : multiplierOf(account, instrumentName);
+  const isOnTop = isThirdPartyOrder && !mayBePaidOutside(cache, { tradingSymbol, side: orderSide }, share);
+  const added = isOnTop ? Math.floor((orderQuantity * factor) / LotSize) * LotSize : 0;
+  const least = Math.max(quantity, others + Math.min(quantity, added));
+  return Math.max(least, Math.min(others + quantity, most - upToLots(kept * factor, LotSize)));
 };
 
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
+  const isWrittenDown = isThirdPartyOrder && !ticket.isOutside;
   const pay = payers.get(cache);
   if (!pay || !ticket.isExit || !owed || isSingleOrder) return;
   let exit = owedExits(cache).get(logContext?.exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
-  const kept = keptByPrimary(ticket, owed, exit !== undefined);
-  for (const { account, tradingSymbol, quantity, isPrimary, isCopied } of owed) {
-    // The copy of a fill pays what was written down as the primary's exit left.
-    if (isThirdPartyOrder && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
+  const atPrimary = owed.find(({ isPrimary }) => isPrimary)?.quantity ?? 0;
+  const isFollowed = isThirdPartyOrder || atPrimary > 0;
+  const terms = { quantity: atPrimary, isByLevel: exit !== undefined };
+  const kept = isFollowed ? keptByPrimary(ticket, terms) : undefined;
+  for (const share of owed) {
+    const { account, tradingSymbol, quantity, isPrimary, isCopied } = share;
+    // The copy of an exit of the program's own pays what was written down as that left.
+    if (isWrittenDown && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
       continue;
     const option = { accountId: account.id, tradingSymbol, side };
-    const { closed, opened } = figuresOf(cache, option);
-    const { most, asked, paying } = sumsOf(cache, option, quantity);
-    const factor = isPrimary ? 1 : multiplierOf(account, ticket.instrumentName);
-    // No account has to go below its share of what the primary keeps.
-    const isPaying = kept !== undefined && most - asked < kept * factor;
-    const due = Math.min(most, isPaying ? paying : asked);
+    const { closed, opened, held } = figuresOf(cache, option);
+    const entering = entriesOf(cache, option).inFlight();
+    const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
+    const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol, isStacked));
+    const [asked, most] = [others + quantity, Math.max(0, held) + entering];
+    const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
     const isUntold = !stories.read(cache, account.id);
     if (due <= 0 && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
@@ -291,11 +345,12 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       ofPrimary: ticket.tradingSymbol,
       isPrimary,
       isCopied,
+      atPrimary,
       since: performance.now(),
       goal: closed + due,
       spare: asked - due,
       opened,
-      entering: entriesOf(cache, option).inFlight(),
+      entering,
       untold: isUntold ? quantity : undefined,
     });
   }

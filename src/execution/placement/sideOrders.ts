@@ -502,6 +502,11 @@ export class SideOrders {
     return this.#unitsInFlight(({ isExit, isOutside }) => !isExit && !isOutside);
   }
 
+  /** What somebody else has traded, and the story does not show yet. */
+  get outsideInFlight(): number {
+    return this.#unitsInFlight(({ isOutside }) => isOutside);
+  }
+
   get exitsInFlight(): number {
     return this.#unitsInFlight(({ isExit }) => isExit);
   }

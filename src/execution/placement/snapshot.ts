@@ -45,6 +45,8 @@ export interface OrderSnapshot {
   hasStory: (accountId: number) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, what somebody else has traded. */
+  outsideOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, the exits that still wait for their occasion. */
   waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
@@ -77,6 +79,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
     hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
+    outsideOnItsWay: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,
     waiting: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),

@@ -24,6 +24,10 @@ export const isBelowMinimum = (
   return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
 };
 
+/** 650 times 1.1 is a little more than eleven lots. */
+export const upToLots = (units: number, lotSize: number): number =>
+  Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
+
 /** The side that opens what an exit closes. */
 export const openingSide = ({ orderSide }: Pick<OrderTicket, 'orderSide'>) =>
   orderSide === 'BUY' ? 'SELL' : 'BUY';

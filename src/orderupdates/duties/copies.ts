@@ -288,6 +288,7 @@ export class FamilyCopies {
   }
 
   #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole'>) {
-    return prepareOrder(this.deskNow, order, { tag: ORDER_TAG, onFamily: true, ...part });
+    const kind = { isOutside: isOutside(this.deskNow(), order.tag), onFamily: true };
+    return prepareOrder(this.deskNow, order, { tag: ORDER_TAG, ...kind, ...part });
   }
 }

@@ -19,6 +19,8 @@ export interface Placing {
   isExit: boolean;
   /** It was to leave nothing of the position. */
   isWhole?: boolean;
+  /** The reported order is none of the program's. */
+  isOutside?: boolean;
   /** The trader's own limit. */
   ownPrice?: number;
 }
