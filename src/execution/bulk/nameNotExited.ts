@@ -21,12 +21,12 @@ const name = (account: BrokerAccount, notice: string): void => {
   enqueueSnackbar(`${brokerId} : ${notice}`, { variant: 'error', brokerId, key });
 };
 
-/** Tells of orders to open these options that an exit of everything has kept from leaving. */
+/** Tells of orders to open these options that an exit of everything has kept from leaving: nothing is wrong there. */
 export const nameCalledOff = (account: BrokerAccount, options: readonly string[]): void => {
   if (options.length === 0) return;
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : its waiting orders for ${options.join(', ')} were not sent, as everything is exited.`;
-  enqueueSnackbar(notice, { variant: 'warning', brokerId });
+  enqueueSnackbar(notice, { variant: 'info', brokerId });
 };
 
 /** An order that nobody sends now, and that would open a position or enlarge one. */
