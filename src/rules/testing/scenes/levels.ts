@@ -14,7 +14,7 @@ const codeOf = (level: LevelKind, part: LevelPart): string => {
 
 /** Sets a level on an option that has been sold, beyond the present price. */
 export const setLevel = (
-  { act, price }: Scene,
+  { act, price, saveSettings }: Scene,
   { level, option, part }: { level: LevelKind; option: string; part: LevelPart },
 ) => {
   const value = {
@@ -23,7 +23,8 @@ export const setLevel = (
     'spot level': 30,
     'MTM limit': 1000,
   }[level];
-  act((page) => page.setLevel(level, symbolOf(option), value, codeOf(level, part)));
+  const saved = act((page) => page.setLevel(level, symbolOf(option), value, codeOf(level, part)));
+  if (level === 'MTM limit') saveSettings({ predefined_mtm_sl: saved ?? null });
 };
 
 /** The market passes it, and passes a later one with the next step. */

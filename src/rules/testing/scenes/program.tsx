@@ -51,10 +51,15 @@ const tradeInChain = (side: 'buy' | 'sell', symbol: string, units: number) => {
 };
 
 /** Without a value the level is taken away. */
-const setMtmLimit = (value: number | null, qty: string) => {
-  if (value === null) return clearMtmLimit(hands.cache, 'SL');
-  const mtm = hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0;
-  changeMtmRecord(hands.cache, 'SL', { value: String(Math.round(mtm - value)), qty, isManual: true });
+/** Answers the level: the account service has to keep it for the next page. */
+const setMtmLimit = (value: number | null, qty: string): number | null => {
+  if (value === null) {
+    clearMtmLimit(hands.cache, 'SL');
+    return null;
+  }
+  const level = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) - value);
+  changeMtmRecord(hands.cache, 'SL', { value: String(level), qty, isManual: true });
+  return level;
 };
 const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   const { instrumentId } = rowOf(symbol);

@@ -103,6 +103,8 @@ const openScene = async (setup: Setup) => {
     lives,
     act: lives.act,
     moveTo,
+    saveSettings: (changes: UserSettings) =>
+      sandbox.accountService.store.save({ id: user.id, settings: { ...settings, ...changes } }),
     price: (option: string) => sandbox.market.price(sandbox.market.contract(symbolOf(option))!),
     /** Whether a notice that stays tells of the account's option. */
     names: (account: number, option: string) =>
