@@ -4,6 +4,8 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { failedBrokersKey } from '../../../execution';
+import { accountOf } from '../../../execution/testing/market';
 import { createStandingNotice, onRenewal } from '../../../marketdata/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
@@ -24,6 +26,7 @@ const open = (page = <p>Page</p>) => {
       <ErrorBoundary>{page}</ErrorBoundary>
     </QueryClientProvider>,
   );
+  return cache;
 };
 
 beforeEach(() => {
@@ -44,8 +47,8 @@ const fail = (error: unknown, message = '') =>
     () => void window.dispatchEvent(new ErrorEvent('error', { error, message, filename: 'x.js', lineno: 3 })),
   );
 
-it('covers the page after an uncaught error, and logs it with its user', () => {
-  open(<SnackbarProvider>Page</SnackbarProvider>);
+it('covers the page after an uncaught error, and logs it with its user', async () => {
+  const cache = open(<SnackbarProvider>Page</SnackbarProvider>);
   const error = Object.assign(new Error('no quote'), { status: 502 });
   fail(error);
   expect(screen.getByRole('heading').textContent).toBe('Oops! Something went wrong.');
@@ -56,6 +59,9 @@ it('covers the page after an uncaught error, and logs it with its user', () => {
   // The notice itself lies beneath.
   act(() => createStandingNotice().show('no prices, stop losses cannot act', 'ZA1234'));
   expect(screen.getByRole('alertdialog').textContent).toContain('ZA1234: no prices');
+  // So does the question about an exit that has failed.
+  act(() => void cache.setQueryData(failedBrokersKey, [{ broker: accountOf(7) }]));
+  await screen.findByText(/user7 may still hold positions/);
 });
 
 it('reloads a page that cannot be drawn, three times in five minutes, and then says that no stop loss acts', () => {

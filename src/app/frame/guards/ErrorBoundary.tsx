@@ -1,8 +1,11 @@
 import Button from '@mui/material/Button';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { Component, type ReactNode } from 'react';
+import { failedBrokersKey } from '../../../execution';
 import { maskSecrets } from '../../../gateway';
 import { renewLines, useStandingNotice } from '../../../marketdata/page';
+import { accountLabel } from '../../../model';
+import { useCacheEntry } from '../../../model/page';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 import { FullPageMessage } from './FullPageMessage';
@@ -27,16 +30,22 @@ const offlineScreen = (
 const ERROR_TEXT =
   'We encountered an error. Please try refreshing the page. Until then stop losses, limits and rules go on beneath this message. A refresh ends price rules and timed exits, and cuts off exits that are under way.';
 
-/** It covers the notices, too, and may stand for long. */
-const ErrorScreen = () => (
-  <FullPageMessage
-    mark="⚠️"
-    title="Oops! Something went wrong."
-    text={`${ERROR_TEXT}\n\n${useStandingNotice()}`.trim()}
-  >
-    {refreshButton}
-  </FullPageMessage>
-);
+/** It covers the notices, too, and the question about exits that have failed, and may stand for long. */
+const ErrorScreen = () => {
+  const { data: failed = [] } = useCacheEntry(failedBrokersKey);
+  const accounts = failed.map(({ broker }) => accountLabel(broker)).join(', ');
+  const question =
+    accounts && `${accounts} may still hold positions. After a refresh you can retry the exit.`;
+  return (
+    <FullPageMessage
+      mark="⚠️"
+      title="Oops! Something went wrong."
+      text={[ERROR_TEXT, question, useStandingNotice()].filter(Boolean).join('\n\n')}
+    >
+      {refreshButton}
+    </FullPageMessage>
+  );
+};
 
 interface GuardProps {
   cache: QueryClient;
