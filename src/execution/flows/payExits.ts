@@ -155,7 +155,8 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
   const isUnwanted = isAsked && wishes?.isWanted() === false;
   // What the broker has by then may have filled already, and only the positions lack it.
-  if (isUnwanted) claim.mayFill ??= sideOrdersOf(cache, accountId, tradingSymbol, side).watchSent();
+  const watchSent = () => sideOrdersOf(cache, accountId, tradingSymbol, side).watchSent();
+  claim.mayFill = isUnwanted ? (claim.mayFill ?? watchSent()) : undefined;
   const isGivenUp = isUnwanted && !claim.mayFill?.();
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
   debt.isWaiting = false;
