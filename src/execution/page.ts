@@ -35,16 +35,10 @@ export {
   useMatchPositions,
 } from './bulk/bulkActionHooks';
 export { passesFilters } from './bulk/positionActions';
-export {
-  type ActingLevel,
-  exitByLevel,
-  hasExitsLeft,
-  isActing,
-  resumeExits,
-  takeUpExits,
-} from './flows/actingLevels';
+export { type ActingLevel, exitByLevel, isActing } from './flows/actingLevels';
 export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
+export { goOnWithLastPage } from './flows/lastPage';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -70,7 +64,6 @@ export { nextPause } from './placement/nextPause';
 export { notifyThrottled } from './placement/notifyThrottled';
 export { isTooLarge, strikeLimitRefusal } from './placement/orderLimits';
 export { listenForExits } from './placement/orderNews';
-export { followOrdersLeft } from './placement/ordersLeft';
 export {
   callOffEntriesOf,
   countOutsideTrade,
@@ -91,7 +84,6 @@ export {
   settleOrders,
   sideOrdersOf,
   takeOverOrders,
-  takeUpOrders,
   type UnshownTrade,
 } from './placement/ordersOnTheirWay';
 export { noteReason, quantityOwed } from './placement/owedExits';

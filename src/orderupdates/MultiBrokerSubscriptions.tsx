@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type ReactNode, useLayoutEffect, useMemo } from 'react';
-import { takeUpExits, takeUpOrders } from '../execution/page';
+import { type ReactNode, useLayoutEffect } from 'react';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -56,12 +55,6 @@ export const MultiBrokerSubscriptions = () => {
   const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
   const isPaper = accounts.length === 0 || setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   const streaming = isPaper ? [primaryBroker] : accounts.filter(takesPart);
-  // Before any effect of the page may trade. Paper orders are over at once.
-  useMemo(() => {
-    if (isPaper) return;
-    takeUpOrders(cache);
-    takeUpExits(cache);
-  }, [cache, isPaper]);
   const isPrimaryStreamed = !isPaper && streaming.some(({ id }) => id === primaryBroker.id);
   return (
     <>

@@ -1,3 +1,4 @@
+export { isAnythingOpen, nameArmed } from './armed/countArmed';
 export { endingText, leftOpenText, useEndingQuestion } from './armed/useEndingQuestion';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';

@@ -76,7 +76,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     setLocalStorageData(storedAccessToken, signedIn);
   };
 
-  const lives = keepLives(() => import('./testing/lives/program'));
+  const lives = keepLives(() => import('./testing/lives/program'), plan.lateScreen);
   const place = location;
   vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
   const shown = { standing: () => [...notices.standing(), lives.dialog()], screen: lives.screen };

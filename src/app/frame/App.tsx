@@ -121,8 +121,11 @@ export const App = () => {
         <CssBaseline />
         <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh' }}>
           {!isAccountPage && !pathname.includes('not-allowed') && <AppNav setContextResetKey={setResetKey} />}
-          <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
-          <Suspense>{access_token && <FamilyActions />}</Suspense>
+          <Suspense>
+            {/* It goes on with what the last page has left. No screen comes before it, for nothing may trade until then. */}
+            {access_token && <FamilyActions />}
+            <AppRoutes accessToken={access_token} restoredSessions={startup === 'restored'} />
+          </Suspense>
           <ModeNotice />
           {inDesktop() && (
             <>

@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense } from 'react';
+import type { ReactNode } from 'react';
 import { Navigate, Route, Routes } from 'react-router';
 import { NotFound } from '../../ui/page';
 import { Login } from '../signin/Login';
@@ -25,20 +25,18 @@ export const AppRoutes = ({ accessToken, restoredSessions }: AppRoutesProps) => 
   const signedIn = (screen: ReactNode) => (accessToken ? screen : <Navigate to="/login" replace />);
   const login = accessToken ? <Navigate to={restoredSessions ? '/dashboard' : '/'} replace /> : <Login />;
   return (
-    <Suspense>
-      <Routes>
-        <Route path="/login" element={login} />
-        <Route path="/register" element={<RegisterForm />} />
-        <Route path="/not-allowed" element={<BrokerNotAllowed />} />
-        <Route path="/upstox-redirect" element={<UpstoxRedirect />} />
-        <Route path="/zerodha-redirect" element={<ZerodhaRedirect />} />
-        <Route path="/kambala-redirect" element={<KambalaRedirect />} />
-        <Route path="/forget-password" element={<ForgotPasswordCard />} />
-        <Route path="/" element={signedIn(<Home />)} />
-        <Route path="/verify" element={signedIn(<EmailVerify />)} />
-        <Route path="/dashboard" element={signedIn(<Dashboard />)} />
-        <Route path="*" element={<NotFound />} />
-      </Routes>
-    </Suspense>
+    <Routes>
+      <Route path="/login" element={login} />
+      <Route path="/register" element={<RegisterForm />} />
+      <Route path="/not-allowed" element={<BrokerNotAllowed />} />
+      <Route path="/upstox-redirect" element={<UpstoxRedirect />} />
+      <Route path="/zerodha-redirect" element={<ZerodhaRedirect />} />
+      <Route path="/kambala-redirect" element={<KambalaRedirect />} />
+      <Route path="/forget-password" element={<ForgotPasswordCard />} />
+      <Route path="/" element={signedIn(<Home />)} />
+      <Route path="/verify" element={signedIn(<EmailVerify />)} />
+      <Route path="/dashboard" element={signedIn(<Dashboard />)} />
+      <Route path="*" element={<NotFound />} />
+    </Routes>
   );
 };

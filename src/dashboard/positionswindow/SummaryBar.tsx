@@ -1,5 +1,6 @@
 import Divider from '@mui/material/Divider';
 import Stack from '@mui/material/Stack';
+import { styled } from '@mui/material/styles';
 import { memo } from 'react';
 import type { BrokerWisePositions } from '../../execution';
 import type { BrokerSummarySettings } from '../../model';
@@ -13,9 +14,17 @@ interface BrokerSummaryValueProps {
   tone?: Tone;
 }
 
+/** A line that wrapped with one digit more would push the table down, and up again with one less. */
+const Rupees = styled('b')({ display: 'inline-block', minWidth: '11.5ch' });
+
 const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => (
   <span>
-    {label}: <b className={tone}>{typeof value === 'number' ? `₹ ${grouped(value)}` : value}</b>
+    {label}:{' '}
+    {typeof value === 'number' ? (
+      <Rupees className={tone}>₹ {grouped(value)}</Rupees>
+    ) : (
+      <b className={tone}>{value}</b>
+    )}
   </span>
 ));
 

@@ -161,8 +161,14 @@ it('locks the reconcile and the exit of each account for five seconds', () => {
 
 it('exits no account whose row has just moved under the pointer', () => {
   vi.useFakeTimers();
+  const placeOf = (row: Element) => 38 * [...document.querySelectorAll('.account')].indexOf(row);
+  vi.spyOn(HTMLElement.prototype, 'offsetTop', 'get').mockImplementation(function (this: Element) {
+    return placeOf(this);
+  });
+  // The figures above the table may push all of it down or up with every price.
+  let pushed = 0;
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
-    return { top: 38 * [...document.querySelectorAll('.account')].indexOf(this) } as DOMRect;
+    return { top: placeOf(this) + ++pushed } as DOMRect;
   });
   const third = account(3);
   live([account(1), account(2), third]);
@@ -174,8 +180,8 @@ it('exits no account whose row has just moved under the pointer', () => {
   };
   expect(press(1)).toEqual([]);
   screen.getByText(/^The rows have just moved/);
-  live([account(1), account(3, [], { multiplier: 2 })]);
   act(() => vi.advanceTimersByTime(1001));
+  live([account(1), account(3, [], { multiplier: 2 })]);
   expect(press(1)).toEqual([3]);
 });
 

@@ -13,7 +13,7 @@ import {
 import { sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { noteDebts } from '../placement/owedExits';
 import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
-import { exitByLevel, resumeExits, takeUpExits } from './actingLevels';
+import { exitByLevel, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
@@ -27,14 +27,14 @@ const LOT = 13;
 const sent = vi.mocked(exitMultiplePositions);
 let cache: QueryClient;
 
-const openPage = (settings = {}) => {
+const openPage = ({ settings = {}, isStanding = true } = {}) => {
   cache = new QueryClient();
   cache.setQueryData(userSettingsKey, settings);
   cache.setQueryData(primaryBrokerKey, primary);
   cache.setQueryData(indexContractExpirationsKey, marketOf({ lotSize: LOT }).contracts);
   cache.setQueryData(brokerAccountsKey, { data: [primary, member] });
   for (const { id } of [primary, member]) show(id, 0);
-  takeUpExits(cache);
+  takeUpExits(cache, () => ({ ...level, isWanted: () => isStanding }));
 };
 
 /** Of 130 that are sold, an account has bought so many back. */
@@ -164,8 +164,7 @@ it.each([
   dispatchEvent(new Event('pagehide'));
   sent.mockClear();
   vi.setSystemTime(Date.now() + later);
-  openPage(settings);
-  resumeExits(cache, () => ({ ...level, isWanted: () => isStanding }));
+  openPage({ settings, isStanding });
   await vi.advanceTimersByTimeAsync(3000);
   expect(repeats()).toEqual(wanted);
 });

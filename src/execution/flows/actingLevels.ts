@@ -21,7 +21,7 @@ export interface ActingLevel extends ExitWishes {
 }
 
 interface Acting {
-  level?: ActingLevel;
+  level: ActingLevel;
   /** How the debts end that decide on it. */
   ends: Promise<End>[];
   isSettled?: boolean;
@@ -36,7 +36,7 @@ export const isActing = (cache: QueryClient, name: string): boolean => {
   for (const [exitId, { isSettled, level }] of actingOn(cache)) {
     const isMeant = !isSettled && owedExits(cache).get(exitId)?.name === name;
     // One that the trader has moved acts anew, whatever becomes of its last exit.
-    if (isMeant && level?.isWanted() !== false) return true;
+    if (isMeant && level.isWanted()) return true;
   }
   return false;
 };
@@ -119,42 +119,24 @@ export const exitByLevel = <Result>(
   return flow;
 };
 
-/** Those of the last page that nobody has gone on with yet. */
-const exitsLeft = perPage((): { exits: OwedExit[] } => ({ exits: [] }));
-
-/** To be called before anything trades: the levels of the last page's exits must not act once more. */
-export const takeUpExits = (cache: QueryClient): void => {
-  seeToPayment(cache);
-  const last = openLedger(cache, 'exits', () => keepExits(cache), { outlivesNight: true });
-  if (!last) return;
-  const exits = readKeptExits(cache, last);
-  exitsLeft(cache).exits = exits;
-  for (const exit of exits) {
-    owedExits(cache).set(exit.exitId, exit);
-    if ([...exit.debts].some((debt) => isLeading(cache, debt)))
-      actingOn(cache).set(exit.exitId, { ends: [] });
-  }
-};
-
-export const hasExitsLeft = (cache: QueryClient): boolean => exitsLeft(cache).exits.length > 0;
-
 /**
- * Goes on with the exits of the last page. A level that has ended with it, by a sign-out or a switch to paper trading, is no
- * more than an exit by hand.
+ * Goes on with the exits of the last page. Until that is done their levels would act once more. One that has ended with the
+ * page, by a sign-out or a switch to paper trading, is no more than an exit by hand.
  */
-export const resumeExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
-  for (const exit of exitsLeft(cache).exits.splice(0)) {
-    const level = exit.level && levelAt(exit.level);
-    const acting = actingOn(cache).get(exit.exitId);
-    const isStanding = acting !== undefined && level?.isWanted() === true;
-    if (isStanding) acting.level = level;
-    else {
-      actingOn(cache).delete(exit.exitId);
-      Object.assign(exit, { name: undefined, level: undefined });
-    }
+export const takeUpExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
+  seeToPayment(cache);
+  const kept = openLedger(cache, 'exits', () => keepExits(cache), { outlivesNight: true });
+  const exits = kept ? readKeptExits(cache, kept) : [];
+  for (const exit of exits) owedExits(cache).set(exit.exitId, exit);
+  for (const exit of exits) {
     const debts = [...exit.debts];
+    const isLed = debts.some((debt) => isLeading(cache, debt));
+    const found = isLed && exit.level ? levelAt(exit.level) : undefined;
+    const level = found?.isWanted() ? found : undefined;
+    if (level) actingOn(cache).set(exit.exitId, { level, ends: [] });
+    else Object.assign(exit, { name: undefined, level: undefined });
     exit.debts.clear();
     for (const debt of debts) pay(cache, exit, debt);
-    if (isStanding) void act(cache, exit, level!, Promise.resolve(), true);
+    if (level) void act(cache, exit, level, Promise.resolve(), true);
   }
 };

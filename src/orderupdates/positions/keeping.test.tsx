@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
+import { orderBookKey } from '../../execution';
 import { createOrderPromises, verifyOrder } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import { applyDeploymentSettings, storedAccessToken } from '../../model';
@@ -96,7 +97,7 @@ test('paper positions follow the paper orders, which the account service keeps',
     });
   await Promise.all([...order('SELL', 130), ...order('BUY', 65)]);
   await verifyOrder(page.cache);
-  await vi.waitFor(() => expect(page.cache.isFetching()).toBe(0));
+  await vi.waitFor(() => expect(page.cache.isFetching({ queryKey: orderBookKey(-1) })).toBe(0));
   const isHeld = () => vi.waitFor(() => expect(page.holdings(-1)).toEqual({ [OPTION]: -65 }));
   await isHeld();
 

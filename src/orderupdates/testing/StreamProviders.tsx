@@ -3,7 +3,10 @@ import { SnackbarProvider } from 'notistack';
 import type { ReactNode } from 'react';
 import { OrderLatencyProvider } from '../../execution/page';
 import { InstrumentStoreProvider, OrderStoreProvider, TimeStoreProvider } from '../../model/page';
+import { useWhatReloadCutOff } from '../../rules/page';
 import { MultiBrokerSubscriptions } from '../MultiBrokerSubscriptions';
+
+const LastPage = () => void useWhatReloadCutOff();
 
 /** The order streams of all accounts, with no more of the page than they need. Notices stay until they are read. */
 export const StreamProviders = ({ cache, children }: { cache: QueryClient; children?: ReactNode }) => (
@@ -13,6 +16,7 @@ export const StreamProviders = ({ cache, children }: { cache: QueryClient; child
         <OrderStoreProvider>
           <TimeStoreProvider>
             <OrderLatencyProvider>
+              <LastPage />
               {children}
               <MultiBrokerSubscriptions />
             </OrderLatencyProvider>

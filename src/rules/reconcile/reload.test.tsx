@@ -16,7 +16,6 @@ import {
 } from '../testing/familyPage';
 import { legFor } from './corrections';
 import { accountById } from './family';
-import { useWhatReloadCutOff } from './useWhatReloadCutOff';
 
 await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 vi.mock('notistack', async (original) => ({
@@ -50,10 +49,8 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-const Keeper = () => void useWhatReloadCutOff();
-
 const open = async (settings: UserSettings = {}) => {
-  page = await openFamilyPage(sandbox, accounts, { settings, children: <Keeper /> });
+  page = await openFamilyPage(sandbox, accounts, { settings });
 };
 const reload = async () => {
   dispatchEvent(new Event('pagehide'));

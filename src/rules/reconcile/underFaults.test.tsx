@@ -309,7 +309,7 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
 
   page = await openFamilyPage(sandbox, accounts);
   shortenWaits();
-  for (const { id } of family) starts.hand(id);
+  for (const { id } of family) page.hands.handleManualRetry(accountOf(id));
   // Each by itself: an account that had to wait for the slowest would give up meanwhile.
   await Promise.all(
     family.map(async ({ client }) => {

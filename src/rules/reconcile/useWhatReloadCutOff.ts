@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { followOrdersLeft, resumeExits, useBrokerCredential } from '../../execution/page';
+import { goOnWithLastPage, useBrokerCredential } from '../../execution/page';
 import { accountLabel } from '../../model';
 import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
 import { isAnythingOpen } from '../armed/countArmed';
@@ -8,13 +8,15 @@ import { isPriceRuleLine, readDescriptions } from '../descriptions';
 import { actingSpotLevel, type SpotLevel } from '../engines/spotWise';
 import { actingRule, type RuleLevel } from '../engines/steps/ruleSteps';
 import { type LimitLevel, useActingLimits } from '../engines/useLimitExit';
+import { useCalendar, useChurning, usePairRules, useRatio } from '../ruleEntries';
 import { actingPositionLevel, type PositionLevel } from '../ticks/followPositions';
 import { accountsOf, tellAbout } from './family';
 import { useSafeExit } from './useSafeExit';
 
 /**
- * A reload drops the orders that have not left, and with it end the price rules: the next page names them. It goes on with
- * the exits that its accounts owe, and keeps those stopped that were being exited until the user decides.
+ * To be drawn before anything that trades. A reload drops the orders that have not left, and with it end the price rules: the
+ * next page names them. It goes on with the exits that its accounts owe, and keeps those stopped that were being exited until
+ * the user decides.
  */
 export const useWhatReloadCutOff = (): void => {
   const cache = useQueryClient();
@@ -22,17 +24,21 @@ export const useWhatReloadCutOff = (): void => {
   const actingLimit = useActingLimits();
   const { data: accounts } = useBrokerCredential();
   const areLoaded = Boolean(accounts?.data.length);
+  // An exit finds its rule by the mark that this gives each.
+  usePairRules();
+  useChurning();
+  useCalendar();
+  useRatio();
 
   const takeUp = useEffectEvent(() => {
     for (const account of takeOverAll(accountsOf(cache)))
       tellAbout(account, 'error', `${accountLabel(account)} is the primary now: its exit has ended.`);
-    resumeExits(cache, (place) => {
+    goOnWithLastPage(cache, (place) => {
       const level = place as PositionLevel | SpotLevel | LimitLevel | RuleLevel;
       if (level.at === 'position') return actingPositionLevel(cache, level);
       if (level.at === 'spot') return actingSpotLevel(cache, level);
       return level.at === 'rule' ? actingRule(cache, level) : actingLimit(level);
     });
-    void followOrdersLeft(cache, accountsOf(cache));
   });
   const nameRules = useEffectEvent(() => {
     const rules = isAnythingOpen(cache) ? readDescriptions(cache).filter(isPriceRuleLine) : [];

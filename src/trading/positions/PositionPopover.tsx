@@ -2,11 +2,12 @@ import { useTheme } from '@mui/material/styles';
 import { useState } from 'react';
 import { PositionLtp } from '../../execution/page';
 import type { InstrumentId, TradingSymbol } from '../../model';
-import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
+import { useInstrumentStoreContext } from '../../model/page';
 import { brand, green, orange, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
 import { optionOf } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
+import { useOrderQuantityFor } from './useOrderQuantityFor';
 
 const tradeKeys = { '+': 'buy', '=': 'buy', F1: 'buy', '-': 'sell', F2: 'sell' } as const;
 const shiftKeys = { F3: 'moveAway', F4: 'moveClose' } as const;
@@ -65,9 +66,8 @@ export const PositionPopover = <Mode extends PositionMode>({
   ...props
 }: PositionPopoverProps<Mode>) => {
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
-  const { orderQuantity } = useOrderStoreContext();
   const contractOf = useContractDetails();
-  const [quantity, setQuantity] = useState(String(orderQuantity || ''));
+  const [quantity, setQuantity] = useState(String(useOrderQuantityFor(position) || ''));
   return (
     <QuantityPopover
       {...props}

@@ -5,7 +5,8 @@ import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { sideOrdersOf } from '../../execution/page';
-import { positionsStoryKey, type UserSettings } from '../../model';
+import { positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
+import { setLocalStorageData } from '../../model/page';
 import { positionOf } from '../../rules/testing/positions';
 import { PositionActions } from './cells/PositionActions';
 import { MoveAway, MoveClose } from './cells/shiftCells';
@@ -76,6 +77,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   page.close();
+  localStorage.clear();
   vi.clearAllMocks();
 });
 
@@ -97,6 +99,28 @@ it('orders nothing by a button whose quantity is 0', async () => {
   await press('Move Away 0');
   screen.getByText('Nothing is ordered: the quantity was 0');
   expect([buy, placeLegs].flatMap(({ mock }) => mock.calls)).toEqual([]);
+});
+
+const Popover = () => {
+  const [isOpen, setIsOpen] = useState(false);
+  const props = { anchor: document.body, setMode: vi.fn(), onClose: vi.fn() };
+  if (isOpen) return <OpenPositionPopover {...props} row={row!} mode="buy" />;
+  return (
+    <button type="button" onClick={() => setIsOpen(true)}>
+      F1
+    </button>
+  );
+};
+
+it('shows what it orders: whole lots of its own option, whatever contract is selected', async () => {
+  setLocalStorageData(storedOrderQuantity, 20);
+  const cells = [<PositionActions key="cell" data={row!} />, <Popover key="popover" />];
+  page = await openPage(cells, { accounts: [{ id: 1, role: 'primary' }] });
+  await press('Exit 65');
+  await press('F1');
+  expect(screen.getByRole<HTMLInputElement>('spinbutton').value).toBe('65');
+  await press('Place order');
+  expect(buy.mock.calls).toMatchObject([[{ exitQty: 65 }], [{ exitQty: 65 }]]);
 });
 
 it('moves as much as there is, once, and nothing to a strike that is not listed', async () => {

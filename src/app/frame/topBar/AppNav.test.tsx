@@ -28,6 +28,7 @@ import {
 } from '../../../rules/page';
 import { storedAtmSlTarget, storedAutoDeltaRule } from '../../../rules/storedKeys';
 import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
+import { showNoticesOfLastPage } from '../../../ui/page';
 import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
 import { UtilityStoreProvider } from '../../../ui/utilityStore';
 import { openDesktop } from '../../testing/desktop';
@@ -144,6 +145,25 @@ describe('the switch between paper and live trading', () => {
     expect(getStoredValue(storedAtmSlTarget('SL'))).toBeNull();
     expect(getStoredValue(storedAutoDeltaRule)).toBeNull();
     expect(getStoredValue(storedSpotWiseSlTarget)).toBeNull();
+  });
+
+  it('ends the live MTM limit on the way to paper, and says so on the way back', async () => {
+    open(0, [{ id: 1 }]);
+    cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
+    cache.setQueryData(positionsStoryKey(1), { data: [{ instrumentId: 42, netQuantity: -65 }] } as never);
+    changeMtmRecord(cache, 'SL', { value: '-5000' });
+    await press('Paper Trade', 'switch');
+    await press('Switch');
+    await waitFor(() => expect(reload).toHaveBeenCalledOnce());
+    expect(saved()).toMatchObject([{ reqPayload: { isPaperMode: 1, predefined_mtm_sl: null } }]);
+    expect(storedMtmRecord('SL')?.value).toBeNull();
+
+    cleanup();
+    open(1, [{ id: 1 }]);
+    await press('Paper Trade', 'switch');
+    await waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
+    act(showNoticesOfLastPage);
+    await screen.findByText(/The switch to paper trading has ended 1 MTM limit/);
   });
 
   it('needs an account to go live, and leads to where one is added', async () => {

@@ -5,10 +5,18 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useBrokerCredential } from '../../../execution/page';
 import { setting } from '../../../model';
-import { clearRulesOfTradingMode, saveWithoutMtmLimits, useEndingQuestion } from '../../../rules/page';
+import { getStoredValue, removeLocalStorageData, setLocalStorageData } from '../../../model/page';
+import {
+  clearRulesOfTradingMode,
+  isAnythingOpen,
+  nameArmed,
+  saveWithoutMtmLimits,
+  useEndingQuestion,
+} from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
-import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
+import { green, HedgeSwitch, settingTabs, tellAfterReload, useUtilityStoreContext } from '../../../ui/page';
+import { storedEndedLive } from '../../storedKeys';
 
 const blink = keyframes({ '50%': { opacity: 0.4 } });
 
@@ -26,6 +34,17 @@ const BlinkingDot = () => (
     })}
   />
 );
+
+/** The limits of family accounts only wait meanwhile. */
+const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules'] as const;
+
+/** The live positions have stayed open meanwhile. */
+const tellEndedLive = (): void => {
+  const ended = getStoredValue(storedEndedLive);
+  removeLocalStorageData(storedEndedLive);
+  const notice = `The switch to paper trading has ended ${ended} of your live positions. Please check what is still open`;
+  if (ended) tellAfterReload(notice, { variant: 'warning', persist: true });
+};
 
 /** Switches between paper trading and live trading. Both begin with a fresh page and without rules. */
 export const PaperModeSwitch = () => {
@@ -50,10 +69,12 @@ export const PaperModeSwitch = () => {
     const title = toPaper ? 'Switch to paper trading?' : 'Switch to live trading?';
     if (!(await mayEnd({ title, confirmLabel: 'Switch' }))) return;
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
-    if (toPaper) await saveSettings({ ...settings, isPaperMode: 1 });
-    // A level that was set on the paper MTM would close the live positions.
-    else await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: 0 }, saveSettings);
+    const ended = isAnythingOpen(cache) ? nameArmed(cache, ENDED) : '';
+    // A level that was set on the MTM of the one would close the positions of the other.
+    await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: toPaper ? 1 : 0 }, saveSettings);
     clearRulesOfTradingMode(cache);
+    if (toPaper) setLocalStorageData(storedEndedLive, ended);
+    else tellEndedLive();
     location.reload();
   };
 

@@ -5,7 +5,6 @@ import {
   type ActingLevel,
   callOffEntriesOf,
   exitByLevel,
-  hasExitsLeft,
   nextPause,
   strikeLimitRefusal,
 } from '../../../execution/page';
@@ -76,8 +75,6 @@ export const takeSteps = <Rule extends Marked>(
   rule: Rule,
   decided: RuleStep<Rule>[],
 ): Promise<FlowResult[]> => {
-  // One of them may be this rule's.
-  if (hasExitsLeft(page.cache)) return Promise.resolve([]);
   const marked = decided.map((step) => withLegsMarked(rule, step));
   const closing = marked.flatMap(({ orders }) => orders).filter(({ isExit }) => isExit);
   const missing = legsNotHeld(page.cache, closing);

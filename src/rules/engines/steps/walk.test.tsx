@@ -4,7 +4,6 @@ import { type Sandbox, startSandbox, type TradingAccount } from '../../../../san
 import { seededRandom } from '../../../../sandbox/random';
 import { Refusal } from '../../../../sandbox/refusal';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import { resumeExits } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import { indexContractExpirationsKey, positionsStoryKey } from '../../../model';
 import { writeSlTarget } from '../../../orderupdates/page';
@@ -18,7 +17,6 @@ import { runPairPass } from '../pair/pairEngine';
 import { runPremiumPass } from '../premium/premiumEngine';
 import { premiumKinds } from '../premium/premiumKinds';
 import { type LegsPage, useLegsPage } from './legsPage';
-import { actingRule, type RuleLevel } from './ruleSteps';
 
 // A whole day takes its time.
 vi.setConfig({ testTimeout: 600_000 });
@@ -113,7 +111,6 @@ const openPage = async (family?: TradingAccount[]) => {
     family,
     children: <Engines />,
   });
-  resumeExits(page.cache, (level) => actingRule(page.cache, level as RuleLevel));
 };
 const listOf = (kind: Kind) =>
   (kind === 'pair' ? pairRules : premiumKinds[kind].list) as typeof premiumKinds.ratio.list;

@@ -38,6 +38,7 @@ export const drawPlan = (seed: number) => {
           isCrash: chance(0.3),
         })),
     gap: between(1000, 2500),
+    lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
   };
 };
 type Plan = ReturnType<typeof drawPlan>;
@@ -51,8 +52,9 @@ export const setupOf = ({
   answersAfter,
   booksAfter,
   resting,
+  lateScreen,
 }: Plan): Setup => ({
-  ...{ accounts, lags, isCarried, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
+  ...{ accounts, lags, isCarried, lateScreen, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
   settings: {
     ...deeds[name]!.settings,
     ...(resting !== undefined && { open_order_type: 'Market Protection', limit_price: 1 }),

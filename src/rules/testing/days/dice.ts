@@ -21,6 +21,7 @@ const uses = {
   stops: 2647,
   refusals: 70,
   cutOffs: 80,
+  screens: 90,
 };
 
 const diceOf = (seed: number) => {

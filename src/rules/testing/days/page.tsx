@@ -3,6 +3,7 @@ import { render } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
+import { FamilyActions } from '../../../app/frame/FamilyActions';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { useExitAllPositions } from '../../../execution/page';
 // Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
@@ -59,6 +60,7 @@ const Dashboard = ({ hands }: { hands: object }) => {
   const instruments = useInstrumentLists();
   return (
     <>
+      <FamilyActions />
       {instruments && <BrokerMarketSubscription {...instruments} />}
       <TickRules />
       <RulesRunner />

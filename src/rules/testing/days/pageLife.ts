@@ -25,6 +25,7 @@ export const pass = async (ms: number, isDone = () => false) => {
 
 export const stopClock = () => {
   const timers = ['setTimeout', 'setInterval', 'requestAnimationFrame'] as const;
+  const { performance: real } = globalThis;
   vi.useFakeTimers({
     toFake: [...timers, 'clearTimeout', 'clearInterval', 'cancelAnimationFrame', 'Date', 'performance'],
   });
@@ -33,6 +34,8 @@ export const stopClock = () => {
     const owned = (run: () => void, ...rest: unknown[]) => original(AsyncLocalStorage.bind(run), ...rest);
     Object.assign(globalThis, { [name]: owned });
   }
+  // React has kept the real one, and by that a screen that loads would come minutes late.
+  Object.defineProperty(real, 'now', { configurable: true, value: () => performance.now() });
 };
 
 /** Puts the end of a page between it and what outlives it: the main process and the storage. */

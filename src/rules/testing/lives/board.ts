@@ -1,5 +1,6 @@
-import { createElement, type ReactNode, useState } from 'react';
+import { type ComponentType, createElement, lazy, useState } from 'react';
 import { vi } from 'vitest';
+import { pause } from '../../../model';
 import { diary } from '../days/diary';
 import { isGone } from '../days/pageLife';
 
@@ -10,11 +11,19 @@ interface NoticeOptions {
   key?: unknown;
 }
 
+/** What the program loads when it shows it. */
+export interface Screens {
+  Dashboard: ComponentType;
+  FamilyActions: ComponentType;
+}
+
+const LATE_MS = 500;
+
 const board = vi.hoisted(() => ({
   /** The notices that stay until they are taken down. */
   standing: new Map<unknown, string>(),
   show: (_text: unknown, _options?: NoticeOptions): unknown => 0,
-  Dashboard: (() => null) as () => ReactNode,
+  screens: {} as Screens,
 }));
 vi.mock('notistack', async (original) => ({
   ...(await original<object>()),
@@ -23,17 +32,25 @@ vi.mock('notistack', async (original) => ({
 }));
 vi.mock('../../../app/frame/screens', async (original) => ({
   ...(await original<object>()),
-  // That of the newest page: a mock outlives a reload.
-  Dashboard: () => createElement(useState(() => board.Dashboard)[0]),
-  FamilyActions: () => null,
+  // Those of the newest page: a mock outlives a reload.
+  Dashboard: () => createElement(useState(() => board.screens.Dashboard)[0]),
+  FamilyActions: () => createElement(useState(() => board.screens.FamilyActions)[0]),
 }));
 vi.mock('../../../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
 vi.mock('../../../app/frame/footer/Footer', () => ({ Footer: () => null }));
 vi.mock('../../../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
 
-/** The dashboard that the next page draws. */
-export const showDashboard = (dashboard: () => ReactNode) => {
-  board.Dashboard = dashboard;
+/** What the next page loads, one of them later than the other. */
+export const showScreens = ({ Dashboard, FamilyActions }: Screens, late: keyof Screens) => {
+  const load = (name: keyof Screens, screen: ComponentType) =>
+    lazy(async () => {
+      if (name === late) await pause(LATE_MS);
+      return { default: screen };
+    });
+  board.screens = {
+    Dashboard: load('Dashboard', Dashboard),
+    FamilyActions: load('FamilyActions', FamilyActions),
+  };
 };
 
 /** They go with their page. */

@@ -1,11 +1,10 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { SafeExitErrorDialog } from '../../../brokers/SafeExitErrorDialog';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { useInstrumentStoreContext } from '../../../model/page';
 import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
 import { useAtmPremiumNow } from '../../engines/atmLimits/atmPremium';
-import { RulesRunner, TickRules, useSafeExit, useSaveMtmLimits, useWhatReloadCutOff } from '../../page';
+import { RulesRunner, TickRules, useSafeExit, useSaveMtmLimits } from '../../page';
 import { useSaveAccount } from '../../reconcile/saveAccount';
 
 /** What the trader sees and does in this page. */
@@ -21,16 +20,14 @@ export const hands = {} as {
 /** The dashboard without its screens. */
 export const Dashboard = () => {
   const { primaryBroker } = useInstrumentStoreContext();
-  const { executeSafeExit, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   Object.assign(hands, {
     cache: useQueryClient(),
     accountId: primaryBroker.id,
     saveMtmLimits: useSaveMtmLimits(),
     saveAccount: useSaveAccount(),
     atmPremium: useAtmPremiumNow(),
-    safeExit: executeSafeExit,
+    safeExit: useSafeExit().executeSafeExit,
   });
-  useWhatReloadCutOff();
   const instruments = useInstrumentLists();
   return (
     <>
@@ -39,11 +36,6 @@ export const Dashboard = () => {
       <TickRules />
       <RulesRunner />
       <MultiBrokerSubscriptions />
-      <SafeExitErrorDialog
-        failedBrokers={failedBrokers}
-        onRetry={handleManualRetry}
-        onCancel={handleManualCancel}
-      />
     </>
   );
 };

@@ -1,18 +1,19 @@
-import type { ReactNode } from 'react';
 import { vi } from 'vitest';
 import { diary } from '../days/diary';
 import { type Life, pass, lives as running } from '../days/pageLife';
-import { forgetNotices, showDashboard } from './board';
+import { forgetNotices, type Screens, showScreens } from './board';
 import { openBrowser } from './browser';
 import type { ProgramPage } from './program';
 
-interface Program<Page> {
-  Dashboard: () => ReactNode;
+interface Program<Page> extends Screens {
   open(): Page;
 }
 
 /** The pages of the program, one after the other or, by mistake, beside each other. */
-export const keepLives = <Page extends ProgramPage>(load: () => Promise<Program<Page>>) => {
+export const keepLives = <Page extends ProgramPage>(
+  load: () => Promise<Program<Page>>,
+  late: keyof Screens = 'Dashboard',
+) => {
   let pages: (Page & { life: Life })[] = [];
   const browser = openBrowser();
 
@@ -20,7 +21,7 @@ export const keepLives = <Page extends ProgramPage>(load: () => Promise<Program<
     // The clock stands meanwhile.
     vi.resetModules();
     const program = await load();
-    showDashboard(program.Dashboard);
+    showScreens(program, late);
     const life: Life = { isOver: false };
     pages.push({ ...running.run(life, program.open), life });
   };

@@ -65,6 +65,8 @@ export const drawLife = (seed: number) => {
     /** How long the outside is at fault, and when the market passes the level, counted from its beginning. */
     lasts: between(15, 60) * 1000,
     passesAfter: between(0, 12) * 1000,
+    /** What its pages load last. */
+    lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
   };
   const { later, ...twists } = drawTwists(life);
   return {

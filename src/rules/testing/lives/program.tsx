@@ -2,9 +2,10 @@
 import { render } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { App } from '../../../app/frame/App';
-import { mtmKey } from '../../../execution';
-// Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+// These are loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
+import '../../../brokers/page';
 import '../../../marketdata/feeds/upstoxFrames';
+import { mtmKey } from '../../../execution';
 import { atmValuesKey, quoteKey } from '../../../marketdata';
 import { brokerAccountsKey, positionsStoryKey } from '../../../model';
 import { getInstrumentData } from '../../../model/page';
@@ -16,6 +17,7 @@ import { changeMtmRecord } from '../../page';
 import { hands } from './dashboard';
 import type { Guard } from './guards';
 
+export { FamilyActions } from '../../../app/frame/FamilyActions';
 export { Dashboard } from './dashboard';
 
 const positions = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];

@@ -16,6 +16,8 @@ import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
 import { pairRuleOf } from '../steppingRules';
 
+export { FamilyActions } from '../lives/program';
+
 const useTrades = () => ({
   chain: useSingleLegOrders('Straddle Row'),
   grid: usePositionOrders(),

@@ -8,7 +8,7 @@ import { diary } from '../days/diary';
 import { guardSurroundings, pass } from '../days/pageLife';
 import { type Conditions, setWeather } from '../days/weather';
 import { signInFamily } from '../familyPage';
-import { watchNotices } from '../lives/board';
+import { type Screens, watchNotices } from '../lives/board';
 import { keepLives } from '../lives/lives';
 import { type Holders, openBrokers, symbolOf } from './brokers';
 
@@ -20,6 +20,8 @@ export interface Setup extends Holders {
   lags?: number[];
   /** What more goes wrong with the requests to every broker. */
   faults?: Fault[];
+  /** What its pages load last. */
+  lateScreen?: keyof Screens;
 }
 
 /** A market that stands, but for a tremor, until it is told where to go. */
@@ -60,7 +62,7 @@ const openScene = async (setup: Setup) => {
   const { moveTo, close: closeMarket } = openMarket((spot) => sandbox.market.step({ NIFTY: spot }));
   const notices = watchNotices();
 
-  const lives = keepLives(() => import('./program'));
+  const lives = keepLives(() => import('./program'), setup.lateScreen);
   const place = location;
   vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
   const openPage = async () => {

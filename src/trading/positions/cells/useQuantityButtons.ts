@@ -1,8 +1,8 @@
 import { setting } from '../../../model';
-import { useOrderStoreContext } from '../../../model/page';
 import { useUserSettings } from '../../../shell/account/page';
 import type { PositionActions } from '../../records';
 import { useContractDetails } from '../useContractDetails';
+import { useOrderQuantityFor } from '../useOrderQuantityFor';
 import type { QuantityButton } from './QuantityButtons';
 
 export const shares = [
@@ -13,7 +13,7 @@ export const shares = [
 
 /** The quantity that the first button of every order cell trades, and what it is made of. */
 export const useUsualQuantity = (tradingSymbol: string) => {
-  const { orderQuantity } = useOrderStoreContext();
+  const orderQuantity = useOrderQuantityFor(tradingSymbol);
   const { data: settings } = useUserSettings();
   const { LotSize, FreezeQty } = useContractDetails()(tradingSymbol);
   const usual = setting(settings, 'isLotWisePositions')

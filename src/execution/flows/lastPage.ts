@@ -1,0 +1,18 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { brokerAccountsKey, setting, userSettingsKey } from '../../model';
+import { followOrdersLeft } from '../placement/ordersLeft';
+import { takeUpOrders } from '../placement/ordersOnTheirWay';
+import { type ActingLevel, takeUpExits } from './actingLevels';
+
+/**
+ * Goes on with what the last page has left under way: its orders, and what its accounts owe. To be called once the accounts
+ * are known and before anything trades; a second call does nothing. `levelAt` finds the level or the rule that exits.
+ */
+export const goOnWithLastPage = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
+  // Paper orders are over at once. What is under way live waits for the next live page.
+  if (!setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) {
+    takeUpOrders(cache);
+    takeUpExits(cache, levelAt);
+  }
+  void followOrdersLeft(cache, cache.getQueryData(brokerAccountsKey)?.data ?? []);
+};
