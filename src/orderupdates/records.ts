@@ -53,6 +53,8 @@ export interface SlTargetRecord {
   /** Set by the user or an engine: the cells no longer fill it from the settings. */
   isManual?: boolean;
   qty?: SlTargetQtyCode | null;
+  /** When the one was hit whose place it has taken, in milliseconds since 1970. That one's exit may still be owed. */
+  armedAfter?: number;
   /** Price from which the next trailing step is measured. */
   slAnchorPrice?: number;
   /** Bought positions. */

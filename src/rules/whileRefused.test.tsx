@@ -89,6 +89,27 @@ const moments: Record<string, Moment> = {
       passLevel(play, 'stop loss');
     },
   },
+  'what a stop loss leaves is protected while its part is owed, also by the next page': {
+    settings: { predefined_sl: 10, sl_quantity: '1/2 E' },
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      await play.reload();
+      passLevel(play, 'stop loss', 2);
+      await pass(4000);
+      end();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'who takes away the stop loss of the rest keeps what is owed as well': {
+    settings: { predefined_sl: 10 },
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      play.act((page) => page.setLevel('stop loss', symbolOf(CE), null, ''));
+      await pass(1000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
   'a family account that is switched off while it owes is named': {
     happens: async (play) => {
       const end = await refuseLevel(play, FAMILY);
@@ -252,5 +273,23 @@ scene(
     await pass(20_000);
     expect(sales, 'both have reached the broker').toBe(2);
     expect(play.holdings()).toEqual([{}]);
+  },
+);
+
+scene(
+  'a paper exit that the account service refuses is told of, and tried again',
+  { accounts: [{ brokerName: 'xts' }], holds: [{}], settings: { isPaperMode: 1 } },
+  async (play) => {
+    play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+    await pass(3000);
+    setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+    const end = play.failPaperOrders({ kind: 'refuse' });
+    await pass(1000);
+    passLevel(play, 'stop loss');
+    await pass(8000);
+    expect(play.names(PRIMARY, CE)).toBe(true);
+    end();
+    await pass(20_000, () => play.standing().length === 0);
+    expect(play.standing()).toEqual([]);
   },
 );

@@ -5,6 +5,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   indexContractExpirationsKey,
+  PAPER_ACCOUNT_ID,
   type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
@@ -12,6 +13,7 @@ import {
 } from '../../model';
 import { sideOrdersOf } from '../placement/ordersOnTheirWay';
 import { noteDebts } from '../placement/owedExits';
+import { sendPaperOrder } from '../placement/paperOrder';
 import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
 import { exitByLevel, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';
@@ -119,6 +121,24 @@ it.each([
   expect(repeats()).toEqual([]);
   level.isWanted.mockReturnValue(true);
   level.isReached.mockReturnValue(true);
+});
+
+it('waits on paper for the account service, though the order passes for executed', async () => {
+  cache.setQueryData(primaryBrokerKey, { ...primary, id: PAPER_ACCOUNT_ID });
+  show(PAPER_ACCOUNT_ID, 0);
+  let refuse = () => {};
+  void exitByLevel(cache, terms, level, async (exitId) => {
+    const ticket = ticketOf({ queryClient: cache, isExit: true, logContext: { exitId } });
+    const share = { tradingSymbol: CALL, quantity: SOLD, isCopied: false, isPrimary: true };
+    noteDebts(ticket, [{ ...share, account: { ...primary, id: PAPER_ACCOUNT_ID } }]);
+    show(PAPER_ACCOUNT_ID, SOLD);
+    return sendPaperOrder(new Promise<void>((_, reject) => (refuse = reject)));
+  }).catch(() => show(PAPER_ACCOUNT_ID, 0));
+  await vi.advanceTimersByTimeAsync(3000);
+  refuse();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual([`${PAPER_ACCOUNT_ID}:${SOLD}`]);
+  show(PAPER_ACCOUNT_ID, SOLD);
 });
 
 it('repeats an exit by hand at the family alone, once the primary has closed', async () => {

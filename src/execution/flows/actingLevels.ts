@@ -16,6 +16,11 @@ import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from '
 
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
 export interface ActingLevel extends ExitWishes {
+  /**
+   * Called once the exit is owed: another level may protect what it leaves from then on. Answers whether one stands in the
+   * place of this one, and acts by itself.
+   */
+  armNext?: () => boolean;
   /** Ends the level, or arms it again, once it is known whether the primary has paid. */
   settle: (isPaid: Promise<boolean>, isResumed?: boolean) => unknown;
 }
@@ -67,10 +72,9 @@ const areAllPaid = async (ends: Promise<End>[]): Promise<boolean> => {
   return known.every((end) => end === 'paid');
 };
 
-/** Answers whether the primary has paid; where it takes no orders, whether one account has. */
-const isPaidBy = async (
+/** Answers, once its orders are decided, whether anybody owes the exit who decides on its level. */
+const isOwedBy = async (
   cache: QueryClient,
-  exit: OwedExit,
   ends: Promise<End>[],
   answer: Promise<unknown>,
 ): Promise<boolean> => {
@@ -78,7 +82,18 @@ const isPaidBy = async (
   await Promise.race([answer, decisionsMade(cache)]);
   // What is only about to be opened is exited later.
   if (ends.length === 0) await answer;
-  if (ends.length > 0) return isFamilyAlone(cache) ? isAnyPaid(ends) : areAllPaid(ends);
+  return ends.length > 0;
+};
+
+/** Answers whether the primary has paid; where it takes no orders, whether one account has. */
+const isPaidBy = async (
+  cache: QueryClient,
+  exit: OwedExit,
+  ends: Promise<End>[],
+  isOwed: Promise<boolean>,
+  answer: Promise<unknown>,
+): Promise<boolean> => {
+  if (await isOwed) return isFamilyAlone(cache) ? isAnyPaid(ends) : areAllPaid(ends);
   return exit.isDecided === true || (await answer) !== 'refused';
 };
 
@@ -91,8 +106,10 @@ const act = async (
 ): Promise<void> => {
   const acting = actingOn(cache).get(exit.exitId)!;
   const answer = flow.catch(() => 'refused');
-  const isPaid = isPaidBy(cache, exit, acting.ends, answer);
+  const isOwed = isOwedBy(cache, acting.ends, answer);
+  const isPaid = isPaidBy(cache, exit, acting.ends, isOwed, answer);
   void level.settle(isPaid, isResumed);
+  if (await isOwed) acting.isSettled = level.armNext?.();
   // Nothing was decided for anybody: the level is tried again in a while.
   if (!(await isPaid) && acting.ends.length === 0) await pause(nextPause());
   acting.isSettled = true;

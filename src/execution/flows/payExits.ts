@@ -5,6 +5,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   now,
+  PAPER_ACCOUNT_ID,
   pause,
   perPage,
   primaryBrokerKey,
@@ -41,6 +42,7 @@ import {
   quantityOwed,
   unitsOwed,
 } from '../placement/owedExits';
+import { arePaperOrdersKnown } from '../placement/paperOrder';
 import { isStopped } from '../placement/stopFlag';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
@@ -246,6 +248,13 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   claim.ended(how);
 };
 
+/** On paper the primary trades under an id of its own, which the list may lack. */
+const accountOf = (cache: QueryClient, { accountId }: Debt): BrokerAccount | undefined => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (accountId === PAPER_ACCOUNT_ID) return primary?.id === accountId ? primary : undefined;
+  return cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === accountId);
+};
+
 const whileBusy = async (claim: Claim, deed: Promise<void>): Promise<void> => {
   claim.isBusy = true;
   await deed.finally(() => {
@@ -254,9 +263,9 @@ const whileBusy = async (claim: Claim, deed: Promise<void>): Promise<void> => {
 };
 
 const look = (cache: QueryClient, claim: Claim): void => {
-  if (claim.isBusy) return;
-  const { debt } = claim;
-  const account = cache.getQueryData(brokerAccountsKey)?.data.find(({ id }) => id === debt.accountId);
+  const { debt, isBusy } = claim;
+  if (isBusy || (debt.accountId === PAPER_ACCOUNT_ID && !arePaperOrdersKnown())) return;
+  const account = accountOf(cache, debt);
   if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
   const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };
   const state = 'end' in verdict ? verdict.end : debt.isWaiting ? 'waiting' : verdict.trouble;

@@ -150,6 +150,8 @@ const slicesFor = (
   return slices;
 };
 
+const unitsOf = (parts: readonly ExitPart[]): number => parts.reduce((sum, part) => sum + part.quantity, 0);
+
 const toWatch = (
   account: BrokerAccount,
   tradingSymbol: string,
@@ -179,8 +181,11 @@ const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): 
     : { parts: [{ quantity }] };
   // The paper book is the page's own: there is nobody to ask.
   const parts = plan.parts.filter(({ after }) => after !== 'reading');
+  const planned = unitsOf(parts);
+  const share = { account: paperAccount, tradingSymbol, quantity: planned, isPrimary: true, isCopied: false };
   return {
     slices: slicesFor(paperAccount, tradingSymbol, parts, 0),
+    owed: planned > 0 ? [share] : [],
     remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
     toWatch: toWatch(paperAccount, tradingSymbol, plan),
   };
@@ -299,7 +304,6 @@ const decideAccount = (
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
-  const unitsOf = (parts: readonly ExitPart[]) => parts.reduce((sum, part) => sum + part.quantity, 0);
   const all = unitsOf(plan.parts);
   if (isTooLarge(all, sizes.sliceSize))
     return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };

@@ -5,6 +5,7 @@ import {
   indexContractExpirationsKey,
   now,
   ORDER_TAG,
+  PAPER_ACCOUNT_ID,
   perPage,
   primaryBrokerKey,
   setting,
@@ -155,8 +156,13 @@ const debtsOf = (cache: QueryClient, accountId: number, tradingSymbol: string, i
 
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
 const isSent: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
-/** An exit by hand waits for nothing but the primary's answer, and later ones come on top of it. */
-const isStacked: IsMeant = (debt, exit) => isSent(debt, exit) || (!debt.isPrimary && exit.name === undefined);
+/** An exit by hand, or a copy, waits for nothing but the primary. */
+const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { name, debts }) =>
+  !isPrimary &&
+  (name === undefined ||
+    [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting));
+/** Later ones come on top of these. */
+const isStacked: IsMeant = (debt, exit) => isSent(debt, exit) || awaitsPrimary(debt, exit);
 
 /** Whether an account owes any exit of the option. */
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
@@ -383,7 +389,9 @@ export interface KeptExits {
 export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
-    const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
+    // On paper the next page may have no account to go on with. What stands acts anew there.
+    const isDue = ({ accountId, ofPrimary }: Debt) => accountId !== PAPER_ACCOUNT_ID && !kept.has(ofPrimary);
+    const due = [...debts].filter(isDue);
     const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftOf(cache, debt) }));
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });

@@ -40,14 +40,25 @@ export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient):
 
 const unanswered = new Set<Promise<unknown>>();
 let sentOrders = 0;
+let answeredAt = Number.NEGATIVE_INFINITY;
 
 export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer> => {
   sentOrders += 1;
   unanswered.add(answer);
-  const forget = () => unanswered.delete(answer);
+  const forget = () => {
+    unanswered.delete(answer);
+    answeredAt = performance.now();
+  };
   answer.then(forget, forget);
   return answer;
 };
+
+/** By then the positions have followed the book. */
+const SHOWN_AFTER_MS = 200;
+
+/** Until the account service has answered, the positions may show an order as executed that it refuses. */
+export const arePaperOrdersKnown = (): boolean =>
+  unanswered.size === 0 && performance.now() - answeredAt > SHOWN_AFTER_MS;
 
 /** A book that was asked for while an order was on its way may lack it, and would open its position again. */
 export const readPaperBook = async <Book>(read: () => Promise<Book>): Promise<Book> => {

@@ -166,10 +166,10 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
     const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
     enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
     void (isPaper ? verifyPaperBook(cache) : refreshOrderBook(cache, account));
-  } else if (isPaper) {
-    enqueueSnackbar(failureText(ticket, reason), options);
   } else if (ticket.isExit && noteReason(cache, account.id, tradingSymbol, reason)) {
     // A standing notice says so.
+  } else if (isPaper) {
+    enqueueSnackbar(failureText(ticket, reason), options);
   } else if (failure.isSnackbar) {
     const user = account.interactiveUserId || account.id;
     // The trader has to know every leg that his strategy lacks, and every position that stays open.

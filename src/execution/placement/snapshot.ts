@@ -19,7 +19,7 @@ import {
 import { stories } from '../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../keys';
 import { quantityOnItsWay, quantityResting, sideOrdersOf } from './ordersOnTheirWay';
-import { hasExitFailed } from './owedExits';
+import { hasExitFailed, quantityOwed } from './owedExits';
 
 /**
  * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
@@ -55,6 +55,8 @@ export interface OrderSnapshot {
   restingStops: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Whether an exit has failed there, and nothing has made up for it. */
   hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
+  /** The units that an account owes to exits that are repeated. */
+  owed: (accountId: number, tradingSymbol: string) => number;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -88,6 +90,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
       sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
     hasExitFailed: (accountId, tradingSymbol, side) =>
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
+    owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => roundToLot(roundingOf(settings), quantity, lotSize),
   };

@@ -83,7 +83,10 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (reached !== 'sl') noteStopNotPassed(sl);
   if (reached) {
     const record = (reached === 'sl' ? sl : target) ?? {};
-    const rest = withoutLeaving(page, row, readQtyCode(record.qty).action === 'E');
+    const { fraction, action } = readQtyCode(record.qty);
+    // What the level before it was to close may still be owed: a share is one of the rest.
+    const isShareOfRest = record.armedAfter !== undefined && fraction.includes('/');
+    const rest = withoutLeaving(page, row, action === 'E' && !isShareOfRest);
     if (rest) exitFunction(reached, record, rest, price, page);
   }
 
@@ -199,13 +202,14 @@ const isSameLevel = (one: SlTargetRecord | undefined, other: SlTargetRecord | un
   return JSON.stringify(termsOf(one)) === JSON.stringify(termsOf(other));
 };
 
-/** Part of the position stays open: the settings may set a new level, which measures from the price of this moment. */
-const rearm = (cache: QueryClient, level: PositionLevel): void => {
-  const { kind, instrumentId } = level;
-  const price = cache.getQueryData(quoteKey(instrumentId)) || level.price;
+/** Part of the position stays open: the settings may set a new level, which measures from the price of the hit. */
+const nextRecord = (cache: QueryClient, level: PositionLevel): SlTargetRecord => {
   const settings = cache.getQueryData(userSettingsKey) ?? {};
-  writeSlTarget(cache, kind, instrumentId, rearmedRecord(kind, level, price, settings));
+  return { ...rearmedRecord(level.kind, level, level.price, settings), armedAfter: level.decidedAt };
 };
+
+const rearm = (cache: QueryClient, level: PositionLevel): void =>
+  writeSlTarget(cache, level.kind, level.instrumentId, nextRecord(cache, level));
 
 /** What is open of its position still, or anew. */
 const openRowOf = (cache: QueryClient, { instrumentId, netQuantity }: PositionLevel) =>
@@ -246,8 +250,15 @@ const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsSto
 };
 
 export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): ActingLevel => {
-  const { kind, instrumentId, netQuantity, isWhole, before } = level;
-  const isWanted = () => isSameLevel(readSlTarget(cache, kind, instrumentId), before[kind]);
+  const { kind, instrumentId, netQuantity, isWhole, before, decidedAt } = level;
+  const isStanding = () => isSameLevel(readSlTarget(cache, kind, instrumentId), before[kind]);
+  /** The trader may have moved the next one. If he takes it away, he takes this exit back as well. */
+  const isReplaced = () => (readSlTarget(cache, kind, instrumentId)?.armedAfter ?? 0) >= decidedAt;
+  const isWanted = () => isStanding() || isReplaced();
+  const armNext = () => {
+    if (!isWhole && isStanding() && isValidValue(nextRecord(cache, level).value)) rearm(cache, level);
+    return isReplaced();
+  };
   const isTargetReached = () => {
     const price = cache.getQueryData(quoteKey(instrumentId)) ?? 0;
     return price > 0 && reachedLevel({ netQuantity }, { target: before.target }, price) === 'target';
@@ -257,11 +268,11 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     // Where the primary takes no orders its position stays, whatever the family has closed.
     const isFamilyAlone = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
     const row = isFamilyAlone ? undefined : openRowOf(cache, level);
-    if (!isWhole && isWanted()) rearm(cache, level);
+    if (!isWhole && isStanding()) rearm(cache, level);
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
   };
-  return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, settle };
+  return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, armNext, settle };
 };
 
 const placeOrders = (

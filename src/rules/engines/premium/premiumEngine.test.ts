@@ -3,12 +3,14 @@ import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
+import { exitMultiplePositions } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
 import {
   type BrokerAccount,
   brokerAccountsKey,
   defaultContractExpirations,
   indexContractExpirationsKey,
+  PAPER_ACCOUNT_ID,
   positionsStoryKey,
   primaryBrokerKey,
   userSettingsKey,
@@ -26,6 +28,7 @@ vi.mock('notistack', async (original) => ({
   enqueueSnackbar: vi.fn(() => 'key'),
   closeSnackbar: vi.fn(),
 }));
+vi.mock('../../../shell/logging/page', () => ({ logInfo: vi.fn() }));
 vi.mock('../../../model/instruments/instrumentLookups', () => ({
   getExchangeId: async (symbol: string) => Number(symbol.split(' ')[3]),
 }));
@@ -241,6 +244,18 @@ test.each([
     expect(notices()).toHaveLength(refusals);
   },
 );
+
+test('a stop loss on paper ends its rule where the trader has closed the leg himself', async () => {
+  const primaryBroker = { id: PAPER_ACCOUNT_ID, brokerName: 'xts' } as BrokerAccount;
+  cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
+  cache.setQueryData(primaryBrokerKey, primaryBroker);
+  cache.setQueryData(positionsStoryKey(PAPER_ACCOUNT_ID), { data: [positionOf(CALL, 0)] });
+  page.send = ({ orders: legs, logContext }) =>
+    exitMultiplePositions({ cache, legs, logContext, primaryBroker, setTimestamp: () => {} });
+  add({ isEntryDone: true });
+  await passAt(151);
+  await vi.waitFor(() => expect(rules()).toEqual([]));
+});
 
 test.each([
   { held: -260, settings: {}, warnings: 0 },

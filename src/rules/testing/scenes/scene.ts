@@ -107,6 +107,9 @@ const openScene = async (setup: Setup) => {
     moveTo,
     saveSettings: (changes: UserSettings) =>
       sandbox.accountService.store.save({ id: user.id, settings: { ...settings, ...changes } }),
+    /** What goes wrong with the orders on paper, until what this answers is called. */
+    failPaperOrders: (fault: Fault) =>
+      sandbox.faults.set('pavona', { on: 'orders/create', ...fault }, { isFirst: true }),
     price: (option: string) => sandbox.market.price(sandbox.market.contract(symbolOf(option))!),
     /** Whether a notice that stays tells of the account's option. */
     names: (account: number, option: string) =>
