@@ -1,5 +1,5 @@
 export { fromBase64, toBase64 } from './base64';
-export { catchErrors, getOrderId, isRefusal } from './brokerReplies';
+export { catchErrors, getOrderId, isRefusal, reasonOf } from './brokerReplies';
 export { brokerRequests } from './brokerRequests';
 export { greekSession } from './brokers/greek';
 export { kambalaAddress } from './brokers/kambala';

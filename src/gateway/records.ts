@@ -112,6 +112,8 @@ export interface ApiError {
 interface ApiErrorData {
   message?: string;
   description?: string;
+  /** Upstox has its message here. */
+  errors?: { message?: string }[];
   [field: string]: unknown;
 }
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../sandbox';
 import { tellLostLine } from '../marketdata/line/lostLines';
 import { applyDeploymentSettings, type BrokerAccount } from '../model';
-import { connectPageGateway } from '../shell/gateway/page';
+import { askBroker, connectPageGateway } from '../shell/gateway/page';
 import { useSessionWatch } from './sessionWatch';
 import { LIVE_KINDS } from './testing/liveAccounts';
 
@@ -53,3 +53,18 @@ test.each(LIVE_KINDS)(
     unmount();
   },
 );
+
+test('a session that works again is told of no more once the broker has taken a request', async () => {
+  const account = sandbox.brokerAccount(sandbox.exchange.open('Upstox'));
+  const takeBack = sandbox.faults.set('upstox', { kind: 'refuse' });
+  const { baseElement, unmount } = render(
+    <SnackbarProvider>
+      <Watch account={account} />
+    </SnackbarProvider>,
+  );
+  await vi.waitFor(() => expect(baseElement.textContent).toContain('the broker has ended the session'));
+  takeBack();
+  await askBroker('fetchXtsPositions', { reqPayload: {}, broker: account });
+  await vi.waitFor(() => expect(baseElement.textContent).toBe(''));
+  unmount();
+});

@@ -3,6 +3,7 @@ import { loadOrderBook } from '../execution/page';
 import { type ApiReply, isRefusal } from '../gateway';
 import { createStandingNotice, onLostLine } from '../marketdata/page';
 import { type BrokerAccount, streamAccountLabel, takesPart, within } from '../model';
+import { onAnswer } from '../shell/gateway/page';
 import { isNoData, rowsIn } from './brokerAnswers';
 import { bookRows } from './orderRows/bookRows';
 
@@ -55,10 +56,15 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   const stopListening = onLostLine((accountId) => {
     if (accountId === account.id && !isLooking && refusals === 0) lookIn(0);
   });
+  // He takes other requests: the session may be there again.
+  const stopHearing = onAnswer((accountId) => {
+    if (accountId === account.id && !isLooking && refusals > 1) lookIn(0);
+  });
   lookIn(LOOK_SOON_MS);
   return () => {
     isOver = true;
     stopListening();
+    stopHearing();
     clearTimeout(timer);
     notice.takeDown();
   };

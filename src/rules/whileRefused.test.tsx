@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A broker refuses an exit, and something else happens meanwhile: each of these has once left an account open in silence,
-// closed what was to stay, or opened anything twice.
+// A broker refuses an exit or lets it rest, and something else happens meanwhile: each of these has once left an account
+// open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
@@ -195,6 +195,16 @@ const moments: Record<string, Moment> = {
       end();
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'a second exit is copied while the first one rests at the primary': {
+    happens: async (play) => {
+      const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();
+      for (const _ of ['first', 'second']) {
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(6000);
+      }
+      market.mockRestore();
+    },
   },
   'a stop loss at the broker is not placed anew while its level acts': {
     settings: { sl_broker: 1 },

@@ -35,14 +35,20 @@ export const bulkRowOf = (
 };
 
 /** The multipliers as the margins give them. Where these give none, the account is too small: what was set stays. */
-export const withAuto = (row: BulkMultiplierRow, auto: AutoMultipliers): BulkMultiplierRow => ({
-  ...row,
-  multiplier: auto.multiplier || row.multiplier,
-  customNifty: auto.niftyMultiplier > 0 || row.customNifty,
-  nifty_multiplier: auto.niftyMultiplier || row.nifty_multiplier,
-  customSensex: auto.sensexMultiplier > 0 || row.customSensex,
-  sensex_multiplier: auto.sensexMultiplier || row.sensex_multiplier,
-});
+export const withAuto = (row: BulkMultiplierRow, auto: AutoMultipliers): BulkMultiplierRow => {
+  const customNifty = auto.niftyMultiplier > 0 || row.customNifty;
+  const nifty_multiplier = auto.niftyMultiplier || row.nifty_multiplier;
+  const followsBase = !customNifty || !Number(nifty_multiplier);
+  return {
+    ...row,
+    // What the margins give as the base is for Sensex.
+    multiplier: (!followsBase && auto.multiplier) || row.multiplier,
+    customNifty,
+    nifty_multiplier,
+    customSensex: auto.sensexMultiplier > 0 || row.customSensex,
+    sensex_multiplier: auto.sensexMultiplier || row.sensex_multiplier,
+  };
+};
 
 const custom = (isOn: boolean, value: Typed): number | null => (isOn && value !== '' ? Number(value) : null);
 

@@ -96,3 +96,21 @@ it('saves a row for each enabled family account, and stays open when that fails'
   ]);
   await waitFor(() => expect(onClose).toHaveBeenCalled());
 });
+
+it('leaves the base to Nifty where the margins give a multiplier for Sensex alone', () => {
+  const brokers = [
+    { id: 1, role: 'primary', total_margin: 10_000_000 },
+    { id: 2, copyTradeStatus: 1, multiplier: 0.5, total_margin: 300_000 },
+  ] as MultiplierEntry[];
+  const onSave = vi.fn();
+  const onClose = () => {};
+  render(
+    <BulkMultiplierModal open {...{ brokers, onSave, onClose }} indexContractExpirations={contracts()} />,
+    { wrapper },
+  );
+  fireEvent.click(button('Auto All Brokers (Sensex & Nifty)'));
+  fireEvent.click(button('Confirm & Save All'));
+  expect(onSave).toHaveBeenCalledWith([
+    { id: 2, multiplier: 0.5, nifty_multiplier: null, sensex_multiplier: 0.02 },
+  ]);
+});

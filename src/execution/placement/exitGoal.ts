@@ -9,10 +9,10 @@ export class ExitGoal {
 
   constructor(private readonly shown: () => number | undefined) {}
 
-  /** Answers what takes the exit back. */
-  add(inFlight: number, quantity: number): () => void {
+  /** An exit on top of what others may still fill. Answers what takes it back. */
+  add(unfilled: number, quantity: number): () => void {
     const before = this.#shownAtGoal;
-    this.#shownAtGoal = Math.max(before, (this.shown() ?? 0) + inFlight + quantity);
+    this.#shownAtGoal = Math.max(before, (this.shown() ?? 0) + unfilled + quantity);
     return () => {
       this.#shownAtGoal = Math.max(before, this.#shownAtGoal - quantity);
     };
@@ -23,9 +23,13 @@ export class ExitGoal {
     this.#shownAtGoal = (this.shown() ?? 0) + quantity;
   }
 
-  /** Whether an exit has been refused or rejected, or works still, and nothing else has made up for it. */
+  /** The units of exits that have been refused or rejected, or work still, and that nothing else has made up for. */
+  get missing(): number {
+    return Math.max(0, this.#shownAtGoal - (this.shown() ?? 0));
+  }
+
   get isMissed(): boolean {
-    return (this.shown() ?? 0) < this.#shownAtGoal;
+    return this.missing > 0;
   }
 
   noteReversal(): void {

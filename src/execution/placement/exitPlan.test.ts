@@ -149,11 +149,11 @@ it.each<Case>([
     watched: '',
   },
   {
-    name: 'where the primary held none, a copy takes no more than its share',
+    name: 'where the primary held none, a copy takes no more than its share, and leaves the rest',
     ticket: one,
     held: { 1: 0, 2: -325 },
     orders: '1:65reading 2:130',
-    watched: '2',
+    watched: '2+',
   },
   {
     name: 'a copy below one lot asks nobody',

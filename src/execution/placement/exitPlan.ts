@@ -258,5 +258,7 @@ export const planExit = (
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
   if (quantity - lotSize >= shown) return { parts, covered, leaves: 'flat', isInDoubt: true };
-  return { parts, covered, leaves: isLast || wanted >= leftOf(standing) ? 'flat' : 'rest' };
+  // What the family alone holds may be closed in parts.
+  const isToBeFlat = isLast && (atPrimary.hasHeld || ticket.isWhole);
+  return { parts, covered, leaves: isToBeFlat || wanted >= leftOf(standing) ? 'flat' : 'rest' };
 };

@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
-import { type PositionsStoryRow, positionsStoryKey, primaryBrokerKey } from '../../model';
+import { type PositionsStoryRow, positionsStoryKey, primaryBrokerKey, userSettingsKey } from '../../model';
 import { CALL, emptyBook, primaryAccount } from '../testing/market';
 import { mayHoldUnseen } from './mayHoldUnseen';
 import { type ListedOrder, registerOrderBook } from './ordersOnTheirWay';
@@ -24,4 +24,15 @@ it.each([
   const answer = mayHoldUnseen(cache, entry);
   if (isListed) setTimeout(() => Object.assign(sales[1]!, { unfilled: 0 }), 100);
   expect(await answer).toBe(!isListed);
+});
+
+it.each([
+  { filter: 'Net Wise', isNetWise: 1, isMissed: false },
+  { filter: 'Day Wise', isNetWise: 0, isMissed: true },
+] as const)('$filter: an option that the primary has not traded is missed: $isMissed', async (given) => {
+  const cache = new QueryClient();
+  cache.setQueryData(userSettingsKey, { isNetWise: given.isNetWise });
+  registerOrderBook(cache, 2, emptyBook);
+  const entry = { accountId: 2, tradingSymbol: CALL, ofPrimary: CALL, side: 'SELL' } as const;
+  expect(await mayHoldUnseen(cache, entry)).toBe(given.isMissed);
 });

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { pause, primaryBrokerKey, type TradingSymbol } from '../../model';
+import { pause, primaryBrokerKey, setting, type TradingSymbol, userSettingsKey } from '../../model';
 import { stories } from '../accounts/stories';
 import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from './ordersOnTheirWay';
 
@@ -47,7 +47,8 @@ const isUnexplained = async (cache: QueryClient, entry: Entry, opened: number): 
   const hasFailed = orders.some((order) => order.side === side && order.unfilled > 0);
   const isClosed = filledOn('BUY', orders) === filledOn('SELL', orders);
   const ofToday = filledOn(side, (await ordersToday(cache, primaryIdOf(cache), ofPrimary)) ?? []);
-  return hasFailed || !isClosed || ofToday === 0 || opened > ofToday;
+  const mayBeCarried = ofToday === 0 && !setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  return hasFailed || !isClosed || mayBeCarried || opened > ofToday;
 };
 
 /**

@@ -218,12 +218,12 @@ export const noteReason = (
   return debts.length > 0;
 };
 
-/** Whether an exit of the option has failed at the account, and nothing has made up for it. */
+/** Whether an exit of the option has failed at the account, and nothing has made up for it. One that rests may fill yet. */
 export const hasExitFailed = (cache: QueryClient, { accountId, tradingSymbol, side }: Option): boolean => {
   const isFailed: IsMeant = (debt) => debt.side === side && debt.reason !== undefined;
   if (debtsOf(cache, accountId, tradingSymbol, isFailed).length > 0) return true;
   const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-  return exits.goal.isMissed && exits.inFlight() === 0;
+  return exits.inFlight() === 0 && exits.goal.missing > exits.restingExits;
 };
 
 let exits = 0;

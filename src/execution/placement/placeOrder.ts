@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { BrokerServerMapper, getOrderId, type LogContext, type OrderRequest } from '../../gateway';
+import { BrokerServerMapper, getOrderId, type LogContext, type OrderRequest, reasonOf } from '../../gateway';
 import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { getInstrumentData, instrumentsOf } from '../../model/page';
 import { logError, logInfo } from '../../shell/logging/page';
@@ -146,9 +146,6 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   answer.catch(takeOut);
   return sendPaperOrder(answer);
 };
-
-const reasonOf = ({ errorData, message }: OrderFailure): string | undefined =>
-  errorData?.description || errorData?.message || message;
 
 let unclearOrders = 0;
 

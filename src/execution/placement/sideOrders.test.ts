@@ -187,6 +187,15 @@ it('knows an exit as unfilled until others have closed as much, and not only a s
   expect([325, 454, 455].map(isUnfilledAt)).toEqual([true, true, false]);
 });
 
+it.each([
+  { place: 'beside', isWaiting: false, missing: 130 },
+  { place: 'in place of', isWaiting: true, missing: 65 },
+])('knows what is missing once an exit has failed $place one that rests', ({ isWaiting, missing }) => {
+  orders.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  orders.add({ quantity: 65, isExit: true, isWaiting }).drop();
+  expect([orders.goal.missing, orders.restingExits]).toEqual([missing, 65]);
+});
+
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
   orders.addWorking(order);

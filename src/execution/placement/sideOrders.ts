@@ -143,7 +143,9 @@ export class SideOrders {
     this.books.changed?.();
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
-    const takeBackGoal = isExit ? this.goal.add(inFlight, quantity) : undefined;
+    // One that waits may take the place of what rests.
+    const resting = isWaiting ? 0 : this.restingExits;
+    const takeBackGoal = isExit ? this.goal.add(inFlight + resting, quantity) : undefined;
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recounted = this.#recounted?.isExit === isExit ? this.#recounted : undefined;
     const replaced = isRetry ? this.day.newestFirst.find(({ open, quantity }) => open < quantity) : undefined;
@@ -412,6 +414,11 @@ export class SideOrders {
   get workingStops(): { ids: string[]; units: number } {
     const { ids, units } = this.#working.stops;
     return { ids, units: Math.min(units, this.working()) };
+  }
+
+  /** The units of exits that work at the broker, less the stop orders: those give way to an exit. */
+  get restingExits(): number {
+    return this.working() - this.workingStops.units;
   }
 
   /** Answers whether all that work are known by their ids now, or are not open any more. */

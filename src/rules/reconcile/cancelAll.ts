@@ -1,7 +1,7 @@
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { cancelAllMutationKey } from '../../execution';
 import { verifyOrder } from '../../execution/page';
-import { type ApiError, catchErrors, xtsCancelAllPayloads } from '../../gateway';
+import { type ApiError, catchErrors, reasonOf, xtsCancelAllPayloads } from '../../gateway';
 import {
   accountLabel,
   type BrokerAccount,
@@ -37,10 +37,8 @@ export const cancelAllOrdersForBroker = async (
 const idsOf = (cache: QueryClient, account: BrokerAccount): string[] =>
   cancellableIds(cachedOrderBook(cache, account) ?? [], account.brokerName);
 
-const sayNotCancelled = (account: BrokerAccount, { errorData, message }: Partial<ApiError>): void => {
-  const reason = errorData?.description || errorData?.message || message;
-  tellAbout(account, 'error', `Cancel All failed for ${accountLabel(account)}: ${reason}`);
-};
+const sayNotCancelled = (account: BrokerAccount, failure: Partial<ApiError>): void =>
+  tellAbout(account, 'error', `Cancel All failed for ${accountLabel(account)}: ${reasonOf(failure)}`);
 
 const cancelAtBroker = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
   const result = await cancelAllOrdersForBroker(account, idsOf(cache, account));

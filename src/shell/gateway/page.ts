@@ -25,11 +25,24 @@ export const noteSubscriptionLimit = (remaining: number): void => {
   setLocalStorageData(remainingSubscriptionsEntry, remaining);
 };
 
+type Listener = (accountId: number) => void;
+
+const listeners = new Set<Listener>();
+
+/** Hears of every request that an account's broker has answered. */
+export const onAnswer = (listener: Listener): (() => void) => {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+};
+
 /** Asks a broker: in the desktop program through the main process, else from the page itself. */
 export const askBroker = async <Name extends keyof GatewayRequests>(
   name: Name,
   ...values: Parameters<GatewayRequests[Name]>
 ): Promise<ReturnType<GatewayRequests[Name]>> => {
   const bridge = ipcBridge();
-  return bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
+  const answer = await (bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values));
+  const [call] = values;
+  if ('broker' in call) for (const tell of listeners) tell(call.broker.id);
+  return answer;
 };

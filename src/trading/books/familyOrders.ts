@@ -65,11 +65,14 @@ export const nameCopies = async (
       isClosed = true;
     };
     const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, onClose });
-    while (copies.length === named) {
+    let before: number;
+    // The books tell one after the other of those that are cancelled together.
+    do {
+      before = copies.length;
       await pause(LOOK_AGAIN_MS);
       if (isClosed) return;
       copies = copies.filter(isWaiting);
-    }
+    } while (copies.length > 0 && (copies.length === named || copies.length < before));
     closeSnackbar(key);
   }
 };

@@ -9,7 +9,7 @@ import {
   useExitMultiplePositions,
   verifyOrder,
 } from '../../execution/page';
-import { catchErrors } from '../../gateway';
+import { catchErrors, reasonOf } from '../../gateway';
 import { BrokersAlias, now } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
 import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
@@ -19,8 +19,7 @@ import { legOf, type OrderChange, orderIdOf } from './orderActions';
 
 const sayWhy = (failure: unknown): void => {
   const answer = catchErrors(failure);
-  const { description, message = answer.message } = answer.errorData ?? {};
-  const reason = answer instanceof Error ? undefined : description || message;
+  const reason = answer instanceof Error ? undefined : reasonOf(answer);
   enqueueSnackbar(reason || 'Something went wrong', { variant: 'error' });
 };
 
