@@ -261,6 +261,7 @@ export const endLevelsOfClosedBook = async (
   );
   endPositionLevels(cache);
   for (const { id, kind, record } of kept) if (record) writeSlTarget(cache, kind, id, record);
+  if (opened.length > 0) return;
   endBookLevels(cache);
   if (!isPending) await clearSavedMtmLimits(cache, mutateAsync).catch(sayFailure);
 };

@@ -208,7 +208,7 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
-  const isRepeat = order.ticket.logContext?.isRepeat;
+  const { isExit, logContext } = order.ticket;
   const send = () => {
     if (order.isRefused) counted?.returns();
     return place(order).catch((failure) => {
@@ -218,7 +218,7 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   };
   try {
     // What is tried again later is not tried three times each time.
-    return await retryOrderCall(send, isRepeat ? 1 : undefined);
+    return await retryOrderCall(send, logContext?.isRepeat ? { attempts: 1 } : { isExit });
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();

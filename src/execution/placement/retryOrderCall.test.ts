@@ -31,6 +31,7 @@ describe('tries of one order', () => {
       0,
       false,
     ],
+    ['the same in words of its own', failed({ statusCode: 429 }), 3, 2000, false],
     ['a request that never left', failed({ notSent: true }), 3, 0, false],
     ['a check of the page', new Error('PaperTrade requires a limit price.'), 3, 0, false],
     ['a connection that was cut', failed({}), 1, 0, true],
@@ -43,6 +44,14 @@ describe('tries of one order', () => {
     await outcome;
     expect(task).toHaveBeenCalledTimes(tries);
     expect(Date.now() - start).toBe(waited);
+  });
+
+  it('go on for an exit that comes too soon, until the broker has time for it', async () => {
+    const task = vi.fn().mockResolvedValue('id');
+    for (let second = 0; second < 20; second++) task.mockRejectedValueOnce(failed({ errorData: tooMany }));
+    const outcome = retryOrderCall(task, { isExit: true });
+    await vi.runAllTimersAsync();
+    expect(await outcome).toBe('id');
   });
 
   it('end with the first success', async () => {

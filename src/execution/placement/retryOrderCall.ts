@@ -3,6 +3,8 @@ import { pause } from '../../model';
 
 const ORDER_RETRY_ATTEMPTS = 3;
 const ORDER_RETRY_DELAY_MS = 1000;
+/** So often an exit is sent again that the broker has refused for coming too soon. Others would open something late. */
+const MOST_TURNS_OF_EXIT = 60;
 
 /** Every broker's servers say so when an account sends too many orders in a second. */
 const RATE_LIMIT_REFUSAL = 'have reached max limit';
@@ -22,8 +24,8 @@ const readFailure = (failure: unknown): OrderFailure => {
   return failure instanceof Object ? failure : { message: String(failure) };
 };
 
-const isRateLimit = ({ errorData }: OrderFailure): boolean =>
-  JSON.stringify(errorData ?? '').includes(RATE_LIMIT_REFUSAL);
+const isRateLimit = ({ statusCode, errorData }: OrderFailure): boolean =>
+  statusCode === 429 || JSON.stringify(errorData ?? '').includes(RATE_LIMIT_REFUSAL);
 
 /**
  * Whether the broker may have taken the order although the call failed. It has not where it refused the order,
@@ -45,7 +47,7 @@ const isFinalRefusal = ({ statusCode, url }: OrderFailure): boolean =>
  */
 export const retryOrderCall = async <Result>(
   task: () => Promise<Result>,
-  attempts = ORDER_RETRY_ATTEMPTS,
+  { attempts = ORDER_RETRY_ATTEMPTS, isExit = false } = {},
 ): Promise<Result> => {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -54,11 +56,13 @@ export const retryOrderCall = async <Result>(
       if (!raised) throw raised;
       const failure = readFailure(raised);
       failure.isUnclear = isUnclear(failure);
-      if (attempt === attempts || failure.isUnclear || isFinalRefusal(failure)) {
+      const isTooSoon = isRateLimit(failure);
+      const most = isTooSoon && isExit ? MOST_TURNS_OF_EXIT : attempts;
+      if (attempt >= most || failure.isUnclear || (isFinalRefusal(failure) && !isTooSoon)) {
         failure.isSnackbar = true;
         throw failure;
       }
-      await pause(isRateLimit(failure) ? ORDER_RETRY_DELAY_MS : 0);
+      await pause(isTooSoon ? ORDER_RETRY_DELAY_MS : 0);
     }
   }
 };

@@ -10,11 +10,12 @@ import { MTM_LIMITS, mtmSettingOf, useSaveMtmLimits } from '../mtm/saveMtmLimits
 import type { LimitKind, MtmSlTargetRecord } from '../records';
 import { readAtmLevel, removeAtmLevel } from './atmLimits/atmLevels';
 import { useAtmPremiumNow } from './atmLimits/atmPremium';
+import { storyOf } from './heldPositions';
 import { useBookExit } from './useBookExit';
 
-/** A limit on the whole book whose exit is decided, as the next page finds it. */
+/** A limit on the whole book, or the time of a scheduled exit, whose exit is decided, as the next page finds it. */
 export interface LimitLevel {
-  at: 'MTM' | 'ATM';
+  at: 'MTM' | 'ATM' | 'clock';
   kind: LimitKind;
   value: unknown;
   qty: string | null | undefined;
@@ -22,7 +23,8 @@ export interface LimitLevel {
   isFullExit: boolean;
 }
 
-export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string => `the ${at} ${kind}`;
+export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string =>
+  at === 'clock' ? 'the time of a scheduled exit' : `the ${at} ${kind}`;
 
 const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
 
@@ -47,6 +49,10 @@ export const endAtmLimit = (cache: QueryClient, kind: LimitKind): void => {
   enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
 };
 
+const isAnythingHeld = (cache: QueryClient): boolean =>
+  storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0)?.some((row) => row.netQuantity !== 0) ===
+  true;
+
 export const useActingLimits = () => {
   const cache = useQueryClient();
   const followBookExit = useBookExit();
@@ -57,6 +63,7 @@ export const useActingLimits = () => {
     const recordNow = () =>
       at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind);
     const isWanted = () => {
+      if (at === 'clock') return true;
       const present = recordNow();
       // A new page may take it from the settings a moment later.
       if (present?.value === undefined) return at === 'MTM';
@@ -68,7 +75,9 @@ export const useActingLimits = () => {
     };
     const end = async (isPaid: Promise<boolean>) => {
       if (!(await isPaid)) return;
-      if (at === 'MTM' && (isFullExit || isWanted())) void endMtmLimit(cache, save, level);
+      // The other limit watches what the trader has opened meanwhile.
+      const ended = { kind, isFullExit: isFullExit && !isAnythingHeld(cache) };
+      if (at === 'MTM' && (isFullExit || isWanted())) void endMtmLimit(cache, save, ended);
       // Meanwhile the trader may have set another one.
       else if (at === 'ATM' && isWanted()) endAtmLimit(cache, kind);
     };

@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { BrokersAlias, now, type PositionsStoryRow, setting } from '../../model';
+import { BrokersAlias, now, type PositionsStoryRow, type PriceRuleCode, pause, setting } from '../../model';
 import { putLine, replaceLines } from '../descriptions';
 import { closingLeg, openingLeg, storyOf } from '../engines/heldPositions';
 import {
@@ -17,6 +17,7 @@ import type { PriceActionRule, PriceCheckRule } from '../records';
 import type { TickPage } from './followPositions';
 import { placeAlone } from './placeAlone';
 import { reentryStrike } from './priceCheckStrike';
+import { rearmPriceRule } from './rearmPriceRule';
 
 /**
  * Price check and price action take two steps. The exit carries the new strike in its tag, and each account's order
@@ -72,6 +73,21 @@ export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void =
 const checkOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price check of ${tradingSymbol}`;
 const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action of ${tradingSymbol}`;
 
+/** A broker that refuses everything must not be flooded. */
+const ARM_AGAIN_MS = 10_000;
+
+/** An exit that nobody has taken is sent again in a while, if its price is still passed then. */
+const rearmIfRefused = async (
+  { cache }: TickPage,
+  code: PriceRuleCode,
+  { instrumentId }: PositionsStoryRow,
+  exit: Promise<unknown>,
+): Promise<void> => {
+  if ((await exit) !== 'refused') return;
+  await pause(ARM_AGAIN_MS);
+  rearmPriceRule(cache, code, instrumentId);
+};
+
 /** Where no strike was found, the exit goes out alone. */
 const saleAt = (row: PositionsStoryRow, strike: number) => (strike ? [openingLeg(row, strike)] : []);
 
@@ -95,7 +111,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   }
   cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
   tellTraded('Price check', [closingLeg(row), ...sale]);
-  await placeAlone(page, closingLeg(row), {
+  const exit = placeAlone(page, closingLeg(row), {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
     executedAt: now(),
@@ -103,6 +119,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
     targetStrike: primary.brokerName === BrokersAlias.XTS ? String(targetStrike) : targetStrike,
     qty: Math.abs(row.netQuantity),
   });
+  await rearmIfRefused(page, 'PC', row, exit);
 };
 
 const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
@@ -130,13 +147,14 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
   tellTraded('Price action', [closingLeg(row), ...sale]);
-  void placeAlone(page, closingLeg(row), {
+  const exit = placeAlone(page, closingLeg(row), {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',
     strategy: 'PA',
     targetStrike,
     executedAt: now(),
   });
+  void rearmIfRefused(page, 'PA', row, exit);
 };
 
 /** Tests a new price against the price check and the price action of its position. */

@@ -2,6 +2,7 @@
 import { act, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { Refusal } from '../../../sandbox/refusal';
 import { positionsStoryKey, type UserSettings } from '../../model';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { atmSlTargetKey } from '../../rules';
@@ -136,3 +137,18 @@ test('a reload names the exits that were scheduled', async () => {
   expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
   sessionStorage.clear();
 });
+
+test('a scheduled exit that the broker refuses is tried again: nobody may be there to press', async () => {
+  await open();
+  schedule(100, '02:01:00 PM');
+  let refused = 0;
+  const { place } = client;
+  client.place = () => {
+    refused += 1;
+    throw new Refusal('RMS: blocked');
+  };
+  sandbox.clock.jump('2026-08-10T14:05:00');
+  await vi.waitUntil(() => refused === 3, 5000);
+  client.place = place;
+  await expect.poll(bought, { timeout: 10_000 }).toEqual([520]);
+}, 20_000);

@@ -3,7 +3,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { clockText, now, setting, userSettingsKey } from '../../model';
-import { useExitShare } from '../../rules/page';
+import { useExitShare, useLimitExit } from '../../rules/page';
 import { tellAfterReload } from '../../ui/page';
 import { usePause } from '../positions/usePause';
 import { PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
@@ -42,6 +42,7 @@ const useExitDelay = (name: string) => {
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
   const exitShare = useExitShare();
+  const exitByLimit = useLimitExit();
   const afterAny = useExitDelay('exit of a share');
   /** Only its own last press keeps "Exit 100%" back: a part of the book must not stand in the way of the whole. */
   const afterWhole = useExitDelay('exit of everything');
@@ -49,19 +50,21 @@ export const useTimedExits = () => {
   const schedule = (percentage: Percentage, due: number | undefined) =>
     setSchedules((present) => ({ ...present, [percentage]: due }));
 
-  const exit = (percentage: Percentage, note = '') => {
-    const logContext = { message: `Exit ${percentage}% ${note}`, executedAt: now() };
-    void exitShare({ logContext, exitQty: percentage / 100 });
-  };
+  const termsOf = (percentage: Percentage, note = '') => ({
+    logContext: { message: `Exit ${percentage}% ${note}`, executedAt: now() },
+    exitQty: percentage / 100,
+  });
 
   const exitWhatIsDue = useEffectEvent(() => {
     const percentage = PERCENTAGES.find((each) => (schedules[each] ?? Number.NaN) <= now());
     if (!percentage) return;
-    const note = `(scheduled for ${clockText(schedules[percentage]!)})`;
+    const due = schedules[percentage]!;
     // At once: the next look must not find it again.
     flushSync(() => schedule(percentage, undefined));
     afterAny.restart();
-    exit(percentage, note);
+    // Nobody may be there to press again, should a broker refuse it.
+    const level = { at: 'clock', kind: 'SL', value: due, qty: null, isFullExit: percentage === 100 } as const;
+    exitByLimit({ level, ...termsOf(percentage, `(scheduled for ${clockText(due)})`) });
   });
   const isAnyScheduled = Object.values(schedules).some(Boolean);
   useEffect(() => {
@@ -98,7 +101,7 @@ export const useTimedExits = () => {
       if (!(isWhole ? afterWhole : afterAny).begin(`Exit ${percentage}%`)) return;
       if (isWhole) afterAny.restart();
       schedule(percentage, undefined);
-      exit(percentage);
+      void exitShare(termsOf(percentage));
     },
   };
 };
