@@ -17,7 +17,6 @@ import {
 import { multiplierOf } from '../accounts/copyTerms';
 import { leaveOpen, leaveToWatch, nameLeftOpen } from '../placement/closing';
 import { noteOwed } from '../placement/exitStory';
-import { lateText } from '../placement/lateNotice';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
 import { tellOfOption } from '../placement/optionNotice';
@@ -48,8 +47,6 @@ import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
 
 const LOOK_AGAIN_MS = 500;
-/** On a sound day an exit has closed its position by then. */
-const LATE_MS = 6000;
 
 /** What somebody knows of the level or the rule that exits. */
 export interface ExitWishes {
@@ -62,7 +59,7 @@ export interface ExitWishes {
 /** How a debt ends: where it is not paid the trader keeps the position, or it is named for as long as it is open. */
 export type End = 'paid' | 'kept' | 'left';
 
-type Trouble = 'late' | 'unknown' | 'resting' | 'failed';
+type Trouble = 'unknown' | 'resting' | 'failed';
 
 /** A debt on its way to its end. */
 interface Claim {
@@ -106,7 +103,6 @@ const textOf = ({ name }: OwedExit, { reason }: Debt, trouble: Trouble) => {
     return `${name} is passed, but ${name.endsWith(list) ? 'its exit' : `the exit of ${list}`}`;
   };
   const texts: Record<Trouble, (list: string) => string> = {
-    late: lateText,
     unknown: (list) => `it is not known yet whether ${list} is closed. Check the order book`,
     resting: (list) => `${exitOf(list)} waits at the broker for its price. Change it in the order book`,
     failed: (list) =>
@@ -164,11 +160,9 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   debt.isWaiting = false;
   const owed = unitsOwed(cache, debt);
   if (owed === 0) return {};
-  if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0) {
-    // On its own page whoever watches the exit says that its answer is late.
-    const isLate = debt.isLeft && triedAt === undefined && age >= LATE_MS;
-    return { trouble: isLate ? 'late' : told?.trouble === 'failed' ? 'failed' : undefined };
-  }
+  // Whoever watches the exit says that its answer is late.
+  if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0)
+    return { trouble: told?.trouble === 'failed' ? 'failed' : undefined };
   if (isPrimary && isByHand) return { end: 'left' };
   if (!isPrimary && (isCopied || isByHand) && !hasPrimaryPaid(exit, debt)) {
     debt.isWaiting = true;

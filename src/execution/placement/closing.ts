@@ -203,7 +203,10 @@ const followResting = async (
   }
 };
 
-/** Of an exit of the last page that had no answer the broker may know nothing: it would hold all others back. */
+/**
+ * Of an exit of the last page that had no answer the broker may know nothing: it would hold all others back. The trader has to
+ * know why none leaves.
+ */
 export const followExitLeft = async (
   cache: QueryClient,
   account: BrokerAccount,
@@ -211,7 +214,13 @@ export const followExitLeft = async (
 ): Promise<void> => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
-  while (!hasStory(option) || exits.inFlight() > 0) await pause(LOOK_AGAIN_MS);
+  const notice = createLateNotice(orderLabel(account), tradingSymbol);
+  while (!hasStory(option) || exits.inFlight() > 0) {
+    // What has no answer by now never gets one here.
+    notice.look({ unansweredExits: netOf(option) > 0 ? exits.inFlight() : 0, unsentExits: 0 });
+    await pause(LOOK_AGAIN_MS);
+  }
+  notice.takeBack();
   await followResting(option, account, exits, closingOf(exits));
 };
 

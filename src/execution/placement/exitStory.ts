@@ -164,7 +164,6 @@ const OWED = {
   kept: 'is not wanted any more',
   left: 'is not repeated any more',
   waiting: 'is not repeated for now',
-  late: 'has no answer yet',
   unknown: 'may have closed',
   resting: 'rests at the broker',
   failed: 'has failed and is repeated',

@@ -4,7 +4,7 @@ import type { SideOrders } from './sideOrders';
 /** On a sound day an exit has closed its position by then, also where it had to withdraw a waiting order first. */
 const LATE_MS = 6000;
 
-export const lateText = (options: string): string =>
+const lateText = (options: string): string =>
   `the broker has not carried out the exit of ${options} yet. Check the order book`;
 
 const queuedText = (options: string): string =>

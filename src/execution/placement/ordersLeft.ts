@@ -1,19 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type BrokerAccount, now, pause } from '../../model';
+import { type BrokerAccount, pause } from '../../model';
 import { tellUntilClosed } from '../../ui/page';
 import { stories } from '../accounts/stories';
 import { followExitLeft, nameStillOpen } from './closing';
 import { copiesItsFills } from './copiesItsFills';
 import { orderLabel } from './decideOrders';
 import { goOnNaming } from './heldAlone';
-import { lateText } from './lateNotice';
-import { tellOfOption } from './optionNotice';
 import { isSent, type OrderLeft, openOrdersOf, ordersOfLastPage, sideOrdersOf } from './ordersOnTheirWay';
 import { isOwedAt } from './owedExits';
 
 const LOOK_AGAIN_MS = 500;
-/** On a sound day an exit has closed its position by then. */
-const LATE_MS = 6000;
 
 /** Slices of one order are one for the trader. */
 const textsOf = (orders: readonly OrderLeft[]): string[] => {
@@ -40,23 +36,12 @@ const isOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: OrderLef
   return side === 'BUY' ? net < 0 : net > 0;
 };
 
-/** Until nothing of it is on its way. Meanwhile no other exit leaves, and he has to know why. */
-const awaitEnd = async (cache: QueryClient, order: OrderLeft, account: BrokerAccount): Promise<void> => {
-  const side = sideOrdersOf(cache, order.accountId, order.tradingSymbol, order.side);
-  let takeBack: (() => void) | undefined;
-  while (!stories.read(cache, order.accountId) || side.inFlight() > 0) {
-    if (order.isExit && now() - order.at >= LATE_MS && isOpen(cache, order))
-      takeBack ??= tellOfOption(orderLabel(account), order.tradingSymbol, lateText);
-    await pause(LOOK_AGAIN_MS);
-  }
-  takeBack?.();
-};
-
-/** Whether it has come to nothing. An entry may wait at the broker for its price. */
-const isMissing = async (cache: QueryClient, order: OrderLeft, account: BrokerAccount): Promise<boolean> => {
+/** Whether it has come to nothing, once nothing of it is on its way. An entry may wait at the broker for its price. */
+const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean> => {
   const { accountId, tradingSymbol, side, isExit } = order;
-  await awaitEnd(cache, order, account);
-  if (sideOrdersOf(cache, accountId, tradingSymbol, side).hasFilledLeft) return false;
+  const orders = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  while (!stories.read(cache, accountId) || orders.inFlight() > 0) await pause(LOOK_AGAIN_MS);
+  if (orders.hasFilledLeft) return false;
   if (isExit) return isOpen(cache, order);
   return !openOrdersOf(cache, accountId).some(
     (open) => open.tradingSymbol === tradingSymbol && open.side === side,
@@ -90,10 +75,7 @@ export const followOrdersLeft = async (
   if (copiesItsFills(primary))
     name('The family may not have copied these exits. Please check the positions.', copied, accounts);
   const missing = await Promise.all(
-    sent.map(async (order) => {
-      const account = accounts.find(({ id }) => id === order.accountId)!;
-      return (await isMissing(cache, order, account)) ? order : [];
-    }),
+    sent.map(async (order) => ((await isMissing(cache, order)) ? order : [])),
   );
   const what = 'These orders were sent before the reload and have not filled. Please check the order book.';
   name(what, missing.flat(), accounts);

@@ -53,7 +53,6 @@ export interface Debt extends Option {
   /** It is not sent for now, and holds nothing back. */
   isWaiting?: boolean;
   /** Of an earlier page, whose entries the positions may still lack. */
-  isLeft?: boolean;
   isUnread?: boolean;
 }
 
@@ -402,7 +401,7 @@ export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] =
   const toClock = performance.now() - now();
   return last.exits.map(({ debts, ...exit }) => {
     const taken = debts.map(({ left, ...kept }): Debt => {
-      const debt = { ...kept, since: kept.since + toClock, isUnread: true, isLeft: true };
+      const debt = { ...kept, since: kept.since + toClock, isUnread: true };
       if (last.day !== utcDay() || last.isNetWise !== isNetWise(cache)) countAnew(debt, left);
       return debt;
     });

@@ -514,10 +514,6 @@ export class SideOrders {
     return this.#unitsInFlight(({ isOutside }) => isOutside);
   }
 
-  get exitsInFlight(): number {
-    return this.#unitsInFlight(({ isExit }) => isExit);
-  }
-
   /** Answers whether any of the exits that the broker has at this moment, or is getting, may still fill. */
   watchSent(): () => boolean {
     this.inFlight();
