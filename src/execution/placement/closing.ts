@@ -4,6 +4,7 @@ import { type BrokerAccount, pause, perPage, within } from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { type ExitToWatch, orderLabel } from './decideOrders';
+import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
 import { createLateNotice } from './lateNotice';
 import { noteChange, openLedger } from './ledger';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
@@ -15,12 +16,10 @@ import {
   readAccountBooks,
   readOpenOrders,
   readPositionsAnew,
-  type Side,
   sideOrdersOf,
 } from './ordersOnTheirWay';
 import { isInsistedOn } from './owedExits';
 import type { SideOrders } from './sideOrders';
-import { openingSide } from './ticket';
 
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
@@ -76,29 +75,14 @@ export const awaitPart = <Result>(exits: SideOrders, part: Promise<Result>): Pro
   return part.finally(() => waiting.delete(part));
 };
 
-interface Option {
+interface Option extends ExitedOption {
   cache: QueryClient;
-  accountId: number;
-  tradingSymbol: string;
-  /** The side that closes. */
-  side: Side;
 }
-
-const rowOf = ({ cache, accountId, tradingSymbol }: Option) =>
-  stories.read(cache, accountId)?.data.find((row) => row.tradingSymbol === tradingSymbol);
-
-/** All that has been opened today, as the story shows it. */
-const openedToday = (option: Option): number =>
-  rowOf(option)?.[option.side === 'BUY' ? 'closedSellQuantity' : 'closedBuyQuantity'] ?? 0;
-
-const closedToday = (option: Option): number =>
-  rowOf(option)?.[option.side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
 
 const hasStory = ({ cache, accountId }: Option): boolean => stories.read(cache, accountId) !== undefined;
 
 /** In units, above 0 for what the exit is to close. */
-const netOf = (option: Option): number =>
-  (rowOf(option)?.netQuantity ?? 0) * (option.side === 'BUY' ? -1 : 1);
+const netOf = (option: Option): number => figuresOf(option.cache, option).held;
 
 /** What stands on the other side by now, and what orders are opening there that are no exits. */
 const oppositeOf = (option: Option, exits: SideOrders): number =>
@@ -108,15 +92,16 @@ const oppositeOf = (option: Option, exits: SideOrders): number =>
 const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch, openedSince = 0): boolean =>
   openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
-const entriesOf = ({ cache, accountId, tradingSymbol, side }: Option): SideOrders =>
-  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
-
 const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
   if (openedBefore === undefined) return false;
-  const more = Math.max(0, openedToday(option) - openedBefore);
+  const { opened, held } = figuresOf(option.cache, option);
+  const more = Math.max(0, opened - openedBefore);
   // An entry that has rested may have filled, unheard of at first. What has been ordered since is meant to stay.
-  const newer = Math.max(more - rested, Math.min(more, entriesOf(option).day.enteredSince(flatSince)));
-  return netOf(option) > newer;
+  const newer = Math.max(
+    more - rested,
+    Math.min(more, entriesOf(option.cache, option).day.enteredSince(flatSince)),
+  );
+  return held > newer;
 };
 
 type Outcome = 'open' | 'turned';
@@ -164,7 +149,7 @@ const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: S
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
 const isNeedless = (option: Option, exits: SideOrders): boolean => {
-  const isHeld = netOf(option) > 0 || entriesOf(option).inFlight() > 0;
+  const isHeld = netOf(option) > 0 || entriesOf(option.cache, option).inFlight() > 0;
   return exits.working() > 0 && !isHeld;
 };
 
@@ -230,14 +215,13 @@ export const followExitLeft = async (
  */
 const watchOpened = (option: Option, exits: SideOrders): (() => number) => {
   const since = performance.now();
-  const entries = entriesOf(option).day;
-  const [openedBefore, closedBefore] = [openedToday(option), closedToday(option)];
+  const entries = entriesOf(option.cache, option).day;
+  const before = figuresOf(option.cache, option);
   return () => {
-    const opened = Math.min(
-      openedToday(option) - openedBefore,
-      entries.enteredSince(since) + entries.exitedSince(since),
-    );
-    const closed = Math.min(closedToday(option) - closedBefore, exits.day.exitedSince(since));
+    const now = figuresOf(option.cache, option);
+    const ordered = entries.enteredSince(since) + entries.exitedSince(since);
+    const opened = Math.min(now.opened - before.opened, ordered);
+    const closed = Math.min(now.closed - before.closed, exits.day.exitedSince(since));
     return Math.max(0, opened - Math.max(0, closed));
   };
 };
@@ -269,10 +253,8 @@ const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
 
 let notices = 0;
 
-type OpenOption = Pick<Option, 'accountId' | 'tradingSymbol' | 'side'>;
-
 /** What is named as open: the next page names it as well. */
-const namedOn = perPage(() => new Set<OpenOption>());
+const namedOn = perPage(() => new Set<ExitedOption>());
 
 /**
  * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
@@ -305,13 +287,13 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
 };
 
 /** An exit is paid, as far as the positions tell. Whoever watches the option names what proves to be open after all. */
-export const leaveToWatch = (cache: QueryClient, { accountId, tradingSymbol, side }: OpenOption): void => {
+export const leaveToWatch = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
   const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
   if (watch) watch.isOwed = isInsistedOn(cache, accountId, tradingSymbol);
 };
 
 /** The trader keeps what an exit was to close: nobody names it as open. */
-export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: OpenOption): void => {
+export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
   const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
   if (watch) watch.openedBefore = undefined;
 };
@@ -320,7 +302,7 @@ export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }
 export const nameLeftOpen = (
   cache: QueryClient,
   account: BrokerAccount,
-  { tradingSymbol, side }: Omit<OpenOption, 'accountId'>,
+  { tradingSymbol, side }: Omit<ExitedOption, 'accountId'>,
 ): void => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
   const closing = closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side));
@@ -379,7 +361,9 @@ const noteRested = async (option: Option, watch: Watch): Promise<void> => {
   await pause(0);
   const { cache, accountId, tradingSymbol, side } = option;
   const isEntry = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side !== side;
-  watch.rested = entriesOf(option).workingEntriesIn(openOrdersOf(cache, accountId).filter(isEntry));
+  watch.rested = entriesOf(option.cache, option).workingEntriesIn(
+    openOrdersOf(cache, accountId).filter(isEntry),
+  );
   watch.isInDoubt ||= watch.rested > 0;
 };
 
@@ -404,8 +388,8 @@ export const watchExit = async (
   watch.isOwed = isOwed;
   if (leaves === 'flat') {
     // Whatever a later first story shows has been there by now.
-    const opened = hasStory(option) ? openedToday(option) : Number.POSITIVE_INFINITY;
-    const coming = entriesOf(option).inFlight() + toCopy;
+    const opened = hasStory(option) ? figuresOf(cache, option).opened : Number.POSITIVE_INFINITY;
+    const coming = entriesOf(option.cache, option).inFlight() + toCopy;
     watch.openedBefore = opened + coming;
     watch.flatSince = watch.begunAt;
     void noteRested(option, watch);

@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, primaryBrokerKey, setting, type TradingSymbol, userSettingsKey } from '../../model';
-import { stories } from '../accounts/stories';
+import { figuresOf } from './exitedOption';
 import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from './ordersOnTheirWay';
+import { openingSide } from './ticket';
 
 /** A fill may stand in the positions before the order book tells of it. */
 const BOOK_DUE_MS = 2000;
@@ -33,11 +34,12 @@ const filledOn = (side: Side, orders: readonly ListedOrder[]): number =>
 const primaryIdOf = (cache: QueryClient): number => cache.getQueryData(primaryBrokerKey)?.id ?? 0;
 
 /** All that the primary's positions show as opened. */
-const openedAtPrimary = (cache: QueryClient, { ofPrimary, side }: Entry): number => {
-  const story = stories.read(cache, primaryIdOf(cache))?.data;
-  const row = story?.find(({ tradingSymbol }) => tradingSymbol === ofPrimary);
-  return row?.[side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
-};
+const openedAtPrimary = (cache: QueryClient, { ofPrimary, side }: Entry): number =>
+  figuresOf(cache, {
+    accountId: primaryIdOf(cache),
+    tradingSymbol: ofPrimary,
+    side: openingSide({ orderSide: side }),
+  }).opened;
 
 /** Whether the order books do not account for the missing position. `opened` is what the primary has opened. */
 const isUnexplained = async (cache: QueryClient, entry: Entry, opened: number): Promise<boolean> => {

@@ -5,6 +5,7 @@ import { stories } from '../accounts/stories';
 import { followExitLeft, nameStillOpen } from './closing';
 import { copiesItsFills } from './copiesItsFills';
 import { orderLabel } from './decideOrders';
+import { figuresOf } from './exitedOption';
 import { goOnNaming } from './heldAlone';
 import { isSent, type OrderLeft, openOrdersOf, ordersOfLastPage, sideOrdersOf } from './ordersOnTheirWay';
 import { isOwedAt } from './owedExits';
@@ -29,20 +30,13 @@ const name = (what: string, orders: readonly OrderLeft[], accounts: readonly Bro
   if (texts.length > 0) tellUntilClosed(`${what} ${texts.join('; ')}`, 'error');
 };
 
-/** Whether the account holds what an exit was to close. */
-const isOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: OrderLeft): boolean => {
-  const rows = stories.read(cache, accountId)?.data ?? [];
-  const net = rows.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
-  return side === 'BUY' ? net < 0 : net > 0;
-};
-
 /** Whether it has come to nothing, once nothing of it is on its way. An entry may wait at the broker for its price. */
 const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean> => {
   const { accountId, tradingSymbol, side, isExit } = order;
   const orders = sideOrdersOf(cache, accountId, tradingSymbol, side);
   while (!stories.read(cache, accountId) || orders.inFlight() > 0) await pause(LOOK_AGAIN_MS);
   if (orders.hasFilledLeft) return false;
-  if (isExit) return isOpen(cache, order);
+  if (isExit) return figuresOf(cache, order).held > 0;
   return !openOrdersOf(cache, accountId).some(
     (open) => open.tradingSymbol === tradingSymbol && open.side === side,
   );

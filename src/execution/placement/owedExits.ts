@@ -15,18 +15,12 @@ import {
 import { multiplierOf } from '../accounts/copyTerms';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
-import { outcomeOfExit, quantityOnItsWay, type Side, sideOrdersOf } from './ordersOnTheirWay';
-import { isPricedByTrader, isStopLoss, openingSide, tagOf, upToLots } from './ticket';
-
-interface Option {
-  accountId: number;
-  tradingSymbol: string;
-  /** The side that closes. */
-  side: Side;
-}
+import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
+import { outcomeOfExit, quantityOnItsWay, sideOrdersOf } from './ordersOnTheirWay';
+import { isPricedByTrader, isStopLoss, tagOf, upToLots } from './ticket';
 
 /** What one account owes an exit of one option. Quantities are in units. */
-export interface Debt extends Option {
+export interface Debt extends ExitedOption {
   /** The option as the primary trades it. */
   ofPrimary: string;
   isPrimary: boolean;
@@ -82,19 +76,6 @@ const payers = new WeakMap<QueryClient, Payer>();
 
 /** Who sees to it that debts are paid. */
 export const registerPayer = (cache: QueryClient, payer: Payer): void => void payers.set(cache, payer);
-
-/** On one side of an option: what the account has traded to close it today, and to open it, and what it holds. */
-const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Option) => {
-  const row = stories.read(cache, accountId)?.data.find((each) => each.tradingSymbol === tradingSymbol);
-  const [closed = 0, opened = 0] =
-    side === 'BUY'
-      ? [row?.closedBuyQuantity, row?.closedSellQuantity]
-      : [row?.closedSellQuantity, row?.closedBuyQuantity];
-  return { closed, opened, held: (row?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) };
-};
-
-const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Option) =>
-  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
 
 /** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
 export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean => {
@@ -218,7 +199,10 @@ export const noteReason = (
 };
 
 /** Whether an exit of the option has failed at the account, and nothing has made up for it. One that rests may fill yet. */
-export const hasExitFailed = (cache: QueryClient, { accountId, tradingSymbol, side }: Option): boolean => {
+export const hasExitFailed = (
+  cache: QueryClient,
+  { accountId, tradingSymbol, side }: ExitedOption,
+): boolean => {
   const isFailed: IsMeant = (debt) => debt.side === side && debt.reason !== undefined;
   if (debtsOf(cache, accountId, tradingSymbol, isFailed).length > 0) return true;
   const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
@@ -277,7 +261,7 @@ const keptByPrimary = (
  */
 const mayBePaidOutside = (
   cache: QueryClient,
-  { tradingSymbol: ofPrimary, side }: Omit<Option, 'accountId'>,
+  { tradingSymbol: ofPrimary, side }: Omit<ExitedOption, 'accountId'>,
   { account, tradingSymbol }: OwedShare,
 ): boolean => {
   const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;

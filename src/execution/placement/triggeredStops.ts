@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../model';
-import { orderBookOf, readPositionsAnew, type Side, sideOrdersOf } from './ordersOnTheirWay';
+import type { ExitedOption } from './exitedOption';
+import { orderBookOf, readPositionsAnew, sideOrdersOf } from './ordersOnTheirWay';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
 
@@ -11,11 +12,8 @@ import type { OpenOrder } from './trackedOrder';
 
 const LOOK_AGAIN_MS = 2000;
 
-interface Option {
+interface Option extends ExitedOption {
   cache: QueryClient;
-  accountId: number;
-  tradingSymbol: string;
-  side: Side;
 }
 
 const followed = new WeakSet<SideOrders>();
