@@ -15,7 +15,7 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { leaveOpen, leaveToWatch, nameLeftOpen } from '../placement/closing';
+import { leaveOpen, nameLeftOpen } from '../placement/closing';
 import { noteOwed } from '../placement/exitStory';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
@@ -227,7 +227,6 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   exit.debts.delete(debt);
   if (how === 'paid') {
     if (isLeading(cache, debt)) exit.hasPaid = true;
-    leaveToWatch(cache, debt);
   } else {
     const { accountId, tradingSymbol, side } = debt;
     if (how === 'kept') {

@@ -41,8 +41,6 @@ interface Closing {
 
 interface Watch {
   isInDoubt: boolean;
-  /** Its exit is insisted on: another notice tells of it until it has closed, or the trader keeps it. */
-  isOwed?: boolean;
   /** When the last exit was decided, on the page's clock. */
   begunAt: number;
   /**
@@ -286,12 +284,6 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   noteChange(cache);
 };
 
-/** An exit is paid, as far as the positions tell. Whoever watches the option names what proves to be open after all. */
-export const leaveToWatch = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
-  const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
-  if (watch) watch.isOwed = isInsistedOn(cache, accountId, tradingSymbol);
-};
-
 /** The trader keeps what an exit was to close: nobody names it as open. */
 export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
   const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
@@ -305,9 +297,7 @@ export const nameLeftOpen = (
   { tradingSymbol, side }: Omit<ExitedOption, 'accountId'>,
 ): void => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
-  const closing = closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side));
-  if (closing.watch) closing.watch.isOwed = false;
-  void nameUntilClosed(option, account, closing);
+  void nameUntilClosed(option, account, closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side)));
 };
 
 /** What the last page has named as open may still be so. */
@@ -377,7 +367,6 @@ export const watchExit = async (
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
-  const isOwed = !ticket.isExitSecondary && isInsistedOn(cache, account.id, tradingSymbol);
   if (!hasStory(option)) await awaitStory(cache, account.id);
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, option.side);
   const closing = closingOf(exits);
@@ -385,7 +374,6 @@ export const watchExit = async (
   const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
-  watch.isOwed = isOwed;
   if (leaves === 'flat') {
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? figuresOf(cache, option).opened : Number.POSITIVE_INFINITY;
@@ -403,7 +391,9 @@ export const watchExit = async (
     .finally(() => {
       closing.watch = undefined;
     });
-  if (outcome === 'open') void (watch.isOwed || nameUntilClosed(option, account, closing));
-  else if (outcome) nameTurned(account, tradingSymbol);
+  if (outcome === 'turned') nameTurned(account, tradingSymbol);
+  // Of an exit that is insisted on another notice tells.
+  else if (outcome && !isInsistedOn(cache, account.id, tradingSymbol))
+    void nameUntilClosed(option, account, closing);
   if (exits.working() > 0) void followResting(option, account, exits, closing);
 };
