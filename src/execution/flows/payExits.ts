@@ -19,7 +19,7 @@ import { leaveOpen, nameLeftOpen } from '../placement/closing';
 import { noteOwed } from '../placement/exitStory';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
-import { tellOfOption } from '../placement/optionNotice';
+import { createOptionNotice } from '../placement/optionNotice';
 import { listenForStories } from '../placement/orderNews';
 import {
   outcomeOfExit,
@@ -77,7 +77,8 @@ interface Claim {
   wait: number;
   /** Of an exit that nobody wants any more: whether what had been sent by then may still close. */
   mayFill?: () => boolean;
-  told?: { trouble: Trouble; reason?: string; takeBack: () => void };
+  trouble?: Trouble;
+  say?: ReturnType<typeof createOptionNotice>;
 }
 
 const claimsOn = perPage(() => ({ open: new Set<Claim>(), isLooking: false }));
@@ -112,15 +113,10 @@ const textOf = ({ name }: OwedExit, { reason }: Debt, trouble: Trouble) => {
 };
 
 const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined): void => {
-  const { exit, debt, told } = claim;
-  const { reason } = debt;
-  if (told && told.trouble === trouble && told.reason === reason) return;
-  told?.takeBack();
-  claim.told = trouble && {
-    trouble,
-    reason,
-    takeBack: tellOfOption(accountLabel(account), debt.tradingSymbol, textOf(exit, debt, trouble)),
-  };
+  const { exit, debt } = claim;
+  claim.trouble = trouble;
+  claim.say ??= createOptionNotice(accountLabel(account), debt.tradingSymbol);
+  claim.say(trouble && textOf(exit, debt, trouble));
 };
 
 /** What can be sent now, beside what waits at the broker. Stop orders give way to an exit. */
@@ -143,7 +139,7 @@ type Verdict = { end: End } | { trouble?: Trouble; units?: number };
 
 /** What is to be done about a debt now. An exit by hand is repeated at the family alone, once the primary has closed. */
 const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdict => {
-  const { exit, debt, wishes, begunAt, triedAt, told } = claim;
+  const { exit, debt, wishes, begunAt, triedAt } = claim;
   const { accountId, tradingSymbol, side, ofPrimary, isPrimary, isCopied } = debt;
   const isByHand = exit.name === undefined;
   const age = performance.now() - begunAt;
@@ -162,7 +158,7 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (owed === 0) return {};
   // Whoever watches the exit says that its answer is late.
   if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0)
-    return { trouble: told?.trouble === 'failed' ? 'failed' : undefined };
+    return { trouble: claim.trouble === 'failed' ? 'failed' : undefined };
   if (isPrimary && isByHand) return { end: 'left' };
   if (!isPrimary && (isCopied || isByHand) && !hasPrimaryPaid(exit, debt)) {
     debt.isWaiting = true;
@@ -175,7 +171,7 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (debt.isWaiting) return {};
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
   const isOverdue = triedAt !== undefined && performance.now() >= triedAt + claim.wait;
-  const hasFailed = debt.reason !== undefined || told?.trouble === 'failed' || isOverdue;
+  const hasFailed = debt.reason !== undefined || claim.trouble === 'failed' || isOverdue;
   return isPaidByLater(cache, debt) ? {} : { trouble: hasFailed ? 'failed' : undefined, units };
 };
 
@@ -222,7 +218,7 @@ const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
 
 const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefined, how: End): void => {
   const { exit, debt } = claim;
-  claim.told?.takeBack();
+  claim.say?.(undefined);
   claimsOn(cache).open.delete(claim);
   exit.debts.delete(debt);
   if (how === 'paid') {

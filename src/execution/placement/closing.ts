@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
+import { isMarketOpen } from '../../marketdata/page';
 import { type BrokerAccount, pause, perPage, within } from '../../model';
 import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
@@ -8,7 +9,7 @@ import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
 import { createLateNotice } from './lateNotice';
 import { noteChange, openLedger } from './ledger';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
-import { createOpenNotice } from './openNotice';
+import { createOptionNotice } from './optionNotice';
 import {
   type ListedOrder,
   openOrdersOf,
@@ -35,8 +36,8 @@ interface Closing {
   /** Parts that wait for their occasion. */
   waiting: Set<Promise<unknown>>;
   watch?: Watch;
-  /** The notice that it is still open. */
-  told?: () => void;
+  /** By this it is named as open. */
+  say?: ReturnType<typeof createOptionNotice>;
 }
 
 interface Watch {
@@ -251,6 +252,9 @@ const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
 
 let notices = 0;
 
+const openText = (options: string): string => `${options} may still be open. Check the order book`;
+const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
+
 /** What is named as open: the next page names it as well. */
 const namedOn = perPage(() => new Set<ExitedOption>());
 
@@ -263,9 +267,9 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   const named = { accountId, tradingSymbol, side };
   namedOn(cache).add(named);
   noteChange(cache);
-  closing.told?.();
-  const { look, takeBack } = createOpenNotice(orderLabel(account), tradingSymbol);
-  closing.told = takeBack;
+  closing.say?.(undefined);
+  const say = createOptionNotice(orderLabel(account), tradingSymbol);
+  closing.say = say;
   let held = netOf(option);
   let isBeingPaid = false;
   const isClosed = async () =>
@@ -273,13 +277,13 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
       ? netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid)
       : (await readAccountBooks(cache, accountId, tradingSymbol)) && netOf(option) <= 0;
   do {
+    say(isMarketOpen() ? openText : closedText);
     // What an earlier exit closes meanwhile is not what this one has left open.
     held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
     isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
     await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
-    look();
-  } while (closing.told === takeBack && !(await isClosed()));
-  takeBack();
+  } while (closing.say === say && !(await isClosed()));
+  say(undefined);
   namedOn(cache).delete(named);
   noteChange(cache);
 };

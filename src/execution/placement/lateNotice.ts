@@ -1,4 +1,4 @@
-import { tellOfOption } from './optionNotice';
+import { createOptionNotice } from './optionNotice';
 import type { SideOrders } from './sideOrders';
 
 /** On a sound day an exit has closed its position by then, also where it had to withdraw a waiting order first. */
@@ -12,25 +12,18 @@ const queuedText = (options: string): string =>
 
 /** Says why an exit takes so long: its broker has not answered, or has not even got it. */
 export const createLateNotice = (account: string, option: string) => {
-  let told: typeof lateText | undefined;
-  let end = () => {};
+  const say = createOptionNotice(account, option);
   /** Since when any exit has had no answer, and since when one of those that the broker has got. */
   let waitsSince = performance.now();
   let sentSince = waitsSince;
-  const tell = (text: typeof lateText | undefined) => {
-    if (text === told) return;
-    end();
-    told = text;
-    end = text ? tellOfOption(account, option, text) : () => {};
-  };
   return {
     look: ({ unansweredExits, unsentExits }: Pick<SideOrders, 'unansweredExits' | 'unsentExits'>): void => {
       const time = performance.now();
       if (unansweredExits === 0) waitsSince = time;
       if (unansweredExits === unsentExits) sentSince = time;
-      if (time - sentSince >= LATE_MS) tell(lateText);
-      else tell(time - waitsSince >= LATE_MS ? queuedText : undefined);
+      if (time - sentSince >= LATE_MS) say(lateText);
+      else say(time - waitsSince >= LATE_MS ? queuedText : undefined);
     },
-    takeBack: () => tell(undefined),
+    takeBack: () => say(undefined),
   };
 };

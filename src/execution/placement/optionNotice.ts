@@ -8,7 +8,9 @@ interface Line {
 /** By account and by what is said. */
 const lines = new Map<string, Line>();
 
-const draw = (account: string, { notice, options }: Line, textOf: (options: string) => string): void => {
+type TextOf = (options: string) => string;
+
+const draw = (account: string, { notice, options }: Line, textOf: TextOf): void => {
   const list = [...new Set(options)].sort().join(', ');
   if (list) notice.show(textOf(list), account);
   else notice.takeDown();
@@ -18,11 +20,7 @@ const draw = (account: string, { notice, options }: Line, textOf: (options: stri
  * Says the same of several options of an account in one line of the standing notice, which accounts with the same options
  * share. Answers what takes that back.
  */
-export const tellOfOption = (
-  account: string,
-  option: string,
-  textOf: (options: string) => string,
-): (() => void) => {
+export const tellOfOption = (account: string, option: string, textOf: TextOf): (() => void) => {
   const key = `${account} ${textOf('')}`;
   const line = lines.get(key) ?? { notice: createStandingNotice(), options: [] };
   lines.set(key, line);
@@ -35,5 +33,18 @@ export const tellOfOption = (
     isTold = false;
     line.options.splice(line.options.indexOf(option), 1);
     drawSoon();
+  };
+};
+
+/** Says one thing at a time of an option, or nothing. */
+export const createOptionNotice = (account: string, option: string) => {
+  let told: string | undefined;
+  let takeBack = () => {};
+  return (textOf: TextOf | undefined): void => {
+    const text = textOf?.('');
+    if (text === told) return;
+    told = text;
+    takeBack();
+    takeBack = textOf ? tellOfOption(account, option, textOf) : () => {};
   };
 };
