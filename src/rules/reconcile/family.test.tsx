@@ -299,6 +299,7 @@ describe('a pass', () => {
   it.each<[string, () => unknown]>([
     ['refused', () => sandbox.faults.set('xts', { kind: 'refuse', on: 'POST /xts/interactive/orders' })],
     ['rejected', () => Object.assign(primary, { rejects: () => 'RMS' })],
+    ['switched off', () => page.cache.setQueryData(userSettingsKey, { ...on, disable_primary: 1 })],
   ])("opens only by hand what an exit has closed while the primary's own is %s", async (_, fail) => {
     for (const client of [primary, member]) trade(client, CALL, -2);
     await open(on);
