@@ -41,7 +41,7 @@ const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: str
   });
 
 prepareDays();
-for (const seed of chosenSeeds('7,8,13,14,20,32,39,50')) {
+for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,50008')) {
   const plan = drawPlan(seed);
   const { name, resting, pages, gap } = plan;
   const deed = deeds[name]!;

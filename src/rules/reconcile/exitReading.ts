@@ -9,6 +9,8 @@ import type { ExitReading } from './exitSteps';
 
 /** How long the first exit waits for order book and cancel together. */
 const HURRY_MS = 5000;
+/** The same for the page's own order book. */
+const OWN_BOOK_MS = 2000;
 
 /** What an order book has shown, and when it was asked for, by `performance.now()`. */
 export interface OpenOrders {
@@ -70,16 +72,18 @@ export const clearOpenOrdersInHaste = async (account: BrokerAccount): Promise<Op
   }
 };
 
-/** The positions come after the order book: in the other order a fill between the two would be closed twice. */
+/**
+ * The positions come after the order book: in the other order a fill between the two would be closed twice. They may be
+ * behind with a fill of which nobody has told yet: the page's own order book, read beside them, knows of it.
+ */
 export const readForExit = async (
   cache: QueryClient,
   account: BrokerAccount,
   { since, own }: OpenOrders,
 ): Promise<ExitReading> => {
-  const { held, lacks } = await readPositions(cache, account);
-  const open = openRows(held);
-  // Before an account is taken for flat, the page's own order book has to know of its last fills.
-  if (open.length === 0) await orderBookOf(cache, account.id)?.readOpen();
+  const ownBook = within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
+  const [{ held, lacks }] = await Promise.all([readPositions(cache, account), ownBook.catch(() => {})]);
+  const open = openRows(held).filter(({ tradingSymbol }) => !lacks(tradingSymbol));
   return {
     open,
     pending: own,
