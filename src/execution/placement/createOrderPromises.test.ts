@@ -130,6 +130,19 @@ describe('live orders', () => {
     expect(sent()).toEqual(['1:520', '1:260', '1:130', '1:65', '1:65']);
   });
 
+  it('an exit leaves the family nothing for a sale that a limit has refused the primary', async () => {
+    const positionBroker = primaryAccount();
+    const cache = cacheWith([positionBroker, accountOf(2)], { max_nifty_qty: 65 });
+    for (const [id, netQuantity] of Object.entries({ 1: -65, 2: -130 }))
+      cache.setQueryData(positionsStoryKey(Number(id)), {
+        data: [{ tradingSymbol: CALL, netQuantity } as PositionsStoryRow],
+      });
+    sideOrdersOf(cache, 1, CALL, 'SELL').foresee(65);
+    await place(cache, { orderSide: 'SELL', isForeseen: true, isSingleOrder: true, positionBroker });
+    await place(cache, { isExit: true });
+    expect(sent()).toEqual(['1:65', '2:130']);
+  });
+
   it.each([
     ['may keep a sale on its way that the exit leaves to the primary', 130, 0],
     ['is named if it keeps one that the exit was to close', 260, 1],

@@ -279,6 +279,19 @@ const noteMissedExit = (ticket: OrderTicket, { slices }: OrderDecision, { primar
   sideOrdersOf(cache, primary.id, ticket.tradingSymbol, orderSide).goal.miss(ticket.orderQuantity);
 };
 
+/** What a limit refuses of a price rule's sale never comes: an exit would take it for what the primary keeps. */
+const noteMissedSale = (
+  ticket: OrderTicket,
+  { slices }: OrderDecision,
+  { isPaperMode }: OrderSnapshot,
+): void => {
+  const { queryClient: cache, isForeseen, positionBroker, tradingSymbol, orderSide, orderQuantity } = ticket;
+  const accountId = isPaperMode ? PAPER_ACCOUNT_ID : positionBroker?.id;
+  const missing = orderQuantity - slices.reduce((sum, { quantity }) => sum + quantity, 0);
+  if (isForeseen && accountId !== undefined && missing > 0)
+    sideOrdersOf(cache, accountId, tradingSymbol, orderSide).missForeseen(missing);
+};
+
 /** Starts what stands in for other orders, or for a stale story, and hands back the others. */
 export const executorsOf = (
   ticket: OrderTicket,
@@ -299,5 +312,6 @@ export const executorsOf = (
     void watchExit(ticket, exit);
   }
   noteMissedExit(ticket, decision, market);
+  noteMissedSale(ticket, decision, market);
   return executors;
 };

@@ -229,6 +229,13 @@ export class SideOrders {
     };
   }
 
+  /** So many units of what was foreseen are not placed after all. */
+  missForeseen(quantity: number): void {
+    this.#fulfil(quantity);
+    this.#awaitBooks();
+    this.settle();
+  }
+
   /** When the oldest of the entries was decided that have not left yet, also of those that are only foreseen. */
   get queuedSince(): number | undefined {
     const queued = this.#flying.filter(
