@@ -1,4 +1,4 @@
-import { fromBase64 } from './base64';
+import { fromBase64, toBase64 } from './base64';
 
 /** Stands in a log line where a secret was. */
 export const MASK = '***';
@@ -86,10 +86,12 @@ const readJson = (text = ''): object | undefined => {
 export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal => {
   const secrets = secretsIn(sent);
   if (refusal === undefined || secrets.length === 0) return refusal;
-  const maskWords = (_name: string, value: unknown) =>
-    typeof value === 'string'
-      ? secrets.reduce((text, secret) => text.replaceAll(secret, MASK), value)
-      : value;
+  const maskIn = (text: string) => secrets.reduce((masked, secret) => masked.replaceAll(secret, MASK), text);
+  const maskWords = (_name: string, value: unknown) => {
+    if (typeof value !== 'string') return value;
+    const wrapped = fromBase64(value);
+    return readJson(wrapped) ? toBase64(maskIn(wrapped!)) : maskIn(value);
+  };
   return JSON.parse(JSON.stringify(refusal), maskWords);
 };
 

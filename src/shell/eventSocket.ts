@@ -14,4 +14,4 @@ export const MAIN_PROCESS_RECONNECTION = {
 export const openEventSocket = (
   address: string,
   options: Omit<EventSocketOptions, 'forceNew'>,
-): EventSocket => io(address, { ...options, forceNew: true });
+): EventSocket => io(address, { ...options, forceNew: true, transports: ['websocket'] } as never);

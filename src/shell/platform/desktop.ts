@@ -73,7 +73,10 @@ export const startDesktop = (options: DesktopOptions): Platform => {
         returnByValue: true,
       }),
       browser.send('Storage.setCookies', {
-        cookies: [{ name, value, url: pageServer.origin, httpOnly: true }],
+        // One that ends with the session would be gone after a crash of the engine's network process.
+        cookies: [
+          { name, value, url: pageServer.origin, httpOnly: true, expires: Date.now() / 1000 + 30 * 86_400 },
+        ],
       }),
       // All others are refused from then on.
       browser.send('Browser.grantPermissions', {

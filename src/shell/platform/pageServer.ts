@@ -79,6 +79,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     }
     // Pages of other origins must not read the settings by loading them as a script.
     response.setHeader('cross-origin-resource-policy', 'same-origin');
+    response.setHeader('x-frame-options', 'DENY');
     if (pathname === '/handover.js') {
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
