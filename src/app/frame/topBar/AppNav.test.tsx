@@ -14,7 +14,12 @@ import {
   primaryBrokerKey,
   storedAccessToken,
 } from '../../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
+import {
+  clearAllLocalStorageData,
+  getStoredValue,
+  InstrumentStoreProvider,
+  setLocalStorageData,
+} from '../../../model/page';
 import { userSettingsKey } from '../../../model/user/keys';
 import { storedSpotWiseSlTarget } from '../../../orderupdates';
 import { readSlTarget, writeSlTarget } from '../../../orderupdates/page';
@@ -76,8 +81,10 @@ const open = (isPaperMode: number, accounts: Partial<BrokerAccount>[] = [], widt
         <ThemeProviderWithContext>
           <UtilityStoreProvider>
             <NoticeProvider>
-              <AppNav setContextResetKey={raiseResetKey} />
-              <Address />
+              <InstrumentStoreProvider>
+                <AppNav setContextResetKey={raiseResetKey} />
+                <Address />
+              </InstrumentStoreProvider>
             </NoticeProvider>
           </UtilityStoreProvider>
         </ThemeProviderWithContext>
