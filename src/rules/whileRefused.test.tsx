@@ -206,6 +206,18 @@ const moments: Record<string, Moment> = {
       market.mockRestore();
     },
   },
+  'what a broker has rejected is not placed again once he has closed the position there himself': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'rejects');
+      play.closeAtBroker(FAMILY, CE, HELD * LOT);
+      await pass(300);
+      end();
+      play.closeAtBroker(FAMILY, CE, HELD * LOT);
+      await pass(5000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
   'a stop loss at the broker is not placed anew while its level acts': {
     settings: { sl_broker: 1 },
     happens: async (play) => {

@@ -16,6 +16,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   pause,
+  positionsStoryKey,
   readOrderTag,
   type TradingSymbol,
   userSettingsKey,
@@ -367,10 +368,21 @@ export class OrderStream {
     else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
 
-    const again = { tag: retry.tag, quantity: order.unfilled, onFamily: false, isExit, ownPrice };
+    const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
+    const again = {
+      ...{ tag: retry.tag, quantity: order.unfilled, ownPrice },
+      ...{ onFamily: false, isExit: isClosing },
+    };
     const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
+  }
+
+  /** What the trader has sent at his broker. He may send it again there himself. */
+  #onlyCloses({ side, unfilled, tradingSymbol }: ReportedOrder): boolean {
+    const story = this.page.cache.getQueryData(positionsStoryKey(this.mounted.id))?.data;
+    const held = story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+    return unfilled <= (side === 'BUY' ? -held : held);
   }
 
   /** Each option has notices of its own. */
