@@ -22,6 +22,7 @@ const uses = {
   refusals: 70,
   cutOffs: 80,
   screens: 90,
+  breaks: 90,
 };
 
 const diceOf = (seed: number) => {
