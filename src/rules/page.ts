@@ -45,7 +45,7 @@ export { isSameAs } from './engines/steps/ruleSteps';
 export { readStepMarket } from './engines/steps/stepMarket';
 export { useBookExit } from './engines/useBookExit';
 export { useExitShare } from './engines/useExitShare';
-export { useLimitExit } from './engines/useLimitExit';
+export { useScheduledExit } from './engines/useScheduledExit';
 export { useWhenFlat } from './engines/useWhenFlat';
 export { mtmWindowData } from './engines/windowFeeders';
 export { useIsExitTriggred, useRaiseExitFlag } from './exitFlag';

@@ -17,10 +17,10 @@ import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from '
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
 export interface ActingLevel extends ExitWishes {
   /**
-   * Called once the exit is owed: another level may protect what it leaves from then on. Answers whether one stands in the
-   * place of this one, and acts by itself.
+   * Called once anybody owes the exit: another level may protect what it leaves from then on. Answers whether one stands in
+   * the place of this one, and acts by itself.
    */
-  armNext?: () => boolean;
+  whenOwed?: () => boolean;
   /** Ends the level, or arms it again, once it is known whether the primary has paid. */
   settle: (isPaid: Promise<boolean>, isResumed?: boolean) => unknown;
 }
@@ -109,7 +109,7 @@ const act = async (
   const isOwed = isOwedBy(cache, acting.ends, answer);
   const isPaid = isPaidBy(cache, exit, acting.ends, isOwed, answer);
   void level.settle(isPaid, isResumed);
-  if (await isOwed) acting.isSettled = level.armNext?.();
+  if (await isOwed) acting.isSettled = level.whenOwed?.();
   // Nothing was decided for anybody: the level is tried again in a while.
   if (!(await isPaid) && acting.ends.length === 0) await pause(nextPause());
   acting.isSettled = true;
@@ -124,7 +124,7 @@ const act = async (
  */
 export const exitByLevel = <Result>(
   cache: QueryClient,
-  terms: Required<Pick<OwedExit, 'name' | 'level'>>,
+  terms: Pick<OwedExit, 'name' | 'level'> & { name: string },
   level: ActingLevel,
   send: (exitId: string) => Promise<Result>,
 ): Promise<Result> => {

@@ -56,7 +56,7 @@ export interface OwedExit {
   exitId: string;
   /** What the trader calls the level or the rule that exits. One by hand has no name, and is not repeated at the primary. */
   name?: string;
-  /** Where the level stands, and how it was when it acted: the next page knows it by that. */
+  /** Where the level stands, and how it was when it acted: the next page knows it by that. Others end with their page. */
   level?: object;
   debts: Set<Debt>;
   /** The options that the primary keeps after all: the family keeps its share as well. */
@@ -224,6 +224,10 @@ const isByHand = (ticket: OrderTicket): boolean =>
   tagOf(ticket) === ORDER_TAG &&
   !isPricedByTrader(ticket) &&
   !isStopLoss(ticket);
+
+/** Whether the trader closes by the order himself: no level repeats it, and no copy. */
+export const isExitByHand = (ticket: OrderTicket): boolean =>
+  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);
 
 /** What an account is to close by an exit, whether it can take the order now or not. */
 export interface OwedShare {

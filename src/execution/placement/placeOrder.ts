@@ -14,7 +14,7 @@ import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
 import { openedBeside } from './ordersOnTheirWay';
-import { noteReason } from './owedExits';
+import { isExitByHand, noteReason } from './owedExits';
 import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
@@ -208,7 +208,7 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
-  const { isExit, logContext } = order.ticket;
+  const { ticket } = order;
   const send = () => {
     if (order.isRefused) counted?.returns();
     return place(order).catch((failure) => {
@@ -218,7 +218,8 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   };
   try {
     // What is tried again later is not tried three times each time.
-    return await retryOrderCall(send, logContext?.isRepeat ? { attempts: 1 } : { isExit });
+    const attempts = ticket.logContext?.isRepeat ? 1 : undefined;
+    return await retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();

@@ -31,7 +31,6 @@ describe('tries of one order', () => {
       0,
       false,
     ],
-    ['the same in words of its own', failed({ statusCode: 429 }), 3, 2000, false],
     ['a request that never left', failed({ notSent: true }), 3, 0, false],
     ['a check of the page', new Error('PaperTrade requires a limit price.'), 3, 0, false],
     ['a connection that was cut', failed({}), 1, 0, true],
@@ -46,12 +45,21 @@ describe('tries of one order', () => {
     expect(Date.now() - start).toBe(waited);
   });
 
-  it('go on for an exit that comes too soon, until the broker has time for it', async () => {
-    const task = vi.fn().mockResolvedValue('id');
-    for (let second = 0; second < 20; second++) task.mockRejectedValueOnce(failed({ errorData: tooMany }));
-    const outcome = retryOrderCall(task, { isExit: true });
+  it.each([
+    ['in words', { statusCode: 400, url: 'https://api.kite.example/orders', errorData: tooMany }],
+    ['by its status', { statusCode: 429 }],
+  ])('go on for an exit by hand that comes too soon, told %s, for a minute at most', async (_, refusal) => {
+    const task = vi.fn().mockRejectedValue(failed(refusal));
+    const givenUp = expect(retryOrderCall(task, { isExitByHand: true })).rejects.toMatchObject(refusal);
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect(task).toHaveBeenCalledTimes(60);
     await vi.runAllTimersAsync();
-    expect(await outcome).toBe('id');
+    await givenUp;
+
+    task.mockRejectedValueOnce(failed(refusal)).mockResolvedValue('id');
+    const taken = retryOrderCall(task, { isExitByHand: true });
+    await vi.runAllTimersAsync();
+    expect(await taken).toBe('id');
   });
 
   it('end with the first success', async () => {

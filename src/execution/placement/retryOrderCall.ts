@@ -3,8 +3,8 @@ import { pause } from '../../model';
 
 const ORDER_RETRY_ATTEMPTS = 3;
 const ORDER_RETRY_DELAY_MS = 1000;
-/** So often an exit is sent again that the broker has refused for coming too soon. Others would open something late. */
-const MOST_TURNS_OF_EXIT = 60;
+/** For so long an exit by hand is sent again that comes too soon for its broker. Whatever opens would come too late. */
+const EXIT_PATIENCE_MS = 60_000;
 
 /** Every broker's servers say so when an account sends too many orders in a second. */
 const RATE_LIMIT_REFUSAL = 'have reached max limit';
@@ -24,8 +24,8 @@ const readFailure = (failure: unknown): OrderFailure => {
   return failure instanceof Object ? failure : { message: String(failure) };
 };
 
-const isRateLimit = ({ statusCode, errorData }: OrderFailure): boolean =>
-  statusCode === 429 || JSON.stringify(errorData ?? '').includes(RATE_LIMIT_REFUSAL);
+const isRateLimit = ({ errorData }: OrderFailure): boolean =>
+  JSON.stringify(errorData ?? '').includes(RATE_LIMIT_REFUSAL);
 
 /**
  * Whether the broker may have taken the order although the call failed. It has not where it refused the order,
@@ -41,15 +41,21 @@ const isUnclear = (failure: OrderFailure): boolean => {
 const isFinalRefusal = ({ statusCode, url }: OrderFailure): boolean =>
   statusCode === 400 && url?.includes('kite') === true;
 
+interface Patience {
+  attempts?: number;
+  isExitByHand?: boolean;
+}
+
 /**
  * Runs the task of one order, again where it was refused or has not left. Fails with an `OrderFailure`. An order
  * that the broker may have taken is never sent a second time.
  */
 export const retryOrderCall = async <Result>(
   task: () => Promise<Result>,
-  { attempts = ORDER_RETRY_ATTEMPTS, isExit = false } = {},
+  { attempts = ORDER_RETRY_ATTEMPTS, isExitByHand = false }: Patience = {},
 ): Promise<Result> => {
-  for (let attempt = 1; ; attempt++) {
+  const patientUntil = isExitByHand ? performance.now() + EXIT_PATIENCE_MS : 0;
+  for (let attempt = 1; ; ) {
     try {
       return await task();
     } catch (raised) {
@@ -57,12 +63,13 @@ export const retryOrderCall = async <Result>(
       const failure = readFailure(raised);
       failure.isUnclear = isUnclear(failure);
       const isTooSoon = isRateLimit(failure);
-      const most = isTooSoon && isExit ? MOST_TURNS_OF_EXIT : attempts;
-      if (attempt >= most || failure.isUnclear || (isFinalRefusal(failure) && !isTooSoon)) {
+      const isPutOff = (isTooSoon || failure.statusCode === 429) && performance.now() < patientUntil;
+      if (!isPutOff && (attempt >= attempts || failure.isUnclear || isFinalRefusal(failure))) {
         failure.isSnackbar = true;
         throw failure;
       }
-      await pause(isTooSoon ? ORDER_RETRY_DELAY_MS : 0);
+      if (!isPutOff) attempt += 1;
+      await pause(isPutOff || isTooSoon ? ORDER_RETRY_DELAY_MS : 0);
     }
   }
 };

@@ -2,7 +2,7 @@ import { useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { useBookExit } from './useBookExit';
 
-interface ExitShare {
+export interface ExitShare {
   logContext: LogContext;
   /** The fraction of each position. */
   exitQty: number;

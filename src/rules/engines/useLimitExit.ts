@@ -13,9 +13,9 @@ import { useAtmPremiumNow } from './atmLimits/atmPremium';
 import { storyOf } from './heldPositions';
 import { useBookExit } from './useBookExit';
 
-/** A limit on the whole book, or the time of a scheduled exit, whose exit is decided, as the next page finds it. */
+/** A limit on the whole book whose exit is decided, as the next page finds it. */
 export interface LimitLevel {
-  at: 'MTM' | 'ATM' | 'clock';
+  at: 'MTM' | 'ATM';
   kind: LimitKind;
   value: unknown;
   qty: string | null | undefined;
@@ -23,8 +23,7 @@ export interface LimitLevel {
   isFullExit: boolean;
 }
 
-export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string =>
-  at === 'clock' ? 'the time of a scheduled exit' : `the ${at} ${kind}`;
+export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string => `the ${at} ${kind}`;
 
 const REACHED: MtmSlTargetRecord = { value: null, isManual: true, qty: '1', trailing: false };
 
@@ -63,7 +62,6 @@ export const useActingLimits = () => {
     const recordNow = () =>
       at === 'MTM' ? cache.getQueryData(mtmSlTargetKey(kind)) : readAtmLevel(cache, kind);
     const isWanted = () => {
-      if (at === 'clock') return true;
       const present = recordNow();
       // A new page may take it from the settings a moment later.
       if (present?.value === undefined) return at === 'MTM';

@@ -255,7 +255,7 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
   /** The trader may have moved the next one. If he takes it away, he takes this exit back as well. */
   const isReplaced = () => (readSlTarget(cache, kind, instrumentId)?.armedAfter ?? 0) >= decidedAt;
   const isWanted = () => isStanding() || isReplaced();
-  const armNext = () => {
+  const whenOwed = () => {
     if (!isWhole && isStanding() && isValidValue(nextRecord(cache, level).value)) rearm(cache, level);
     return isReplaced();
   };
@@ -272,7 +272,7 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
   };
-  return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, armNext, settle };
+  return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, whenOwed, settle };
 };
 
 const placeOrders = (

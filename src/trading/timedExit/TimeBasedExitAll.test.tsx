@@ -3,7 +3,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { Refusal } from '../../../sandbox/refusal';
-import { positionsStoryKey, type UserSettings } from '../../model';
+import { pause, positionsStoryKey, type UserSettings } from '../../model';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { atmSlTargetKey } from '../../rules';
 import { openRulesPage } from '../../rules/testing/rulesPage';
@@ -66,7 +66,7 @@ test('keeps the time that was set, refuses others, and exits during the cooldown
   expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75% at 02:02:00Exit 100%');
   sandbox.clock.jump('2026-08-10T14:05:00');
   await expect.poll(bought).toEqual([260, 65]);
-  expect(page.text()).toContain('Exit 25%Exit 50%');
+  await vi.waitUntil(() => page.text().includes('Exit 25%Exit 50%'));
 });
 
 test('an exit of everything waits for none of a part, only for its own last press', async () => {
@@ -138,17 +138,36 @@ test('a reload names the exits that were scheduled', async () => {
   sessionStorage.clear();
 });
 
-test('a scheduled exit that the broker refuses is tried again: nobody may be there to press', async () => {
-  await open();
-  schedule(100, '02:01:00 PM');
-  let refused = 0;
-  const { place } = client;
-  client.place = () => {
-    refused += 1;
+/** Refuses all orders, and counts them. */
+const refuseOrders = () => {
+  const place = vi.spyOn(client, 'place').mockImplementation(() => {
     throw new Refusal('RMS: blocked');
-  };
+  });
+  return { tries: () => place.mock.calls.length, end: () => place.mockRestore() };
+};
+
+test('a scheduled exit stays on its button until the broker has taken it', async () => {
+  await open({ order_action_cooldown: 600 });
+  schedule(100, '02:01:00 PM');
+  const refusal = refuseOrders();
   sandbox.clock.jump('2026-08-10T14:05:00');
-  await vi.waitUntil(() => refused === 3, 5000);
-  client.place = place;
+  await vi.waitUntil(() => refusal.tries() === 3, 5000);
+  expect(page.text()).toContain('Exit 100% at 02:01:00');
+  refusal.end();
   await expect.poll(bought, { timeout: 10_000 }).toEqual([520]);
+  await vi.waitUntil(() => !page.text().includes('02:01:00'), 5000);
+}, 20_000);
+
+test('a scheduled exit that is refused ends with its schedule', async () => {
+  await open({ order_action_cooldown: 600 });
+  schedule(50, '02:01:00 PM');
+  const refusal = refuseOrders();
+  sandbox.clock.jump('2026-08-10T14:05:00');
+  await vi.waitUntil(() => refusal.tries() === 3, 5000);
+  fireEvent.click(screen.getByLabelText('Schedule Exit 50%'));
+  press('Cancel');
+  refusal.end();
+  await pause(7000);
+  expect(page.text()).not.toContain('02:01:00');
+  expect(bought()).toEqual([]);
 }, 20_000);

@@ -10,7 +10,7 @@ import { clockText, timeToday } from '../../model';
 import { useCancelAllOrder, useIsExitTriggred, useWhenFlat } from '../../rules/page';
 import { TimeField } from '../../ui/page';
 import { steadyButton } from '../steadyButton';
-import { firstTimes, PERCENTAGES, type Percentage, refusalOf } from './schedules';
+import { firstTimes, isDue, PERCENTAGES, type Percentage, refusalOf } from './schedules';
 import { useTimedExits } from './useTimedExits';
 
 const labelOf = (percentage: Percentage, due: number | undefined): string =>
@@ -57,7 +57,8 @@ export const TimeBasedExitAll = () => {
           <Button
             aria-label={`Schedule Exit ${percentage}%`}
             variant={exits.schedules[percentage] ? 'contained' : 'outlined'}
-            disabled={isHeldBack(percentage) || exits.isCoolingDown}
+            // There he takes it back while it is being tried.
+            disabled={!isDue(exits.schedules[percentage]) && (isHeldBack(percentage) || exits.isCoolingDown)}
             onClick={({ currentTarget }) => setPicker({ percentage, anchor: currentTarget })}
             sx={{ px: 0, '&.MuiButtonGroup-grouped': { minWidth: 26 } }}
           >

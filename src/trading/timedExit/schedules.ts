@@ -6,6 +6,8 @@ export type Percentage = (typeof PERCENTAGES)[number];
 /** When each button is to exit, in milliseconds since 1970. */
 export type Schedules = Partial<Record<Percentage, number>>;
 
+export const isDue = (moment = Number.NaN): boolean => moment <= now();
+
 const MINUTE = 60_000;
 
 /** The buttons offer times an hour ahead, a minute apart. */

@@ -1,12 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { useEffect, useEffectEvent, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { clockText, now, setting, userSettingsKey } from '../../model';
-import { useExitShare, useLimitExit } from '../../rules/page';
+import { useExitShare, useScheduledExit } from '../../rules/page';
 import { tellAfterReload } from '../../ui/page';
 import { usePause } from '../positions/usePause';
-import { PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
+import { isDue, PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
 
 const lasting = { variant: 'warning', persist: true } as const;
 /** The notice of the page before, which goes once nothing is open. */
@@ -42,13 +41,19 @@ const useExitDelay = (name: string) => {
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
   const exitShare = useExitShare();
-  const exitByLimit = useLimitExit();
+  const exitAsScheduled = useScheduledExit();
   const afterAny = useExitDelay('exit of a share');
   /** Only its own last press keeps "Exit 100%" back: a part of the book must not stand in the way of the whole. */
   const afterWhole = useExitDelay('exit of everything');
   const [schedules, setSchedules] = useState<Schedules>({});
+  /** The same at this moment: an exit ends with its schedule, also before that is drawn. */
+  const standing = useRef<Schedules>({});
+  const keep = (present: Schedules) => {
+    standing.current = present;
+    setSchedules(present);
+  };
   const schedule = (percentage: Percentage, due: number | undefined) =>
-    setSchedules((present) => ({ ...present, [percentage]: due }));
+    keep({ ...standing.current, [percentage]: due });
 
   const termsOf = (percentage: Percentage, note = '') => ({
     logContext: { message: `Exit ${percentage}% ${note}`, executedAt: now() },
@@ -56,15 +61,18 @@ export const useTimedExits = () => {
   });
 
   const exitWhatIsDue = useEffectEvent(() => {
-    const percentage = PERCENTAGES.find((each) => (schedules[each] ?? Number.NaN) <= now());
-    if (!percentage) return;
-    const due = schedules[percentage]!;
-    // At once: the next look must not find it again.
-    flushSync(() => schedule(percentage, undefined));
-    afterAny.restart();
-    // Nobody may be there to press again, should a broker refuse it.
-    const level = { at: 'clock', kind: 'SL', value: due, qty: null, isFullExit: percentage === 100 } as const;
-    exitByLimit({ level, ...termsOf(percentage, `(scheduled for ${clockText(due)})`) });
+    const hasBegun = PERCENTAGES.some((percentage) => {
+      const due = standing.current[percentage];
+      if (!due || !isDue(due)) return false;
+      const isWanted = () => standing.current[percentage] === due;
+      return exitAsScheduled({
+        ...termsOf(percentage, `(scheduled for ${clockText(due)})`),
+        name: `the time of "Exit ${percentage}%"`,
+        isWanted,
+        end: () => isWanted() && schedule(percentage, undefined),
+      });
+    });
+    if (hasBegun) afterAny.restart();
   });
   const isAnyScheduled = Object.values(schedules).some(Boolean);
   useEffect(() => {
@@ -84,7 +92,13 @@ export const useTimedExits = () => {
   const tellLeft = useEffectEvent(() => {
     if (scheduled) enqueueSnackbar(`Scheduled exits have ended with the dashboard: ${scheduled}`, lasting);
   });
-  useEffect(() => () => tellLeft(), []);
+  useEffect(
+    () => () => {
+      tellLeft();
+      standing.current = {};
+    },
+    [],
+  );
 
   return {
     schedules,
@@ -92,7 +106,7 @@ export const useTimedExits = () => {
     dropAll: () => {
       closeSnackbar(ENDED_BY_RELOAD);
       if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
-      setSchedules({});
+      keep({});
     },
     isOff: (percentage: Percentage) => (percentage === 100 ? afterWhole : afterAny).isOff,
     isCoolingDown: afterAny.isRunning,

@@ -1,0 +1,41 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { exitByLevel, isActing, useExitAllPositions } from '../../execution/page';
+import { useBookExit } from './useBookExit';
+import type { ExitShare } from './useExitShare';
+
+interface ScheduledExit extends ExitShare {
+  /** What notices call it. */
+  name: string;
+  /** Whether its schedule still stands. */
+  isWanted: () => boolean;
+  /** Ends the schedule. Until then its exit may be asked for again and again. */
+  end: () => void;
+}
+
+/**
+ * Exits a share of every open position by itself. Nobody may be there to press again: it is tried until it is paid. Answers
+ * whether it has begun; one that is still being tried does not begin anew.
+ */
+export const useScheduledExit = () => {
+  const cache = useQueryClient();
+  const { mutateAsync: exitAll } = useExitAllPositions();
+  const followBookExit = useBookExit();
+  return ({ name, isWanted, end, ...share }: ScheduledExit): boolean => {
+    if (isActing(cache, name)) return false;
+    let isOwed = false;
+    const whenOwed = () => {
+      isOwed = true;
+      return false;
+    };
+    const settle = async (isPaid: Promise<boolean>) => {
+      if (share.exitQty === 1) void followBookExit(isPaid, isPaid);
+      // What is given up is named as open. Only where nobody has been asked to exit is it tried anew.
+      if ((await isPaid) || isOwed) end();
+    };
+    const level = { isWanted, whenOwed, settle };
+    void exitByLevel(cache, { name }, level, (exitId) =>
+      exitAll({ ...share, logContext: { ...share.logContext, exitId } }),
+    );
+    return true;
+  };
+};
