@@ -76,16 +76,19 @@ const actionOf = ({ tradingSymbol }: PositionsStoryRow): string => `Price action
 /** A broker that refuses everything must not be flooded. */
 const ARM_AGAIN_MS = 10_000;
 
-/** An exit that nobody has taken is sent again in a while, if its price is still passed then. */
+/** A rule whose exit nobody has taken acts again in a while, if its price is still passed then. */
 const rearmIfRefused = async (
   { cache }: TickPage,
   code: PriceRuleCode,
   { instrumentId }: PositionsStoryRow,
   exit: Promise<unknown>,
 ): Promise<void> => {
+  const rules = code === 'PC' ? priceChecks : priceActions;
+  const fired = rules.read(cache, instrumentId);
   if ((await exit) !== 'refused') return;
   await pause(ARM_AGAIN_MS);
-  rearmPriceRule(cache, code, instrumentId);
+  // Another may have come in its place, and have fired by now.
+  if (rules.read(cache, instrumentId) === fired) rearmPriceRule(cache, code, instrumentId);
 };
 
 /** Where no strike was found, the exit goes out alone. */

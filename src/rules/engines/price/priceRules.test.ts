@@ -143,6 +143,28 @@ it.each([
   expect(book.sent).toEqual(sent);
 });
 
+it.each([
+  ['a price check', check, 'PC 24050'],
+  ['a price action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }, 'PA 24050'],
+])('%s whose exit nobody has taken acts again after ten seconds', async (_, values, tag) => {
+  vi.useFakeTimers();
+  book.page.primary.brokerName = 'multitrade';
+  book.quote({ 'CE 24000': 100, 'CE 24050': 90 });
+  submit(values as Partial<PriceRuleRow>);
+  book.answer.mockResolvedValueOnce('refused');
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      book.tick(CALL, 151 + (second % 2));
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  await pass(10);
+  expect(book.sent).toHaveLength(1);
+  await pass(9);
+  const exit = `exit BUY 130 CE 24000 (${tag})`;
+  expect(book.sent).toEqual([exit, exit]);
+});
+
 it('lays a price action that comes back to a strike of today round the present price, and leaves it there', () => {
   submit({ selectedRollingOption: '2', upperBound: '20', lowerBound: '20' });
   const again = { ...held('CE 24050', -65), closedBuyQuantity: 130, closedSellQuantity: 195 };
