@@ -370,8 +370,11 @@ export class OrderStream {
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
     const again = {
-      ...{ tag: retry.tag, quantity: order.unfilled, ownPrice },
-      ...{ onFamily: false, isExit: isClosing },
+      tag: retry.tag,
+      quantity: order.unfilled,
+      onFamily: false,
+      isExit: isClosing,
+      ownPrice,
     };
     const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
