@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import type { ModifyOrderRequest, OrderId } from '../gateway';
-import type { BrokerAccount } from '../model';
+import { type ModifyOrderRequest, type OrderId, xtsCancelAllPayloads } from '../gateway';
+import { type BrokerAccount, BrokersAlias } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
 import { askBroker } from '../shell/gateway/page';
 import { cancelOrderMutationKey, modifyOrderMutationKey } from './keys';
@@ -8,8 +8,46 @@ import { cancelOrderMutationKey, modifyOrderMutationKey } from './keys';
 export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderRequest) =>
   askBroker('fetchXtsModifyOrder', { reqPayload: modifiedOrder, broker });
 
+interface Cancellation {
+  accountId: number;
+  orderIds: string[];
+}
+
+const cancellations = new Set<Cancellation>();
+
+/** What is open for longer after its cancel still waits at the broker. Slow ones take seconds to answer and to tell. */
+const CANCEL_DUE_MS = 10_000;
+/** So soon after a refusal the book tells of the orders that were cancelled beside the refused one. */
+const BOOK_DUE_MS = 2000;
+
+const noteCancellation = <Answer>(
+  { id: accountId }: BrokerAccount,
+  orderIds: readonly OrderId[],
+  request: Promise<Answer>,
+): Promise<Answer> => {
+  const cancellation = { accountId, orderIds: orderIds.map(String) };
+  const forget = () => cancellations.delete(cancellation);
+  cancellations.add(cancellation);
+  setTimeout(forget, CANCEL_DUE_MS);
+  request.catch(() => setTimeout(forget, BOOK_DUE_MS));
+  return request;
+};
+
+/** Whether an order that the books still show as open is about to go. */
+export const isBeingCancelled = ({ id }: BrokerAccount, orderId: string): boolean =>
+  [...cancellations].some(({ accountId, orderIds }) => accountId === id && orderIds.includes(orderId));
+
 export const cancelOrder = (broker: BrokerAccount, orderId: OrderId) =>
-  askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker });
+  noteCancellation(broker, [orderId], askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker }));
+
+/** XTS and Upstox cancel all that is open, the other brokers the listed orders. */
+export const cancelOrders = (broker: BrokerAccount, order_ids: string[]): Promise<unknown> => {
+  const bodies = broker.brokerName === BrokersAlias.XTS ? xtsCancelAllPayloads : [null];
+  const requests = bodies.map((reqPayload) =>
+    askBroker('fetchXtsCancelAllOrder', { reqPayload, broker, order_ids }),
+  );
+  return noteCancellation(broker, order_ids, Promise.all(requests));
+};
 
 /** Changes an open order of the given account. */
 export const useModifyOrder = (flag: boolean) =>

@@ -8,7 +8,7 @@ export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
-export { cancelOrder, useCancelOrder, useModifyOrder } from './orderChanges';
+export { cancelOrder, cancelOrders, isBeingCancelled, useCancelOrder, useModifyOrder } from './orderChanges';
 export { rowsOf } from './orderRows/bookRows';
 export {
   cancellableIds,

@@ -1,7 +1,7 @@
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { cancelAllMutationKey } from '../../execution';
 import { verifyOrder } from '../../execution/page';
-import { type ApiError, catchErrors, reasonOf, xtsCancelAllPayloads } from '../../gateway';
+import { type ApiError, catchErrors, reasonOf } from '../../gateway';
 import {
   accountLabel,
   type BrokerAccount,
@@ -11,22 +11,18 @@ import {
   primaryBrokerKey,
   takesPart,
 } from '../../model';
-import { cancellableIds } from '../../orderupdates/page';
-import { askBroker } from '../../shell/gateway/page';
+import { cancellableIds, cancelOrders } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
 import { cachedOrderBook } from './cachedBooks';
 import { isTradingOnPaper, tellAbout } from './family';
 
-/** XTS and Upstox cancel all that is open, the other brokers the listed orders. Never rejects. */
+/** Never rejects. */
 export const cancelAllOrdersForBroker = async (
   broker: BrokerAccount,
   order_ids: string[],
 ): Promise<'success' | Partial<ApiError>> => {
-  const bodies = broker.brokerName === BrokersAlias.XTS ? xtsCancelAllPayloads : [null];
   try {
-    await Promise.all(
-      bodies.map((reqPayload) => askBroker('fetchXtsCancelAllOrder', { reqPayload, broker, order_ids })),
-    );
+    await cancelOrders(broker, order_ids);
   } catch (failure) {
     return catchErrors(failure);
   }

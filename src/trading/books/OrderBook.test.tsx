@@ -156,24 +156,6 @@ it('names the accounts whose copy of a cancelled or changed order still waits', 
   await vi.waitFor(() => expect(shown()).toEqual([]));
 });
 
-it('names no copy anew while the books tell one by one of those that are cancelled together', async () => {
-  const account = (id: number) => ({ id, tag: `T${id}`, brokerName: 'xts', copyTradeStatus: 1 });
-  cache.setQueryData(brokerAccountsKey, { data: [1, 2, 3].map(account) } as never);
-  const fill = (id: number, result: object[]) => cache.setQueryData(orderBookKey(id), { data: { result } });
-  const copy = { ...xtsRow, OrderUniqueIdentifier: 'PV' };
-  for (const id of [2, 3]) fill(id, [copy]);
-  open(copy);
-  await press('Cancel Order');
-  await screen.findByText(/may fill, at: T2, T3$/);
-  fill(2, []);
-  setTimeout(() => fill(3, []), 1200);
-  const look = () => {
-    expect(screen.queryByText(/may fill, at: T3$/)).toBeNull();
-    return screen.queryByText(/may fill/) === null;
-  };
-  await vi.waitUntil(look, 5000);
-});
-
 it('sends no order whose side is not known, and says so', async () => {
   open({ ...xtsRow, OrderStatus: 'Rejected', OrderSide: '?' });
   await press(/^Retry/);

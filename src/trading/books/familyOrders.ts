@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { closeSnackbar, enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
 import { type OrderLeg, orderBookKey, shiftedSymbol } from '../../execution';
 import {
   accountLabel,
@@ -10,7 +10,7 @@ import {
   positionsStoryKey,
   takesPart,
 } from '../../model';
-import { isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
+import { isBeingCancelled, isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
 /** Not every broker sends the tag back. */
 const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsWith(ORDER_TAG);
@@ -19,7 +19,7 @@ const LOOK_AGAIN_MS = 1000;
 
 interface WaitingCopy {
   account: BrokerAccount;
-  orderId: string;
+  order: ReportedOrder;
 }
 
 const openOrdersAt = (cache: QueryClient, { id, brokerName }: BrokerAccount): ReportedOrder[] =>
@@ -39,12 +39,15 @@ const copiesOf = (cache: QueryClient, primary: BrokerAccount, placed: ReportedOr
       order.tradingSymbol === symbol && order.side === side && mayBeOurs(order);
     return openOrdersAt(cache, account)
       .filter(isCopy)
-      .map(({ id }) => ({ account, orderId: id }));
+      .map((order) => ({ account, order }));
   };
   return family.flatMap(copiesAt);
 };
 
-/** Names the accounts where a copy still waits, until none does or the trader has closed the notice. */
+/**
+ * Names the accounts where a copy still waits, until none does or the trader has closed the notice. One that is being
+ * cancelled is named only if that comes to nothing.
+ */
 export const nameCopies = async (
   cache: QueryClient,
   primary: BrokerAccount,
@@ -52,29 +55,33 @@ export const nameCopies = async (
   deed: 'cancelled' | 'changed',
 ): Promise<void> => {
   const text = `${placed.side} ${placed.tradingSymbol} was ${deed} at the primary alone.`;
-  let copies = copiesOf(cache, primary, placed);
   // It waits on at an account that has been switched off meanwhile.
-  const isWaiting = ({ account, orderId }: WaitingCopy) =>
-    openOrdersAt(cache, account).some(({ id }) => id === orderId);
-  while (copies.length > 0) {
-    const accounts = new Set(copies.map(({ account }) => accountLabel(account)));
-    const notice = `${text} Its copy still waits, and may fill, at: ${[...accounts].join(', ')}`;
-    const named = copies.length;
-    let isClosed = false;
+  const isWaiting = ({ account, order }: WaitingCopy) =>
+    openOrdersAt(cache, account).some(({ id }) => id === order.id);
+  const isLeft = ({ account, order }: WaitingCopy) => !isBeingCancelled(account, order.changeId);
+  let shown: { names: string; key: SnackbarKey } | undefined;
+  let isClosed = false;
+  const show = (names: string) => {
+    const last = shown;
+    if (names === (last?.names ?? '')) return;
+    shown = undefined;
+    if (last) closeSnackbar(last.key);
+    if (!names) return;
+    const notice = `${text} Its copy still waits, and may fill, at: ${names}`;
     const onClose = () => {
-      isClosed = true;
+      isClosed = shown?.key === key;
     };
     const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, onClose });
-    let before: number;
-    // The books tell one after the other of those that are cancelled together.
-    do {
-      before = copies.length;
-      await pause(LOOK_AGAIN_MS);
-      if (isClosed) return;
-      copies = copies.filter(isWaiting);
-    } while (copies.length > 0 && (copies.length === named || copies.length < before));
-    closeSnackbar(key);
+    shown = { names, key };
+  };
+  let copies = copiesOf(cache, primary, placed);
+  while (copies.length > 0 && !isClosed) {
+    const accounts = copies.filter(isLeft).map(({ account }) => accountLabel(account));
+    show([...new Set(accounts)].join(', '));
+    await pause(LOOK_AGAIN_MS);
+    copies = copies.filter(isWaiting);
   }
+  show('');
 };
 
 /**
