@@ -1,4 +1,4 @@
-import { catchErrors } from '../gateway';
+import { catchErrors, reasonOf as reasonIn } from '../gateway';
 import type { BrokerAccount } from '../model';
 import { failureSaying } from '../shell/account';
 import type { SaveReply } from './records';
@@ -12,8 +12,8 @@ export const withoutChannel = (text: string): string =>
 
 /** Why a request has failed; empty when nothing says why. */
 export const reasonOf = (failure: unknown): string => {
-  const { isError, errorData, message } = catchErrors(failure);
-  if (isError) return String(errorData?.message || message || '');
+  const record = catchErrors(failure);
+  if (record.isError) return String(reasonIn(record) ?? '');
   return withoutChannel(failure instanceof Error ? failure.message : String(failure ?? ''));
 };
 

@@ -39,8 +39,8 @@ export const catchErrors = (failure: unknown): Partial<ApiError> => {
 };
 
 /** Why a call has failed, in the other side's own words if it has said any. */
-export const reasonOf = ({ errorData, message }: Partial<ApiError>): string | undefined =>
-  errorData?.description || errorData?.message || errorData?.errors?.[0]?.message || message;
+export const reasonOf = ({ errorData: said, message }: Partial<ApiError>): string | undefined =>
+  said?.description || said?.message || said?.emsg || said?.errors?.[0]?.message || message;
 
 /** Too slow, or asked too often: the same request may be taken later. */
 const PUT_OFF = [408, 429];

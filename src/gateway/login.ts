@@ -1,4 +1,5 @@
 import type { BrokerServerKey } from '../model';
+import { reasonOf } from './brokerReplies';
 import type { AccountToLogIn, LoginReply } from './brokers/adapter';
 import { angelOneLogin, angelOneRefreshToken } from './brokers/angelOne';
 import { greekLogin } from './brokers/greek';
@@ -22,7 +23,7 @@ import {
 } from './loginChecks';
 import { maskRepeated } from './maskSecrets';
 import { oneTimeCode } from './oneTimeCode';
-import type { ApiError, LoginError, LoginResult } from './records';
+import type { LoginError, LoginResult } from './records';
 
 /** How the accounts of one broker server log in. */
 type LoginHandler = {
@@ -130,7 +131,7 @@ const logIn = async (account: AccountToLogIn): Promise<LoginResult | LoginError>
   } catch (failure) {
     return {
       isError: true,
-      message: reasonOf(failure),
+      message: wordsOf(failure),
       error: failure,
       isUnanswered: isUnanswered(failure),
     };
@@ -151,12 +152,11 @@ const openTradingSession = async (account: AccountToLogIn, handler: LoginHandler
 };
 
 /** The most telling words of a failure. */
-const reasonOf = (failure: unknown): string => {
+const wordsOf = (failure: unknown): string => {
   if (failure instanceof Error) return failure.message;
   if (typeof failure !== 'string') return 'Frontend login failed';
   try {
-    const { errorData, message } = JSON.parse(failure) as Partial<ApiError>;
-    return errorData?.description || message || failure;
+    return reasonOf(JSON.parse(failure)) || failure;
   } catch {
     return failure;
   }

@@ -112,7 +112,9 @@ export interface ApiError {
 interface ApiErrorData {
   message?: string;
   description?: string;
-  /** Upstox has its message here. */
+  /** Kambala's message. */
+  emsg?: string;
+  /** Upstox's message. */
   errors?: { message?: string }[];
   [field: string]: unknown;
 }

@@ -8,12 +8,12 @@ import { registerIpcGroups } from '../main/requests';
 import type { BrokerAccount } from '../model';
 import { BrokersAlias } from '../model/records';
 import { FakePlatform } from '../shell/platform/testing/fakePlatform';
-import { catchErrors, getOrderId } from './brokerReplies';
+import { catchErrors, getOrderId, reasonOf } from './brokerReplies';
 import { brokerRequests } from './brokerRequests';
 import { change, limitOrder } from './brokers/testing/wire';
 import type { GatewayRequests } from './channels';
 import { fetchClient } from './fetchClient';
-import type { ApiReply, LoginError, LoginResult, OrderRequest } from './records';
+import type { ApiReply, LoginResult, OrderRequest } from './records';
 import { callAPI } from './requestCore';
 import { connectGateway } from './surroundings';
 
@@ -194,13 +194,20 @@ describe.each(roads)('$road', ({ connect, ask }) => {
     const place = () => ask('fetchXtsOrder', { reqPayload: limitOrder, broker: account });
 
     for (const kind of ['refuse', 'dropRequest', 'dropReply'] as const) {
-      const repair = sandbox.faults.set(service, { kind, status: 500 });
+      const repair = sandbox.faults.set(service, { kind, status: 500, message: 'Closed for today' });
       const failure = catchErrors(await place().then(() => 'no failure', String));
-      expect(failure).toMatchObject({ isError: true, message: expect.stringMatching(/./) });
+      const words = kind === 'refuse' ? /^Closed for today$/ : /./;
+      expect([failure.isError, reasonOf(failure)]).toEqual([true, expect.stringMatching(words)]);
       expect(failure.statusCode).toBe(kind === 'refuse' ? 500 : undefined);
       const failed = await ask('fetchInteractiveLogin', login);
-      expect(failed).toMatchObject({ isError: true, message: expect.stringMatching(/./) });
-      if (broker !== 'Upstox') expect((failed as LoginError).isUnanswered).toBe(kind !== 'refuse');
+      // Upstox opens its sessions elsewhere.
+      if (broker === 'Upstox') expect(failed).toHaveProperty('isError');
+      else
+        expect(failed).toMatchObject({
+          isError: true,
+          message: expect.stringMatching(words),
+          isUnanswered: kind !== 'refuse',
+        });
       repair();
     }
 

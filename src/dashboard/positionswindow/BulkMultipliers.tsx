@@ -3,7 +3,7 @@ import { type Dispatch, memo } from 'react';
 import { BulkMultiplierModal } from '../../brokers/page';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
 import { useUpdateMultipleBroker } from '../../execution/page';
-import { catchErrors } from '../../gateway';
+import { catchErrors, reasonOf } from '../../gateway';
 import type { ContractExpirations } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { WindowEvent } from './windowState';
@@ -13,7 +13,7 @@ const FAILED = 'Failed to update multiple broker multipliers';
 /** The failure of a call carries a record as its text, which is nothing to show. */
 const messageOf = (failure: unknown): string | undefined => {
   const record = catchErrors(failure);
-  if (!(record instanceof Error)) return record.errorData?.message || record.message;
+  if (!(record instanceof Error)) return reasonOf(record);
   return failure instanceof Error ? failure.message : undefined;
 };
 

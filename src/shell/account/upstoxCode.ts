@@ -1,4 +1,4 @@
-import { postLogin, RefusedLogin } from '../../gateway';
+import { type ApiError, postLogin, RefusedLogin, reasonOf } from '../../gateway';
 import { deployment } from '../../model';
 import type { UpstoxCodeExchange } from './records';
 
@@ -13,11 +13,7 @@ export const exchangeUpstoxCode = async (exchange: UpstoxCodeExchange): Promise<
     if (!session.access_token) throw new Error('Upstox has opened no session.');
     return { ...session, access_token: session.access_token };
   } catch (failure) {
-    const reply = failure instanceof RefusedLogin ? (failure.reply as UpstoxRefusal) : undefined;
-    throw new Error(reply?.errors?.[0]?.message ?? (failure as Error).message);
+    const errorData = failure instanceof RefusedLogin ? (failure.reply as ApiError['errorData']) : undefined;
+    throw new Error(reasonOf({ errorData, message: (failure as Error).message }));
   }
 };
-
-interface UpstoxRefusal {
-  errors?: { message?: string }[];
-}
