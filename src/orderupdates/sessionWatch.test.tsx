@@ -15,7 +15,7 @@ beforeEach(async () => {
   applyDeploymentSettings(sandbox.settings);
   connectPageGateway();
   const { setTimeout } = globalThis;
-  const hurried = (run: () => void, delay = 0) => setTimeout(run, delay === 5000 ? 50 : delay);
+  const hurried = (run: () => void, delay = 0) => setTimeout(run, delay > 4000 && delay <= 5000 ? 50 : delay);
   vi.stubGlobal('setTimeout', Object.assign(hurried, setTimeout));
 });
 afterEach(async () => {

@@ -36,17 +36,22 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let refusals = 0;
   let isLooking = false;
+  /** On the page's clock. */
+  let lookedAt = 0;
+  let hasAnswered = false;
   let isOver = false;
   const look = async () => {
     isLooking = true;
+    hasAnswered = false;
     const refused = await isRefused(account);
     isLooking = false;
+    lookedAt = performance.now();
     if (isOver) return;
     if (refused !== undefined) refusals = refused ? refusals + 1 : 0;
     if (refusals === 0) notice.takeDown();
     // A single one may mean that too much was asked in that second.
     if (refusals > 1) notice.show(ENDED, streamAccountLabel(account));
-    lookIn(refusals === 1 ? LOOK_SOON_MS : LOOK_EVERY_MS);
+    lookIn(refusals === 1 || (refusals > 1 && hasAnswered) ? LOOK_SOON_MS : LOOK_EVERY_MS);
   };
   const lookIn = (milliseconds: number) => {
     clearTimeout(timer);
@@ -56,9 +61,12 @@ const watchSession = (account: BrokerAccount): (() => void) => {
   const stopListening = onLostLine((accountId) => {
     if (accountId === account.id && !isLooking && refusals === 0) lookIn(0);
   });
-  // He takes other requests: the session may be there again.
-  const stopHearing = onAnswer((accountId) => {
-    if (accountId === account.id && !isLooking && refusals > 1) lookIn(0);
+  // He answers something else than the book that is asked for here: the session may be there again. But the answer may be a
+  // refusal, too, and many may come at once.
+  const stopHearing = onAnswer((accountId, request) => {
+    if (accountId !== account.id || request === 'fetchXtsOrderBook') return;
+    hasAnswered = true;
+    if (!isLooking && refusals > 1) lookIn(Math.max(0, lookedAt + LOOK_SOON_MS - performance.now()));
   });
   lookIn(LOOK_SOON_MS);
   return () => {

@@ -1,5 +1,6 @@
 import {
   brokerRequests,
+  catchErrors,
   connectGateway,
   fetchClient,
   remainingSubscriptionsEntry,
@@ -25,11 +26,11 @@ export const noteSubscriptionLimit = (remaining: number): void => {
   setLocalStorageData(remainingSubscriptionsEntry, remaining);
 };
 
-type Listener = (accountId: number) => void;
+type Listener = (accountId: number, request: keyof GatewayRequests) => void;
 
 const listeners = new Set<Listener>();
 
-/** Hears of every request that an account's broker has answered. */
+/** Hears of every request of this page that an account's broker has answered, be it with a refusal. */
 export const onAnswer = (listener: Listener): (() => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);
@@ -41,8 +42,16 @@ export const askBroker = async <Name extends keyof GatewayRequests>(
   ...values: Parameters<GatewayRequests[Name]>
 ): Promise<ReturnType<GatewayRequests[Name]>> => {
   const bridge = ipcBridge();
-  const answer = await (bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values));
   const [call] = values;
-  if ('broker' in call) for (const tell of listeners) tell(call.broker.id);
-  return answer;
+  const tell = () => {
+    if ('broker' in call) for (const listener of listeners) listener(call.broker.id, name);
+  };
+  try {
+    const answer = await (bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values));
+    tell();
+    return answer;
+  } catch (failure) {
+    if (catchErrors(failure).statusCode) tell();
+    throw failure;
+  }
 };
