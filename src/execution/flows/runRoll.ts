@@ -17,12 +17,21 @@ let unsoldNotices = 0;
 
 type Unsold = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
 
-/** Those of one account. */
-const reportUnsold = (orders: Unsold[], reason: string, variant: 'error' | 'info' = 'error'): void => {
-  if (!orders[0]) return;
-  const brokerId = orders[0].label;
-  const list = orders.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`);
-  const notice = `${brokerId} : ${list.join(', ')} not sold, because ${reason}.`;
+/** "XTS1, XTS2 : 65 NIFTY 11AUG2026 CE 24500; XTS3 : 130 NIFTY 11AUG2026 CE 24500 not sold, because …" */
+const reportUnsold = (
+  accounts: readonly (readonly Unsold[])[],
+  reason: string,
+  variant: 'error' | 'info' = 'error',
+): void => {
+  const labels = new Map<string, string[]>();
+  for (const orders of accounts) {
+    const list = orders.map(({ quantity, tradingSymbol }) => `${quantity} ${tradingSymbol}`).join(', ');
+    if (orders[0]) labels.set(list, [...(labels.get(list) ?? []), orders[0].label]);
+  }
+  if (labels.size === 0) return;
+  const lists = [...labels].map(([list, names]) => `${names.join(', ')} : ${list}`);
+  const notice = `${lists.join('; ')} not sold, because ${reason}.`;
+  const brokerId = [...labels.values()].flat().join(', ');
   enqueueSnackbar(notice, { variant, brokerId, key: `unsold-${++unsoldNotices}` });
 };
 
@@ -53,15 +62,22 @@ const isAnyMissed = async (roll: Roll, accountId: number): Promise<boolean> => {
   return (await Promise.all(areMissed)).includes(true);
 };
 
-const nameUnheld = async (roll: Roll, accountId: number, unsold: OrderExecutor[]): Promise<void> => {
-  const variant = (await isAnyMissed(roll, accountId)) ? 'error' : 'info';
-  reportUnsold(unsold, 'nothing was left to buy back there', variant);
+/** An account where something is wrong has a notice of its own. The others share one. */
+const nameUnheld = async (roll: Roll, unheld: ReadonlyMap<number, OrderExecutor[]>): Promise<void> => {
+  const reason = 'nothing was left to buy back there';
+  const judge = async ([accountId, orders]: [number, OrderExecutor[]]) => {
+    if (!(await isAnyMissed(roll, accountId))) return orders;
+    reportUnsold([orders], reason);
+    return [];
+  };
+  reportUnsold(await Promise.all([...unheld].map(judge)), reason, 'info');
 };
 
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const sells = roll.makeSells();
   run.expectOrders(sells);
   const buysOfPrimary = buysOn(roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0, roll);
+  const unheldBy = new Map<number, OrderExecutor[]>();
   const rollOn = async (accountId: number) => {
     const buys = buysOn(accountId, roll);
     const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
@@ -76,19 +92,22 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const unheld = own.filter((_, place) => isMissing(place)).flat();
     if (unheld.length > 0) {
       run.drop(unheld);
-      void nameUnheld(roll, accountId, unheld);
+      unheldBy.set(accountId, unheld);
     }
     const due = own.filter((_, place) => !isMissing(place)).flat();
     if (await run.all(buys.flat())) await run.all(due);
     else if (due.length > 0) {
       run.drop(due);
-      reportUnsold(due, NOT_BOUGHT);
+      reportUnsold([due], NOT_BOUGHT);
     }
   };
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,
   );
-  await Promise.all([...new Set(accounts)].map(rollOn));
+  const rolls = [...new Set(accounts)].map(rollOn);
+  // By now each account has given up what it cannot pair.
+  void nameUnheld(roll, unheldBy);
+  await Promise.all(rolls);
 };
 
 /** A paper order starts when its executor is made. */
@@ -101,7 +120,7 @@ const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
     quantity: Math.abs(netQuantity),
     tradingSymbol,
   }));
-  reportUnsold(unsold, NOT_BOUGHT);
+  reportUnsold([unsold], NOT_BOUGHT);
 };
 
 /** On each account the sells wait for all its buys: without them it would be short at both strikes. */
