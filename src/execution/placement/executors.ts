@@ -226,8 +226,9 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
 const nameUnheld = (ticket: OrderTicket, parts: OrderSlice[], variant: 'warning' | 'info'): void => {
   const names = parts.map(({ account }) => orderLabel(account)).join(', ');
   if (!names) return;
-  const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit. Please check the positions and open orders.`;
-  notifyThrottled(notice, `unheld ${names}`, { variant });
+  const notice = `${names} : holds no ${ticket.tradingSymbol} and got no exit.`;
+  const advice = variant === 'warning' ? ' Please check the positions and open orders.' : '';
+  notifyThrottled(notice + advice, `unheld ${names}`, { variant });
 };
 
 const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {

@@ -156,6 +156,20 @@ it.each<Case>([
     watched: '2+',
   },
   {
+    name: 'but it is to leave none of a position that the exit is as large as',
+    accounts: small(),
+    held: { 1: 0, 2: -130 },
+    orders: '1:130reading 2:65',
+    watched: '2',
+  },
+  {
+    name: 'nor after an exit of everything',
+    ticket: { ...one, isWhole: true },
+    held: { 1: 0, 2: -325 },
+    orders: '1:65reading 2:130',
+    watched: '2',
+  },
+  {
     name: 'a copy below one lot asks nobody',
     accounts: small(),
     ticket: one,

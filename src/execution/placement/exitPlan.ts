@@ -259,6 +259,7 @@ export const planExit = (
   if (isPricedByTrader(ticket)) return { parts };
   if (quantity - lotSize >= shown) return { parts, covered, leaves: 'flat', isInDoubt: true };
   // What the family alone holds may be closed in parts.
-  const isToBeFlat = isLast && (atPrimary.hasHeld || ticket.isWhole);
-  return { parts, covered, leaves: isToBeFlat || wanted >= leftOf(standing) ? 'flat' : 'rest' };
+  const isPart = !atPrimary.hasHeld && !ticket.isWhole && ticket.orderQuantity < leftOf(standing);
+  const isToBeFlat = (isLast && !isPart) || wanted >= leftOf(standing);
+  return { parts, covered, leaves: isToBeFlat ? 'flat' : 'rest' };
 };
