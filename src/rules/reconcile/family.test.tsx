@@ -43,6 +43,8 @@ vi.mock('notistack', async (original) => ({
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);
 const OPEN = 'may still be open. Check the order book';
+const mismatch = (options: string, count = 1) =>
+  `${count} Positions mismatch found for SON. ${options}. Press "Reconcile Positions".`;
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
 const FAILED = 'An error occurred while reconciling for Kambala.';
@@ -133,7 +135,18 @@ describe('a pass', () => {
       () => {},
       [placed],
     ],
-    ['only reports without the setting', true, {}, behind, () => {}, ['1 Positions mismatch found for SON.']],
+    ['only reports without the setting', true, {}, behind, () => {}, [mismatch(CALL)]],
+    [
+      'names the first of many options',
+      true,
+      {},
+      () => {
+        behind();
+        for (const strike of [24_600, 24_700, 24_800, 24_900, 25_000]) trade(member, option('CE', strike), 1);
+      },
+      () => {},
+      [mismatch(`${CALL}, CE 24600, CE 24700, CE 24800 and 2 more`, 6)],
+    ],
     [
       'waits for a pending order',
       true,
@@ -230,7 +243,7 @@ describe('a pass', () => {
   it('by itself keeps what it has found in one notice until it is gone or closed by hand', async () => {
     behind();
     await open();
-    const mismatch = (count: number) => `${count} Positions mismatch found for SON.`;
+    const both = mismatch(`${CALL}, PE 24500`, 2);
     // The page of an earlier test still takes down its own.
     vi.mocked(enqueueSnackbar).mockReturnValue('finding');
     const closings = () => vi.mocked(closeSnackbar).mock.calls.filter(([key]) => key === 'finding').length;
@@ -243,19 +256,19 @@ describe('a pass', () => {
       await pass(true);
     };
     for (const _ of [1, 2]) await pass(true);
-    expect([notices(), closings()]).toEqual([[mismatch(1)], 0]);
+    expect([notices(), closings()]).toEqual([[mismatch(CALL)], 0]);
 
     await tradeAndPass(PUT, 1, 1);
-    expect([notices().at(-1), closings()]).toEqual([mismatch(2), 1]);
+    expect([notices().at(-1), closings()]).toEqual([both, 1]);
     vi.mocked(enqueueSnackbar).mock.lastCall![1]!.onClose!(null, 'instructed');
     await pass(true);
     expect(notices()).toHaveLength(2);
 
     await tradeAndPass(PUT, -1, 0);
     await tradeAndPass(CALL, -1, -2);
-    expect([notices().at(-1), closings()]).toEqual([mismatch(1), 2]);
+    expect([notices().at(-1), closings()]).toEqual([mismatch(CALL), 2]);
     await tradeAndPass(CALL, 1, -1);
-    expect(notices()).toEqual([1, 2, 1, 1].map(mismatch));
+    expect(notices()).toEqual([mismatch(CALL), both, mismatch(CALL), mismatch(CALL)]);
     // It is gone without another pass.
     trade(member, CALL, -1);
     await vi.waitFor(() => expect(closings()).toBe(3));
@@ -291,7 +304,7 @@ describe('a pass', () => {
     await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
     await vi.waitFor(() => expect(notices().join()).toContain('has been turned round by an exit'));
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(CALL)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: 2 * LOT });
   });
@@ -307,7 +320,7 @@ describe('a pass', () => {
     await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
     await vi.waitUntil(() => [1, 2].every((id) => !quantityOnItsWay(page.cache, id, CALL, 'BUY')));
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(CALL)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
     // From then on the exit is forgotten.
@@ -333,7 +346,7 @@ describe('a pass', () => {
     primary.matchAll();
     await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity);
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, '1 Positions mismatch found for SON.']);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(PUT)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [PUT]: -LOT });
   });
@@ -347,10 +360,7 @@ describe('a pass', () => {
     await pass(true);
     await pass(false);
     expect(member.holdings()).toEqual({});
-    expect(notices()).toEqual([
-      '1 Positions mismatch found for SON.',
-      'Pending orders found for SON. Skipping reconciliation.',
-    ]);
+    expect(notices()).toEqual([mismatch(CALL), 'Pending orders found for SON. Skipping reconciliation.']);
     primary.cancelAll();
     await vi.waitUntil(() => !quantityResting(page.cache, 1, CALL, 'BUY'));
     await pass(false);

@@ -5,6 +5,8 @@ import { perPage } from '../../model';
 /** What an automatic pass has found out of line. */
 export interface Finding {
   notice: string;
+  /** What to press. */
+  advice?: string;
   variant: 'warning' | 'error';
   /** The account's label. */
   brokerId: string;
@@ -53,10 +55,14 @@ const draw = (state: Findings): void => {
   state.shown = undefined;
   if (shown) closeSnackbar(shown.key);
   if (findings.length === 0) return;
-  const each = (field: 'notice' | 'brokerId') => [...new Set(findings.map((finding) => finding[field]))];
-  const key = enqueueSnackbar(each('notice').join(' · '), {
+  // One press helps all accounts. It is told with the first: the screen cuts the end of a long notice.
+  const advised = findings.find(({ advice }) => advice);
+  const textOf = (finding: Finding) =>
+    finding === advised ? `${finding.notice} ${finding.advice}` : finding.notice;
+  const each = (partOf: (finding: Finding) => string) => [...new Set(findings.map(partOf))];
+  const key = enqueueSnackbar(each(textOf).join(' · '), {
     variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',
-    brokerId: each('brokerId').join(', '),
+    brokerId: each(({ brokerId }) => brokerId).join(', '),
     persist: true,
     // The one before may still be fading.
     preventDuplicate: false,

@@ -13,9 +13,25 @@ import { hasOpenOrders, waitingCopies } from './restingOrders';
 
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
+const BY_BUTTON = 'Press "Reconcile Positions".';
 const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;
+
+const MOST_NAMED = 4;
+
+/** "NIFTY 11AUG2026 CE 24500, PE 24500, SENSEX 13AUG2026 CE 80000 and 3 more" */
+const optionsOf = (legs: readonly OrderLeg[]): string => {
+  const contractOf = ({ tradingSymbol }: OrderLeg) => tradingSymbol.split(' ', 2).join(' ');
+  const sorted = legs.toSorted((one, other) => one.tradingSymbol.localeCompare(other.tradingSymbol));
+  const names = sorted.slice(0, MOST_NAMED).map((leg, place) => {
+    const contract = contractOf(leg);
+    const isNamed = place > 0 && contractOf(sorted[place - 1]!) === contract;
+    return isNamed ? leg.tradingSymbol.slice(contract.length + 1) : leg.tradingSymbol;
+  });
+  const others = legs.length - names.length;
+  return names.join(', ') + (others > 0 ? ` and ${others} more` : '');
+};
 
 interface SystemNotice {
   title: string;
@@ -23,7 +39,7 @@ interface SystemNotice {
   logLine?: string;
 }
 
-interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere'>> {
+interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice'>> {
   system?: SystemNotice;
 }
 
@@ -40,12 +56,13 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     if (logLine) fileLogger()?.socketMessage(logLine, 'info');
     ipcBridge()?.send('send-notification', { title, message });
   };
-  const tell = (notice: string, { variant = 'warning', isThere = isOff, system }: Telling = {}): void => {
+  const tell = (notice: string, telling: Telling = {}): void => {
+    const { variant = 'warning', isThere = isOff, advice, system } = telling;
     if (isAutoReconcile) {
       const about = { brokerId: accountLabel(account), cure: JSON.stringify(amissNow(cache, account.id)) };
-      found.push({ notice, variant, isThere, system, ...about });
+      found.push({ notice, advice, variant, isThere, system, ...about });
     } else {
-      tellAbout(account, variant, notice);
+      tellAbout(account, variant, advice ? `${notice} ${advice}` : notice);
       if (system) notifySystem(system);
     }
   };
@@ -84,14 +101,14 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
   const tellLeftOut = (
     leftOut: readonly OrderLeg[],
     notice: string,
-    { system, isThere = isOff }: { system: SystemNotice; isThere?: () => boolean },
+    { isThere = isOff, ...telling }: Omit<Telling, 'variant'>,
   ): void => {
     const copies = () => waitingCopies(cache, account.id, leftOut);
     const named = copies();
     const [wait, them] = named.length > 1 ? ['wait', 'them'] : ['waits', 'it'];
-    const advice = ` ${named.join(', ')} still ${wait} at the broker: cancel ${them}, or let ${them} fill.`;
-    if (named.length === 0) tell(notice, { system, isThere });
-    else tell(notice + advice, { system, isThere: () => isThere() && copies().length > 0 });
+    const orders = ` ${named.join(', ')} still ${wait} at the broker: cancel ${them}, or let ${them} fill.`;
+    if (named.length === 0) tell(notice, { ...telling, isThere });
+    else tell(notice + orders, { ...telling, isThere: () => isThere() && copies().length > 0 });
   };
   const pendingOrders = (leftOut: readonly OrderLeg[]): void => {
     const notice = `Pending orders found for ${user}. Skipping reconciliation.`;
@@ -125,8 +142,12 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       if (leftOut.length === 0) return;
       const title = `Positions mismatch found for ${user}`;
       const message = `${leftOut.length} needs to be concile for ${user}.`;
-      const notice = `${leftOut.length} Positions mismatch found for ${user}.`;
-      tellLeftOut(leftOut, notice, { system: { title, message } });
+      const finding = `${leftOut.length} Positions mismatch found for ${user}.`;
+      const isWaiting = (leg: OrderLeg) => waitingCopies(cache, account.id, [leg]).length > 0;
+      const others = leftOut.filter((leg) => !isWaiting(leg));
+      const system = { title, message };
+      if (others.length === 0) tellLeftOut(leftOut, finding, { system });
+      else tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice: BY_BUTTON });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
       const message = `Placed ${count} reconciliation orders for ${user}.`;
