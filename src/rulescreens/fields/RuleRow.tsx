@@ -10,9 +10,8 @@ export const RuleRow = styled('div')(({ theme }) => ({
   gap: theme.spacing(1.25, 0.75),
   padding: theme.spacing(0.75, 0),
   // Many narrow fields: their words get the room of the margins.
-  '& .MuiInputBase-root, & .MuiInputLabel-root': { fontSize: 13 },
   '& .MuiInputBase-root': { height: 28 },
-  '& .MuiInputBase-root .MuiInputBase-input': { paddingLeft: 8, paddingRight: 4 },
+  '& .MuiInputBase-root .MuiInputBase-input': { paddingLeft: 8, paddingRight: 4, fontSize: 13 },
   '& .MuiInputBase-root .MuiInputBase-input.MuiSelect-select': { paddingRight: 22 },
   '& .MuiSelect-icon': { right: 3 },
   '& .MuiInputLabel-root': { maxWidth: 'none' },

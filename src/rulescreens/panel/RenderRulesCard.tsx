@@ -47,17 +47,6 @@ const formArea = {
   '& > [role=alert]': { position: 'sticky', bottom: 0, zIndex: 1, backgroundColor: 'inherit' },
 };
 
-/** A rule has up to ten controls, which should fit into one line. */
-const compactFields = {
-  '& .MuiInputBase-root, & .MuiInputLabel-root': { fontSize: 13 },
-  '& .MuiInputBase-root': { height: 28 },
-  '& .MuiInputBase-root > input': { px: 1 },
-  '& .MuiSelect-select.MuiSelect-select.MuiSelect-select': { pl: 1, pr: '22px' },
-  '& .MuiSelect-icon': { right: 3 },
-  '& .MuiInputLabel-root': { left: -5, maxWidth: 'none' },
-  '& fieldset': { px: '3px' },
-};
-
 /** The forms of the rules that act on the whole book. */
 export const RenderRulesCard = () => {
   const { defaultRule, setDefaultRule } = useInstrumentStoreContext();
@@ -84,7 +73,7 @@ export const RenderRulesCard = () => {
           <Tab value="mtmMultiplier" label="MTM Rule" {...marked(mtmRules.length > 0)} />
         )}
       </Tabs>
-      <Box role="tabpanel" sx={[formArea, compactFields]}>
+      <Box role="tabpanel" sx={formArea}>
         {tab === 'rolling' && <RollingRules isAnyPriceRuleActive={descriptions.some(isPriceRuleLine)} />}
         {tab === 'price' && <PriceRules />}
         {tab === 'autoDelta' && <AutoDelta />}
