@@ -171,6 +171,21 @@ it('cuts no figure at any width', async () => {
   }
 });
 
+it('keeps "Place Order" in sight while the legs of a strategy scroll', async () => {
+  await page.setViewport({ width: 1707, height: 936 });
+  await page.evaluate(() => scrollTo(0, 0));
+  for (const name of ['Prebuilt', 'Neutral', 'Iron Butterfly'])
+    await click(page, `::-p-xpath(//button[.="${name}"])`);
+  await page.locator('[aria-label="Leg 4"]').wait();
+  const isInSight = () =>
+    page.$eval('::-p-xpath(//button[.="Place Order"])', (button) => {
+      button.closest('.MuiCard-root')!.scrollTop = 0;
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  await expect.poll(isInSight).toBe(true);
+});
+
 it('is no browser: it has no way back, and takes neither its keys nor its menu', async () => {
   const session = await page.createCDPSession();
   const { entries } = await session.send('Page.getNavigationHistory');

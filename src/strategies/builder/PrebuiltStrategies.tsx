@@ -80,9 +80,9 @@ export const PrebuiltStrategies = () => {
   };
 
   return (
-    <Stack sx={{ gap: 1 }}>
+    <Stack sx={{ gap: 1, bgcolor: 'inherit' }}>
       <Catalogue selected={strategy} onSelect={select} />
-      <Stack sx={{ gap: 0.5, p: 1, border: 1, borderColor: 'divider', borderRadius: 1 }}>
+      <Stack sx={{ gap: 0.5, p: 1, border: 1, borderColor: 'divider', borderRadius: 1, bgcolor: 'inherit' }}>
         <Stack direction="row" sx={{ alignItems: 'center', gap: 1 }}>
           <strategy.icon width={24} height={18} />
           <Typography component="h3" sx={{ fontWeight: 700 }}>

@@ -18,6 +18,20 @@ interface LegEditorProps extends LegList {
   isOnHold?: boolean;
 }
 
+/** Stays in sight, down to the edge of the panel, while the legs scroll beneath it. */
+const buttonRow = {
+  position: 'sticky',
+  bottom: -8,
+  zIndex: 1,
+  flexWrap: 'wrap',
+  alignItems: 'center',
+  gap: 1,
+  my: -0.5,
+  py: 0.5,
+  bgcolor: 'inherit',
+  '& button': { height: 28 },
+};
+
 /** The rows of the legs, and what can be done with them. */
 export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorProps) => {
   const { legs, setLegs, contract, screen } = list;
@@ -30,7 +44,16 @@ export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorPr
   return (
     <>
       <Stack
-        sx={{ gap: screen === 'custom' ? 1.5 : 0.75, pt: 1, pb: 0.5, px: 0.5, mx: -0.5, overflowX: 'auto' }}
+        sx={{
+          gap: screen === 'custom' ? 1.5 : 0.75,
+          pt: 1,
+          pb: 0.5,
+          px: 0.5,
+          mx: -0.5,
+          overflowX: 'auto',
+          // The Tab key must not leave a field under the buttons.
+          '& :is(button, input, [role=combobox])': { scrollMarginBottom: 40 },
+        }}
       >
         {legs.map((leg, place) => (
           <CustomOrderLegRow
@@ -45,10 +68,7 @@ export const LegEditor = ({ netPremium, isOnHold = false, ...list }: LegEditorPr
           />
         ))}
       </Stack>
-      <Stack
-        direction="row"
-        sx={{ flexWrap: 'wrap', alignItems: 'center', gap: 1, '& button': { height: 28 } }}
-      >
+      <Stack direction="row" sx={buttonRow}>
         <Button
           size="small"
           variant="outlined"
