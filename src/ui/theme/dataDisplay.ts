@@ -39,7 +39,8 @@ export const dataDisplayOverrides: ThemeOptions['components'] = {
         fontSize: theme.typography.caption.fontSize,
         fontWeight: 500,
         lineHeight: 1.6,
-        backgroundColor: 'transparent',
+        // It stays in sight, and covers what scrolls beneath it.
+        backgroundColor: 'inherit',
       }),
     },
   },

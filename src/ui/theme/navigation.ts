@@ -20,6 +20,11 @@ export const navigationOverrides: ThemeOptions['components'] = {
         boxShadow: theme.shadows[1],
         ...theme.applyStyles('dark', { backgroundColor: gray[900] }),
       }),
+      list: {
+        backgroundColor: 'inherit',
+        // The arrow keys must not leave a choice under the heading.
+        '& .MuiListSubheader-sticky ~ li': { scrollMarginTop: 28 },
+      },
     },
   },
   MuiMenuItem: {

@@ -22,6 +22,11 @@ const openPage = (name: string, icon: ReactNode, address: string | undefined): A
 export const FloatingCommunityButton = () => {
   const [isOpen, setIsOpen] = useState(false);
   const [isSupportOpen, setIsSupportOpen] = useState(false);
+  /**
+   * A click keeps it open until the next one, or until the focus goes elsewhere. Whether the pointer or the focus has
+   * opened it before does not matter: both come on the way to a click.
+   */
+  const [isKept, setIsKept] = useState(false);
   const { whatsAppCommunityAddress, telegramChannelAddress } = deployment().app;
   const actions: Action[] = [
     ...openPage('WhatsApp', <WhatsApp />, whatsAppCommunityAddress),
@@ -34,8 +39,14 @@ export const FloatingCommunityButton = () => {
         ariaLabel="Community and Support Links"
         icon={<SpeedDialIcon icon={<SupportAgent />} openIcon={<Close />} />}
         open={isOpen}
-        onOpen={() => setIsOpen(true)}
-        onClose={() => setIsOpen(false)}
+        onOpen={(_, reason) => {
+          setIsKept(reason === 'toggle');
+          setIsOpen(true);
+        }}
+        onClose={(_, reason) => {
+          if (reason === 'toggle' && !isKept) setIsKept(true);
+          else if (reason !== 'mouseLeave' || !isKept) setIsOpen(false);
+        }}
         direction="right"
         // All of it stays within the footer: above it lie the check boxes of the positions.
         sx={{

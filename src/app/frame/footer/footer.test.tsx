@@ -73,6 +73,18 @@ it('opens the support dialog from the community button', async () => {
   expect(await screen.findByRole('dialog', { name: 'Need Help?' })).toBeTruthy();
 });
 
+it('keeps the community links open with the first click, and closes them with the second', async () => {
+  open(<FloatingCommunityButton />);
+  const button = screen.getByRole('button', { name: 'Community and Support Links' });
+  const isOpen = () => button.getAttribute('aria-expanded');
+  await userEvent.hover(button);
+  await waitFor(() => expect(isOpen()).toBe('true'));
+  await userEvent.click(button);
+  expect(isOpen()).toBe('true');
+  await userEvent.click(button);
+  expect(isOpen()).toBe('false');
+});
+
 it('leads from the desktop to the browser when a broker cannot be served', async () => {
   const desktop = openDesktop();
   open(<BrokerNotAllowed />, '/not-allowed', { webAddress: 'https://web.x.test/app' });
