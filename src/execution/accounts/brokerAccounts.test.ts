@@ -12,6 +12,7 @@ import {
 } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
 import type { IpcBridge } from '../../shell/bridge/page';
+import { logInfo } from '../../shell/logging/page';
 import { accountSlTargetKey } from '../keys';
 import {
   createBroker,
@@ -19,6 +20,8 @@ import {
   getPrimaryBrokerFromBrokerData,
   loadBrokerAccounts,
 } from './brokerAccounts';
+
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
 
 const account = (id: number, more: Partial<BrokerAccount> = {}): BrokerAccount => ({
   id,
@@ -39,6 +42,7 @@ beforeEach(() => {
   setLocalStorageData(storedAccessToken, 'user-token');
   cache = new QueryClient();
   invoke.mockReset();
+  vi.mocked(logInfo).mockClear();
 });
 
 afterEach(() => {
@@ -102,6 +106,41 @@ describe('the primary account', () => {
     cache.setQueryData(brokerAccountsKey, { data: [account(1)] });
     expect(() => getPrimaryBrokerFromBrokerData([], cache)).toThrow();
     expect(cache.getQueryData(brokerAccountsKey)?.data).toHaveLength(1);
+  });
+});
+
+describe('the log', () => {
+  const lines = () => vi.mocked(logInfo).mock.calls.map(([text, context]) => [text, context ?? {}]);
+
+  it('names the account of each change once, however often the list is read', () => {
+    const before = [
+      account(1, { role: 'primary', copyTradeStatus: 1 }),
+      account(2, { tag: 'Sunil', copyTradeStatus: 1, multiplier: 1 }),
+      account(3, { tag: 'Half', copyTradeStatus: 0, multiplier: 0.5, nifty_multiplier: null }),
+    ];
+    cache.setQueryData(userSettingsKey, { isPaperMode: '1' });
+    cache.setQueryData(brokerAccountsKey, { data: before });
+    const change = (id: number, fields: Partial<BrokerAccount>) => {
+      const list = cache.getQueryData(brokerAccountsKey)!.data;
+      getPrimaryBrokerFromBrokerData(
+        list.map((each) => (each.id === id ? { ...each, ...fields } : each)),
+        cache,
+      );
+    };
+    change(2, { copyTradeStatus: 0 });
+    change(2, { sl: -100 });
+    change(3, { copyTradeStatus: 1, multiplier: 1, nifty_multiplier: 0 });
+    // Read anew before the answer to its change has come.
+    const data = [before[0]!, before[1]!, account(3, { tag: 'Half', copyTradeStatus: 1, multiplier: 2 })];
+    cache.setQueryData(brokerAccountsKey, { data });
+    getPrimaryBrokerFromBrokerData(data, cache);
+    expect(lines()).toEqual([
+      ['Copying switched off for Sunil', {}],
+      ['Copying switched on for Half', {}],
+      ['Multiplier changed for Half', { multiplier: { from: 0.5, to: 1 } }],
+      ['Copying switched on for Sunil', {}],
+      ['Multiplier changed for Half', { multiplier: { from: 1, to: 2 } }],
+    ]);
   });
 });
 

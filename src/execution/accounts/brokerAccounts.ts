@@ -17,6 +17,7 @@ import { askAccountService } from '../../shell/account/page';
 import { askBroker } from '../../shell/gateway/page';
 import { accountSlTargetKey } from '../keys';
 import type { BrokerMultiplierUpdate } from '../records';
+import { logAccountChanges } from './logAccountChanges';
 
 const authToken = (): string => getUserData().access_token;
 
@@ -56,6 +57,7 @@ export const getPrimaryBrokerFromBrokerData = (
   storeXtsToken = true,
 ): BrokerAccount => {
   if (brokers.length === 0) throw new Error('There is no account to make primary.');
+  logAccountChanges(cache, brokers);
   const access_token = authToken();
   const isPaperMode = setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   const primary = choosePrimaryBroker(brokers, isPaperMode, access_token);

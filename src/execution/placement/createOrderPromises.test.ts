@@ -307,6 +307,16 @@ describe('live orders', () => {
     expect(linesBefore).toEqual(linesBefore.map(() => undefined));
   });
 
+  it('the log names the accounts that get no exit since they are switched off', async () => {
+    const off = [accountOf(3, { copyTradeStatus: 0 }), accountOf(4, { copyTradeStatus: 0, tag: 'Sunil' })];
+    const cache = cacheWith([primaryAccount(), accountOf(2), ...off]);
+    const event = 'Exit leaves out accounts that are switched off';
+    await place(cache, { isExit: true });
+    expect(logged(event)).toBeUndefined();
+    await vi.waitUntil(() => logged(event));
+    expect(logged(event)).toEqual({ accounts: ['user3', 'Sunil'], exit: `BUY ${CALL}` });
+  });
+
   it('an order that has waited in its lane is priced by the market as it is then', async () => {
     const cache = cacheWith([primaryAccount({ rate_limit: 1 })], {
       open_order_type: 'Market Protection',

@@ -91,6 +91,14 @@ const reasonOf = (
 const isFor = (ticket: OrderTicket, { id }: BrokerAccount, { primary }: OrderSnapshot): boolean =>
   ticket.isSingleOrder ? id === ticket.positionBroker?.id : !ticket.isThirdPartyOrder || id !== primary?.id;
 
+/** One line for all of them: a trader may keep many, and has as many exits as options. */
+const noteSwitchedOff = (ticket: OrderTicket, market: OrderSnapshot): void => {
+  const accounts = market.accounts.filter((account) => !takesPart(account) && isFor(ticket, account, market));
+  if (accounts.length === 0) return;
+  const exit = `${ticket.orderSide} ${ticket.tradingSymbol}`;
+  logInfo('Exit leaves out accounts that are switched off', { accounts: accounts.map(orderLabel), exit });
+};
+
 /** Names each account whose exit does not leave at once and whole. To be called before the orders count. */
 export const noteExits = (
   ticket: OrderTicket,
@@ -101,6 +109,7 @@ export const noteExits = (
   const { isPaperMode } = market;
   // Of a refused ticket its notice tells.
   if (!isExit || isStopLoss(ticket) || !(owed || isPaperMode)) return;
+  if (!isPaperMode) setTimeout(() => noteSwitchedOff(ticket, market), WRITE_AFTER_MS);
   const { underlying, lotSize } = sizesOf(ticket, market);
   const accounts = market.accounts.filter((account) => takesPart(account) && isFor(ticket, account, market));
   for (const account of isPaperMode ? [paperAccount] : accounts) {
