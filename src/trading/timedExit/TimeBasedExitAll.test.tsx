@@ -113,6 +113,9 @@ test('drops its schedules when there has been no position for five seconds', asy
   dispatchEvent(new Event('pagehide'));
   act(showNoticesOfLastPage);
   expect(page.text()).toContain('have ended with the reload');
+  // The page may be loaded anew once more, before anybody has read it.
+  const isKept = () => sessionStorage.getItem('noticesAfterReload')?.includes('02:00:00 PM');
+  expect(isKept()).toBe(true);
   const story = page.cache.getQueryData(positionsStoryKey(1))!;
   vi.useFakeTimers();
   const hold = async (data: typeof story.data, milliseconds: number) => {
@@ -128,6 +131,7 @@ test('drops its schedules when there has been no position for five seconds', asy
   expect(page.text()).toContain('Nothing is open: scheduled exits have ended: 25% at 02:00:00 PM');
   vi.useRealTimers();
   await vi.waitFor(() => expect(page.text()).not.toContain('have ended with the reload'));
+  expect(isKept()).toBe(false);
 });
 
 test('a reload names the exits that were scheduled', async () => {

@@ -7,12 +7,18 @@ type Notice = [text: string, options: OptionsObject];
 
 const notices = (): Notice[] => JSON.parse(sessionStorage.getItem(ENTRY) ?? '[]');
 
-/** For a page that is about to go, and its notices with it: the next one shows this. */
-export const tellAfterReload = (...notice: Notice): void =>
-  sessionStorage.setItem(ENTRY, JSON.stringify([...notices(), notice]));
+const keep = (kept: readonly Notice[]): void => sessionStorage.setItem(ENTRY, JSON.stringify(kept));
 
-const forget = (text: string): void =>
-  sessionStorage.setItem(ENTRY, JSON.stringify(notices().filter(([each]) => each !== text)));
+/**
+ * For a page that is about to go, and its notices with it: the next one shows this. With a key it takes the place of the last
+ * one, and each page shows it until somebody closes it.
+ */
+export const tellAfterReload = (...notice: Notice): void => {
+  const [, { key }] = notice;
+  keep([...notices().filter(([, other]) => key === undefined || other.key !== key), notice]);
+};
+
+const forget = (text: string): void => keep(notices().filter(([each]) => each !== text));
 
 /** Stays until the trader closes it, also when the page reloads, as it does once the night has ended its sessions. */
 export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): void => {
@@ -22,6 +28,7 @@ export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): voi
 };
 
 export const showNoticesOfLastPage = (): void => {
-  for (const notice of notices()) enqueueSnackbar(...notice);
-  sessionStorage.removeItem(ENTRY);
+  const shown = notices();
+  keep(shown.filter(([, { key }]) => key !== undefined));
+  for (const [text, options] of shown) enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
 };
