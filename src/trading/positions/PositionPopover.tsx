@@ -67,7 +67,8 @@ export const PositionPopover = <Mode extends PositionMode>({
 }: PositionPopoverProps<Mode>) => {
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const contractOf = useContractDetails();
-  const [quantity, setQuantity] = useState(String(useOrderQuantityFor(position) || ''));
+  const orderQuantity = useOrderQuantityFor(position);
+  const [quantity, setQuantity] = useState(String(orderQuantity || ''));
   return (
     <QuantityPopover
       {...props}
