@@ -11,5 +11,12 @@ export {
   TitledDialog,
   type Typed,
 } from './multipliers/pieces';
-export { type Multipliers, multipliersOf, TradingMultiplierCalc } from './multipliers/TradingMultiplierCalc';
+export { TradingMultiplierCalc } from './multipliers/TradingMultiplierCalc';
+export {
+  type CopyMultipliers,
+  type Multipliers,
+  multipliersOf,
+  tellWhatStays,
+  withAuto,
+} from './multipliers/withAuto';
 export { SafeExitErrorDialog } from './SafeExitErrorDialog';

@@ -11,9 +11,10 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import { getAutoMultipliers } from '../../execution/page';
-import { type BrokerAccount, indianCurrencyFormatter } from '../../model';
+import { accountLabel, type BrokerAccount, indianCurrencyFormatter } from '../../model';
 import { baseText } from '../multipliers/pieces';
 import { TradingMultiplierCalc } from '../multipliers/TradingMultiplierCalc';
+import { type Multipliers, multipliersOf, tellWhatStays, withAuto } from '../multipliers/withAuto';
 import { type FieldValues, refusalOf } from './accountFields';
 import { useFunds } from './useFunds';
 
@@ -116,12 +117,20 @@ export const MultiplierPanel = ({ account, accounts, values, onChange }: Multipl
   const { primaryTotal, totalOf, indexContractExpirations } = useFunds();
   const total = totalOf(account);
   const auto = getAutoMultipliers(primaryTotal, total, indexContractExpirations);
-  const apply = (base: number | null | undefined, nifty?: number | null, sensex?: number | null) =>
+  const apply = (given: Multipliers) => {
+    const present = {
+      multiplier: values.value,
+      nifty_multiplier: values.nifty,
+      sensex_multiplier: values.sensex,
+    };
+    const { multiplier, nifty_multiplier, sensex_multiplier } = withAuto(present, given);
     onChange({
-      value: String(base ?? ''),
-      nifty: nifty?.toString() ?? values.nifty,
-      sensex: sensex?.toString() ?? values.sensex,
+      value: String(multiplier),
+      nifty: nifty_multiplier?.toString() ?? null,
+      sensex: sensex_multiplier?.toString() ?? null,
     });
+    tellWhatStays([[accountLabel(account), given]]);
+  };
 
   return (
     <Stack sx={{ gap: 1.5 }}>
@@ -140,7 +149,7 @@ export const MultiplierPanel = ({ account, accounts, values, onChange }: Multipl
         <Button
           variant="outlined"
           disabled={auto.multiplier <= 0 && auto.niftyMultiplier <= 0}
-          onClick={() => apply(auto.multiplier, auto.niftyMultiplier, auto.sensexMultiplier)}
+          onClick={() => apply(multipliersOf(auto))}
         >
           Auto All
         </Button>
@@ -187,9 +196,7 @@ export const MultiplierPanel = ({ account, accounts, values, onChange }: Multipl
         initialSecondaryMargin={total}
         brokers={accounts}
         indexContractExpirations={indexContractExpirations}
-        onApplyMultipliers={(result) =>
-          apply(result.multiplier, result.nifty_multiplier, result.sensex_multiplier)
-        }
+        onApplyMultipliers={apply}
       />
     </Stack>
   );

@@ -11,11 +11,9 @@ import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { useLayoutEffect, useState } from 'react';
 import type { BrokerMultiplierUpdate } from '../../execution';
 import {
-  accountOfEntry,
   enabledFamilyEntries,
   entryMargin,
   getAutoMultipliers,
@@ -26,8 +24,9 @@ import type { ContractExpirations } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
 import { BulkRow } from './BulkRow';
-import { type BulkMultiplierRow, bulkRowOf, updateOf, withAuto } from './bulkRows';
+import { type BulkMultiplierRow, bulkRowOf, nameWithId, rowWithAuto, updateOf } from './bulkRows';
 import { FigureField, isRefusedCustom, isRefusedMultiplier, TitledDialog, type Typed } from './pieces';
+import { multipliersOf, tellWhatStays } from './withAuto';
 
 interface BulkMultiplierModalProps {
   open: boolean;
@@ -84,7 +83,6 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
   const [isSaving, setIsSaving] = useState(false);
   const enabledCount = enabledFamilyEntries(brokers).length;
   const primary = primaryEntry(brokers);
-  const master = primary && accountOfEntry(primary);
   const updates = rows.map(updateOf);
   const hasRefused = updates.some(
     ({ multiplier, nifty_multiplier, sensex_multiplier }) =>
@@ -92,19 +90,9 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
   );
 
   const applyAuto = (chosen: BulkMultiplierRow[]) => {
-    setRows(rows.map((row) => (chosen.includes(row) ? withAuto(row, autoOf(row)) : row)));
-    const lacking = chosen.flatMap((row) => {
-      const { multiplier, niftyMultiplier, sensexMultiplier } = autoOf(row);
-      const fields = [
-        multiplier <= 0 && 'Base',
-        niftyMultiplier <= 0 && 'Nifty',
-        sensexMultiplier <= 0 && 'Sensex',
-      ].filter(Boolean);
-      return fields.length > 0 ? `${row.brokerName} (${fields.join(', ')})` : [];
-    });
-    if (lacking.length === 0) return;
-    const notice = `The margins give no multiplier for ${lacking.join(', ')}: it stays as it was.`;
-    enqueueSnackbar(notice, { variant: 'warning' });
+    const given = new Map(chosen.map((row) => [row, multipliersOf(autoOf(row))]));
+    setRows(rows.map((row) => (given.has(row) ? rowWithAuto(row, given.get(row)!) : row)));
+    tellWhatStays([...given].map(([{ label }, auto]) => [label, auto]));
   };
 
   const saveBulkMultipliers = async () => {
@@ -134,9 +122,9 @@ export const BulkMultiplierModal = (props: BulkMultiplierModalProps) => {
       >
         <div>
           <Typography sx={{ fontWeight: 600 }}>Primary Master Margin</Typography>
-          {master && (
+          {primary && (
             <Typography variant="body2" sx={{ color: 'text.secondary' }}>
-              Master: {master.interactiveUserId || master.client_code || master.id}
+              Master: {nameWithId(primary)}
             </Typography>
           )}
         </div>

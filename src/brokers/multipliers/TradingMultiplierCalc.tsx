@@ -6,25 +6,14 @@ import MenuItem from '@mui/material/MenuItem';
 import Stack from '@mui/material/Stack';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
-import { type AutoMultipliers, multiplierBreakdown } from '../../execution';
+import { multiplierBreakdown } from '../../execution';
 import { getAutoMultipliers } from '../../execution/page';
 import { ExpiringInstrumentOptions, indianCurrencyFormatter, stocks } from '../../model';
 import { selectMenuProps } from '../../ui/page';
 import { AutoTiles, BreakdownCards } from './CalculatorResults';
 import { FigureField, TitledDialog } from './pieces';
 import { type CalculatorStart, useCalculator } from './useCalculator';
-
-export interface Multipliers {
-  multiplier: number;
-  nifty_multiplier: number;
-  sensex_multiplier: number;
-}
-
-export const multipliersOf = (auto: AutoMultipliers): Multipliers => ({
-  multiplier: auto.multiplier,
-  nifty_multiplier: auto.niftyMultiplier,
-  sensex_multiplier: auto.sensexMultiplier,
-});
+import { type Multipliers, multipliersOf } from './withAuto';
 
 interface TradingMultiplierCalcProps extends CalculatorStart {
   setCalcModalOpen: (isOpen: boolean) => void;

@@ -1,11 +1,15 @@
 import type { AutoMultipliers, BrokerMultiplierUpdate } from '../../execution';
 import { accountOfEntry, type MultiplierEntry } from '../../execution/page';
+import { accountLabel } from '../../model';
 import type { Typed } from './pieces';
+import { type Multipliers, withAuto } from './withAuto';
 
 /** One family account in the bulk dialog. */
 export interface BulkMultiplierRow {
   id: number;
-  /** The account's label. */
+  /** What notices call the account. */
+  label: string;
+  /** The same with its id at the broker. */
   brokerName: string;
   margin: Typed;
   multiplier: Typed;
@@ -15,16 +19,26 @@ export interface BulkMultiplierRow {
   sensex_multiplier: Typed;
 }
 
+/** "Half (XTS2)": the label, and the id by which the broker knows the account. */
+export const nameWithId = (entry: MultiplierEntry): string => {
+  const account = accountOfEntry(entry);
+  const id = account.marketUserId || account.interactiveUserId;
+  const label = accountLabel(account) || id || 'Broker';
+  return id && id !== label ? `${label} (${id})` : label;
+};
+
 export const bulkRowOf = (
   entry: MultiplierEntry,
   margin: number,
   auto: AutoMultipliers,
 ): BulkMultiplierRow => {
-  const { id, marketUserId, interactiveUserId } = accountOfEntry(entry);
+  const account = accountOfEntry(entry);
+  const brokerName = nameWithId(entry);
   const { multiplier, nifty_multiplier: nifty, sensex_multiplier: sensex } = entry;
   return {
-    id,
-    brokerName: marketUserId || interactiveUserId || 'Broker',
+    id: account.id,
+    label: accountLabel(account) || brokerName,
+    brokerName,
     margin,
     multiplier: multiplier ?? '',
     customNifty: Boolean(nifty),
@@ -34,19 +48,22 @@ export const bulkRowOf = (
   };
 };
 
-/** The multipliers as the margins give them. Where these give none, the account is too small: what was set stays. */
-export const withAuto = (row: BulkMultiplierRow, auto: AutoMultipliers): BulkMultiplierRow => {
-  const customNifty = auto.niftyMultiplier > 0 || row.customNifty;
-  const nifty_multiplier = auto.niftyMultiplier || row.nifty_multiplier;
-  const followsBase = !customNifty || !Number(nifty_multiplier);
+export const rowWithAuto = (row: BulkMultiplierRow, auto: Multipliers): BulkMultiplierRow => {
+  const { multiplier, nifty_multiplier, sensex_multiplier } = withAuto(
+    {
+      multiplier: row.multiplier,
+      nifty_multiplier: row.customNifty ? row.nifty_multiplier : null,
+      sensex_multiplier: row.customSensex ? row.sensex_multiplier : null,
+    },
+    auto,
+  );
   return {
     ...row,
-    // What the margins give as the base is for Sensex.
-    multiplier: (!followsBase && auto.multiplier) || row.multiplier,
-    customNifty,
-    nifty_multiplier,
-    customSensex: auto.sensexMultiplier > 0 || row.customSensex,
-    sensex_multiplier: auto.sensexMultiplier || row.sensex_multiplier,
+    multiplier,
+    customNifty: nifty_multiplier !== null,
+    nifty_multiplier: nifty_multiplier ?? row.nifty_multiplier,
+    customSensex: sensex_multiplier !== null,
+    sensex_multiplier: sensex_multiplier ?? row.sensex_multiplier,
   };
 };
 

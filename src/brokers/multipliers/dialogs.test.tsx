@@ -97,20 +97,38 @@ it('saves a row for each enabled family account, and stays open when that fails'
   await waitFor(() => expect(onClose).toHaveBeenCalled());
 });
 
-it('leaves the base to Nifty where the margins give a multiplier for Sensex alone', () => {
+it('names each account as notices do, with its id at the broker, and leaves Nifty what it has', () => {
   const brokers = [
-    { id: 1, role: 'primary', total_margin: 10_000_000 },
-    { id: 2, copyTradeStatus: 1, multiplier: 0.5, total_margin: 300_000 },
+    { id: 1, role: 'primary', tag: 'Head', marketUserId: 'XTS1', total_margin: 10_000_000 },
+    { id: 2, tag: 'Half', marketUserId: 'XTS2', multiplier: 0.5, total_margin: 300_000 },
+    {
+      id: 3,
+      interactiveUserId: 'KOTAK1',
+      marketUserId: '+919800000005',
+      multiplier: 1,
+      nifty_multiplier: 0.4,
+    },
+    { id: 4, interactiveUserId: 'ZERODHA1', multiplier: 1, total_margin: 5_000_000 },
   ] as MultiplierEntry[];
   const onSave = vi.fn();
-  const onClose = () => {};
   render(
-    <BulkMultiplierModal open {...{ brokers, onSave, onClose }} indexContractExpirations={contracts()} />,
+    <BulkMultiplierModal
+      open
+      {...{ brokers, onSave, onClose: () => {} }}
+      indexContractExpirations={contracts()}
+    />,
     { wrapper },
   );
+  expect(text()).toContain('Master: Head (XTS1)');
+  type('Margin of KOTAK1 (+919800000005)', '300000');
   fireEvent.click(button('Auto All Brokers (Sensex & Nifty)'));
+  screen.getByText('The margins give no multiplier for Half (Nifty), KOTAK1 (Nifty): it stays as it was.');
   fireEvent.click(button('Confirm & Save All'));
   expect(onSave).toHaveBeenCalledWith([
     { id: 2, multiplier: 0.5, nifty_multiplier: null, sensex_multiplier: 0.02 },
+    { id: 3, multiplier: 0.02, nifty_multiplier: 0.4, sensex_multiplier: 0.02 },
+    { id: 4, multiplier: 0.5, nifty_multiplier: 0.4815, sensex_multiplier: 0.5 },
   ]);
+  expect(screen.getByText('Half (XTS2)')).toBeTruthy();
+  expect(screen.getByText('ZERODHA1')).toBeTruthy();
 });

@@ -8,6 +8,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useState } from 'react';
 import {
   baseText,
+  type CopyMultipliers,
   CustomMultiplierField,
   isRefusedCustom,
   isRefusedMultiplier,
@@ -16,10 +17,12 @@ import {
   multipliersOf,
   TradingMultiplierCalc,
   type Typed,
+  tellWhatStays,
+  withAuto,
 } from '../../brokers/page';
 import type { BrokerWisePositions } from '../../execution';
 import { getAutoMultipliers } from '../../execution/page';
-import { type ContractExpirations, indianCurrencyFormatter } from '../../model';
+import { accountLabel, type ContractExpirations, indianCurrencyFormatter } from '../../model';
 import { HedgeSwitch } from '../../ui/page';
 import { sendMultipliers } from './actions';
 
@@ -121,14 +124,18 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
     isRefusedMultiplier(typed.multiplier) ||
     [typed.nifty_multiplier, typed.sensex_multiplier].some(isRefusedCustom);
 
-  const fill = (multipliers: Multipliers) => {
+  /** Answers the multipliers that the fields show then. */
+  const fill = (present: CopyMultipliers<number>, given: Multipliers) => {
+    const multipliers = withAuto(present, given);
     setBase(multipliers.multiplier);
     setNifty(customOf(multipliers.nifty_multiplier));
     setSensex(customOf(multipliers.sensex_multiplier));
+    tellWhatStays([[accountLabel(account.brokerDetails), given]]);
+    return multipliers;
   };
-  const onApplyMultipliers = (multipliers: Multipliers) => {
-    fill(multipliers);
-    sendMultipliers(account, multipliers, 'calculated and updated');
+  const onApplyMultipliers = (given: Multipliers) => {
+    // It saves at once: what has only been typed is no part of it.
+    sendMultipliers(account, fill(account, given), 'calculated and updated');
   };
   const saveBrokerMultiplier = () => {
     if (isRefused) return;
@@ -144,6 +151,8 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
         onClose={onClose}
         anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
         transformOrigin={{ vertical: 'top', horizontal: 'right' }}
+        // Popovers lie above all dialogs, and it would hide the calculator's button.
+        style={isCalculating ? { zIndex: 1 } : undefined}
       >
         <Stack spacing={1.5} sx={{ width: 320, p: 2 }}>
           <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between' }}>
@@ -163,7 +172,7 @@ export const BrokerMultiplierPopover = (props: BrokerMultiplierPopoverProps) => 
               variant="outlined"
               color="secondary"
               disabled={auto.multiplier <= 0 && auto.niftyMultiplier <= 0}
-              onClick={() => fill(multipliersOf(auto))}
+              onClick={() => fill(typed, multipliersOf(auto))}
             >
               Auto All (Sensex & Nifty)
             </Button>
