@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { demoUsers, type TradingAccount } from '../sandbox';
 import { seededRandom } from '../sandbox/random';
+import { accountLabel } from '../src/model';
 import {
   enter,
   noticesOf,
@@ -50,7 +51,9 @@ const familyOf = ({ sandbox, mainPage }: Desktop) => {
     await expect.poll(() => clients.flatMap(ordersOf).toSorted()).toEqual(expected.toSorted());
     await expect.poll(() => shownPositions(mainPage)).toEqual(positionsAfter(sent));
   };
-  return { clients, expectOrders };
+  /** What notices call them. */
+  const labelOf = (client: TradingAccount) => accountLabel(accounts[clients.indexOf(client)]!);
+  return { clients, labelOf, expectOrders };
 };
 
 /** The indices tremble all day, NIFTY around the level that was last given. */
@@ -100,7 +103,7 @@ it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, async () 
   const { mainPage: page, sandbox } = desktop;
   const { clock, market, orderStreams } = sandbox;
   const at = (time: string) => clock.jump(`2026-08-10T${time}:00`);
-  const { clients, expectOrders } = familyOf(desktop);
+  const { clients, labelOf, expectOrders } = familyOf(desktop);
   const [primary, ...family] = clients as [TradingAccount, ...TradingAccount[]];
   const anyOfFamily = () => family[Math.floor(random() * family.length)]!;
   const [refusing, cutOff] = [anyOfFamily(), anyOfFamily()];
@@ -153,7 +156,7 @@ it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, async () 
   await expect.poll(outOfLine).toEqual([]);
   await expect
     .poll(() => noticesOf(page))
-    .toContain(`Placed 1 reconciliation orders for ${refusing.clientCode}.`);
+    .toContain(`Placed 1 reconciliation orders for ${labelOf(refusing)}.`);
 
   // The straddle rolls while two lines are down. Back again, they tell of the whole day once more.
   at('11:00');
@@ -216,7 +219,7 @@ it(`a family trades from 09:14 to 15:42 and ends flat (SEED=${seed})`, async () 
       await press(accountsWindow, '[aria-label="Reconcile"]');
     return notices;
   };
-  const inLine = family.map(({ clientCode }) => `All positions are reconciled for ${clientCode}.`);
+  const inLine = family.map((client) => `All positions are reconciled for ${labelOf(client)}.`);
   await expect.poll(reconcile, { interval: 2000 }).toEqual(expect.arrayContaining(inLine));
 
   await expectOrders();

@@ -1,4 +1,5 @@
 export { isAnythingOpen, nameArmed } from './armed/countArmed';
+export { endedByPaper, tellWhatPaperEnded, tellWhenLive, toPaperText } from './armed/toPaper';
 export { endingText, leftOpenText, useEndingQuestion } from './armed/useEndingQuestion';
 export { isPriceRuleLine } from './descriptions';
 export { gainColour } from './display/gainColour';

@@ -20,6 +20,7 @@ import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
 import { timeBasedEntryRules } from '../ruleLists';
 import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
+import { toPaperText } from './toPaper';
 
 const HEAD = { id: 1, role: 'primary', copyTradeStatus: 1 } as unknown as BrokerAccount;
 const COPY = { id: 2, copyTradeStatus: 1 } as unknown as BrokerAccount;
@@ -66,6 +67,16 @@ it('names what watches the open positions, and every rule as the trader counts i
     '2 stop losses, 1 target, 1 MTM limit, 1 ATM limit, 1 limit of a family account and 2 rules',
   );
   expect(nameArmed(cache, ['stopLosses', 'rules'])).toBe('2 stop losses and 2 rules');
+});
+
+it('says before the switch to paper trading that the limits of the family wait, and do not end', () => {
+  cache.setQueryData(accountSlTargetKey(2), { sl: -2000, target: 0 });
+  expect(toPaperText(cache)).toBe('');
+  hold(1, -65);
+  const waits = "The family accounts' own limits do not act while you trade on paper.";
+  expect(toPaperText(cache)).toBe(waits);
+  changeMtmRecord(cache, 'SL', { value: '-5000' });
+  expect(toPaperText(cache)).toBe(`Positions are open, and this ends 1 MTM limit. ${waits}`);
 });
 
 it('counts a position of the family as open', () => {

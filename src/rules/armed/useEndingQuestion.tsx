@@ -5,16 +5,16 @@ import { accountLabel, type BrokerAccount } from '../../model';
 import { CommonDialog } from '../../ui/page';
 import { type ArmedKind, holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 
+export const underWayText = (cache: QueryClient): string => {
+  const underWay = nameUnderWay(cache);
+  return underWay && `Orders and exits are still under way (${underWay}).`;
+};
+
 /** What a trader has to know before something ends that watches his positions; empty when nothing does. */
 export const endingText = (cache: QueryClient, kinds?: readonly ArmedKind[]): string => {
   const armed = isAnythingOpen(cache) && nameArmed(cache, kinds);
-  const underWay = !kinds && nameUnderWay(cache);
-  return [
-    armed ? `Positions are open, and this ends ${armed}.` : [],
-    underWay ? `Orders and exits are still under way (${underWay}).` : [],
-  ]
-    .flat()
-    .join(' ');
+  const sentences = [armed && `Positions are open, and this ends ${armed}.`, !kinds && underWayText(cache)];
+  return sentences.filter(Boolean).join(' ');
 };
 
 /** What he has to know before accounts are disabled or deleted; empty when none of them holds a position. */

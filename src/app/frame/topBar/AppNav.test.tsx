@@ -14,13 +14,8 @@ import {
   primaryBrokerKey,
   storedAccessToken,
 } from '../../../model';
-import {
-  clearAllLocalStorageData,
-  getStoredValue,
-  InstrumentStoreProvider,
-  setLocalStorageData,
-} from '../../../model/page';
-import { userSettingsKey } from '../../../model/user/keys';
+import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
+import { userDataKey, userSettingsKey } from '../../../model/user/keys';
 import { storedSpotWiseSlTarget } from '../../../orderupdates';
 import { readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { type AutoDeltaRule, storedTimeBasedEntryRules } from '../../../rules';
@@ -33,10 +28,10 @@ import {
 } from '../../../rules/page';
 import { storedAtmSlTarget, storedAutoDeltaRule } from '../../../rules/storedKeys';
 import { NoticeProvider } from '../../../ui/notices/NoticeProvider';
-import { showNoticesOfLastPage } from '../../../ui/page';
 import { ThemeProviderWithContext } from '../../../ui/theme/ThemeProviderWithContext';
 import { UtilityStoreProvider } from '../../../ui/utilityStore';
 import { openDesktop } from '../../testing/desktop';
+import { forgetUser } from '../startupLoad';
 import { AppNav } from './AppNav';
 
 const panel = vi.hoisted(() => ({ mounted: 0 }));
@@ -54,6 +49,7 @@ const raiseResetKey = vi.fn();
 let cache: QueryClient;
 let desktop: ReturnType<typeof openDesktop>;
 let isRefused = false;
+let userId = 7;
 let goTo: ReturnType<typeof useNavigate>;
 
 const answer = (body: object) => () => {
@@ -75,16 +71,15 @@ const open = (isPaperMode: number, accounts: Partial<BrokerAccount>[] = [], widt
   cache = new QueryClient({ defaultOptions: { queries: { staleTime: Number.POSITIVE_INFINITY } } });
   cache.setQueryData(userSettingsKey, { isPaperMode, hedge_interval: 4 });
   cache.setQueryData(brokerAccountsKey, { data: accounts as BrokerAccount[] });
+  cache.setQueryData(userDataKey, { data: { user_id: userId } } as never);
   render(
     <QueryClientProvider client={cache}>
       <MemoryRouter initialEntries={['/dashboard']}>
         <ThemeProviderWithContext>
           <UtilityStoreProvider>
             <NoticeProvider>
-              <InstrumentStoreProvider>
-                <AppNav setContextResetKey={raiseResetKey} />
-                <Address />
-              </InstrumentStoreProvider>
+              <AppNav setContextResetKey={raiseResetKey} />
+              <Address />
             </NoticeProvider>
           </UtilityStoreProvider>
         </ThemeProviderWithContext>
@@ -154,7 +149,15 @@ describe('the switch between paper and live trading', () => {
     expect(getStoredValue(storedSpotWiseSlTarget)).toBeNull();
   });
 
-  it('ends the live MTM limit on the way to paper, and says so on the way back', async () => {
+  it('ends the live MTM limit at once, and names it on each live page until the trader has read it', async () => {
+    const NOTICE = /^The switch to paper trading has ended 1 MTM limit\./;
+    const next = (isPaperMode: number, user = 7) => {
+      window.dispatchEvent(new Event('pagehide'));
+      cleanup();
+      userId = user;
+      setLocalStorageData(storedAccessToken, 'token');
+      open(isPaperMode, [{ id: 1 }]);
+    };
     open(0, [{ id: 1 }]);
     cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
     cache.setQueryData(positionsStoryKey(1), { data: [{ instrumentId: 42, netQuantity: -65 }] } as never);
@@ -165,12 +168,16 @@ describe('the switch between paper and live trading', () => {
     expect(saved()).toMatchObject([{ reqPayload: { isPaperMode: 1, predefined_mtm_sl: null } }]);
     expect(storedMtmRecord('SL')?.value).toBeNull();
 
-    cleanup();
-    open(1, [{ id: 1 }]);
-    await press('Paper Trade', 'switch');
-    await waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
-    act(showNoticesOfLastPage);
-    await screen.findByText(/The switch to paper trading has ended 1 MTM limit/);
+    next(1);
+    forgetUser(cache);
+    for (const _ of ['first', 'reloaded']) {
+      next(0, 8);
+      next(0);
+      await screen.findByText(NOTICE);
+    }
+    await press('Close');
+    next(0);
+    await expect(screen.findByText(NOTICE, {}, { timeout: 100 })).rejects.toThrow();
   });
 
   it('needs an account to go live, and leads to where one is added', async () => {

@@ -3,20 +3,21 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import { keyframes } from '@mui/material/styles';
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
+import { useEffect } from 'react';
 import { useBrokerCredential } from '../../../execution/page';
 import { setting } from '../../../model';
-import { getStoredValue, removeLocalStorageData, setLocalStorageData } from '../../../model/page';
 import {
   clearRulesOfTradingMode,
-  isAnythingOpen,
-  nameArmed,
+  endedByPaper,
   saveWithoutMtmLimits,
+  tellWhatPaperEnded,
+  tellWhenLive,
+  toPaperText,
   useEndingQuestion,
 } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
-import { green, HedgeSwitch, settingTabs, tellAfterReload, useUtilityStoreContext } from '../../../ui/page';
-import { storedEndedLive } from '../../storedKeys';
+import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
 
 const blink = keyframes({ '50%': { opacity: 0.4 } });
 
@@ -35,17 +36,6 @@ const BlinkingDot = () => (
   />
 );
 
-/** The limits of family accounts only wait meanwhile. */
-const ENDED = ['stopLosses', 'targets', 'mtmLimits', 'atmLimits', 'rules'] as const;
-
-/** The live positions have stayed open meanwhile. */
-const tellEndedLive = (): void => {
-  const ended = getStoredValue(storedEndedLive);
-  removeLocalStorageData(storedEndedLive);
-  const notice = `The switch to paper trading has ended ${ended} of your live positions. Please check what is still open`;
-  if (ended) tellAfterReload(notice, { variant: 'warning', persist: true });
-};
-
 /** Switches between paper trading and live trading. Both begin with a fresh page and without rules. */
 export const PaperModeSwitch = () => {
   const cache = useQueryClient();
@@ -55,6 +45,7 @@ export const PaperModeSwitch = () => {
   const { setOpenSetting, setSettingTab } = useUtilityStoreContext();
   const isPaperMode = setting(settings, 'isPaperMode');
   const { mayEnd, question } = useEndingQuestion();
+  useEffect(() => tellWhatPaperEnded(cache), [cache]);
 
   const change = async (toPaper: boolean) => {
     if (!settings) return;
@@ -66,15 +57,16 @@ export const PaperModeSwitch = () => {
       });
       return;
     }
-    const title = toPaper ? 'Switch to paper trading?' : 'Switch to live trading?';
-    if (!(await mayEnd({ title, confirmLabel: 'Switch' }))) return;
+    const deed = toPaper
+      ? { title: 'Switch to paper trading?', text: toPaperText(cache) }
+      : { title: 'Switch to live trading?' };
+    if (!(await mayEnd({ ...deed, confirmLabel: 'Switch' }))) return;
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
-    const ended = isAnythingOpen(cache) ? nameArmed(cache, ENDED) : '';
+    const ended = toPaper ? endedByPaper(cache) : '';
     // A level that was set on the MTM of the one would close the positions of the other.
     await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: toPaper ? 1 : 0 }, saveSettings);
     clearRulesOfTradingMode(cache);
-    if (toPaper) setLocalStorageData(storedEndedLive, ended);
-    else tellEndedLive();
+    if (ended) tellWhenLive(cache, ended);
     location.reload();
   };
 
