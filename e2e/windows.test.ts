@@ -110,6 +110,28 @@ it('opens the four windows, feeds them, hears their actions and lets them close'
   expect(await invoke(mainPage, 'get-position-window-data')).toBeNull();
 });
 
+it('leaves the accounts of the positions window where they are, whatever the figures above them', async () => {
+  const accounts = (size: number) => {
+    const option = { instrument: 'NIFTY', derivativeType: 'CE', tradingSymbol: 'NIFTY 11AUG2026 CE 24500' };
+    const traded = { netQuantity: -size, closedSellQuantity: size, avgSellPrice: 100, ltp: 100 };
+    const brokerDetails = { id: 1, role: 'primary', tag: 'Primary' };
+    const positions = [{ ...option, ...traded }];
+    return [{ brokerId: 1, brokerDetails, multiplier: 1, mtm: { data: -size }, positions }] as never;
+  };
+  await send(desktop.mainPage, 'open-position-window', { theme: 'dark', brokerData: accounts(1) });
+  const window = await desktop.window('brokerPositions');
+  const placeWith = async (size: number) => {
+    await send(desktop.mainPage, 'position-window-data', { brokerData: accounts(size) });
+    await window.waitForFunction((text) => document.body.textContent.includes(text), {}, `NetQty: ${-size}S`);
+    return window.$eval('.account', (row) => row.getBoundingClientRect().top);
+  };
+  for (const width of [1920, 1536, 1366, 1280, 1100, 960, 683]) {
+    await window.setViewport({ width, height: 700 });
+    expect(await placeWith(999_999), `at ${width}`).toBe(await placeWith(1));
+  }
+  await window.close();
+});
+
 it('logs in at a broker’s own page and catches the way back', async () => {
   const { credentials } = desktop.sandbox.exchange.open('Zerodha');
   const url = new URL(desktop.sandbox.settings.app.brokerLoginPages.zerodha);

@@ -71,7 +71,7 @@ export const BrokerPositionsWindow = ({ state, dispatch }: BrokerPositionsWindow
 
   return (
     <Body>
-      <Stack direction="row" sx={{ alignItems: 'center', gap: 2 }}>
+      <Stack direction="row" sx={{ alignItems: 'center', flexWrap: 'wrap', columnGap: 2, rowGap: 1 }}>
         <SummaryBar accounts={accounts} summary={layout.summary} hidesPnl={hidesPnl} />
         <Toolbar
           isReconciling={locks.has('reconcile')}

@@ -8,9 +8,9 @@ const MEANT_MS = 1000;
 /** When each row of an account was last moved by another one. */
 const movedAt = new WeakMap<Element, number>();
 
-/** Where the rows stand in their table. What moves all of it is no other row. */
+/** Where the rows stand on the screen. */
 const placesOfRows = () =>
-  new Map([...document.querySelectorAll<HTMLElement>('.account')].map((row) => [row, row.offsetTop]));
+  new Map([...document.querySelectorAll('.account')].map((row) => [row, row.getBoundingClientRect().top]));
 
 interface RowMovesProps {
   accounts: readonly BrokerWisePositions[];

@@ -14,19 +14,20 @@ interface BrokerSummaryValueProps {
   tone?: Tone;
 }
 
-/** A line that wrapped with one digit more would push the table down, and up again with one less. */
-const Rupees = styled('b')({ display: 'inline-block', minWidth: '11.5ch' });
+/** As wide as its figure ever gets: a line that wrapped with one digit more would move the rows below it. */
+const Figure = styled('b')({ display: 'inline-block', fontVariantNumeric: 'tabular-nums' });
 
-const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => (
-  <span>
-    {label}:{' '}
-    {typeof value === 'number' ? (
-      <Rupees className={tone}>₹ {grouped(value)}</Rupees>
-    ) : (
-      <b className={tone}>{value}</b>
-    )}
-  </span>
-));
+const BrokerSummaryValue = memo(({ label, value, tone }: BrokerSummaryValueProps) => {
+  const isRupees = typeof value === 'number';
+  return (
+    <span>
+      {label}:{' '}
+      <Figure className={tone} style={{ width: isRupees ? '12ch' : '7ch' }}>
+        {isRupees ? `₹ ${grouped(value)}` : value}
+      </Figure>
+    </span>
+  );
+});
 
 interface SummaryBarProps {
   accounts: readonly BrokerWisePositions[];
@@ -53,7 +54,15 @@ export const SummaryBar = memo(({ accounts, summary, hidesPnl }: SummaryBarProps
   return (
     <Stack
       direction="row"
-      sx={{ flex: 1, flexWrap: 'wrap', columnGap: 2, rowGap: 0.5, typography: 'body1', whiteSpace: 'nowrap' }}
+      sx={{
+        // Where less room is left beside them, the buttons come below it.
+        flex: '1 450px',
+        flexWrap: 'wrap',
+        columnGap: 2,
+        rowGap: 0.5,
+        typography: 'body1',
+        whiteSpace: 'nowrap',
+      }}
     >
       {counts}
       {counts.some(Boolean) && <Divider orientation="vertical" flexItem />}

@@ -21,8 +21,13 @@ interface ToolbarProps {
 export const Toolbar = memo(({ isReconciling, onReconcile, onOpen, dispatch }: ToolbarProps) => (
   <Stack
     direction="row"
-    spacing={1}
-    sx={{ '& button': { height: 32 }, '& .MuiIconButton-root': { width: 32 } }}
+    sx={{
+      flexWrap: 'wrap',
+      gap: 1,
+      marginLeft: 'auto',
+      '& button': { height: 32 },
+      '& .MuiIconButton-root': { width: 32 },
+    }}
   >
     <Tooltip title="Manage Auto Multipliers for All Enabled Brokers" describeChild>
       <Button variant="outlined" color="secondary" onClick={() => onOpen('multipliers')}>

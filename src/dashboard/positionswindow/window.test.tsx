@@ -161,14 +161,8 @@ it('locks the reconcile and the exit of each account for five seconds', () => {
 
 it('exits no account whose row has just moved under the pointer', () => {
   vi.useFakeTimers();
-  const placeOf = (row: Element) => 38 * [...document.querySelectorAll('.account')].indexOf(row);
-  vi.spyOn(HTMLElement.prototype, 'offsetTop', 'get').mockImplementation(function (this: Element) {
-    return placeOf(this);
-  });
-  // The figures above the table may push all of it down or up with every price.
-  let pushed = 0;
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
-    return { top: placeOf(this) + ++pushed } as DOMRect;
+    return { top: 38 * [...document.querySelectorAll('.account')].indexOf(this) } as DOMRect;
   });
   const third = account(3);
   live([account(1), account(2), third]);
@@ -180,8 +174,8 @@ it('exits no account whose row has just moved under the pointer', () => {
   };
   expect(press(1)).toEqual([]);
   screen.getByText(/^The rows have just moved/);
-  act(() => vi.advanceTimersByTime(1001));
   live([account(1), account(3, [], { multiplier: 2 })]);
+  act(() => vi.advanceTimersByTime(1001));
   expect(press(1)).toEqual([3]);
 });
 
@@ -206,6 +200,22 @@ it('sends 0 for an empty multiplier, and nothing for one below 0', () => {
   expect(sent('update-broker-multiplier')).toEqual([
     { id: 2, multiplier: 0, nifty_multiplier: null, sensex_multiplier: 2 },
   ]);
+});
+
+it.each([
+  [{}, { multiplier: 0.5, nifty_multiplier: null }],
+  [{ nifty_multiplier: 0.4 }, { multiplier: 0.03, nifty_multiplier: 0.4 }],
+])('leaves Nifty what it has, %o, where the margins give it nothing', (own, kept) => {
+  const small = { multiplier: 0.5, nifty_multiplier: null, margins: { total: '300000.0' }, ...own };
+  live([account(1, [], { margins: { total: '10000000.0' } }), account(2, [], small)]);
+  fireEvent.click(screen.getByLabelText('Set Multiplier'));
+  fireEvent.click(screen.getByLabelText('Open Multiplier Calculator'));
+  fireEvent.click(screen.getByText('Apply Auto Multipliers'));
+  screen.getByText('The margins give no multiplier for U2 (Nifty): it stays as it was.');
+  fireEvent.click(screen.getByText('Auto All (Sensex & Nifty)'));
+  fireEvent.click(screen.getByText('Update'));
+  const set = { id: 2, sensex_multiplier: 0.03, ...kept };
+  expect(sent('update-broker-multiplier')).toEqual([set, set]);
 });
 
 it('lays stored columns over the defaults', () => {
