@@ -7,11 +7,10 @@ import DialogContent from '@mui/material/DialogContent';
 import Typography from '@mui/material/Typography';
 import { useId } from 'react';
 import type { FailedBrokerEntry } from '../execution';
-import type { BrokerAccount } from '../model';
+import { accountLabel, type BrokerAccount } from '../model';
 import { readable } from '../ui/page';
 
-const nameOf = ({ interactiveUserId, marketUserId, brokerName }: BrokerAccount): string =>
-  interactiveUserId || marketUserId || brokerName || 'Unknown Broker';
+const nameOf = (account: BrokerAccount): string => accountLabel(account) || 'Unknown Broker';
 
 const Tile = ({ caption, count }: { caption: string; count: number }) => (
   <Box sx={{ flex: 1, p: 1.5, border: 1, borderColor: 'divider', borderRadius: 1 }}>

@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
-import type { ShownAccount } from '../../model';
+import { accountLabel, type ShownAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { logInfo } from '../../shell/logging/page';
 
@@ -46,11 +46,11 @@ export const refreshPositionWindow = (): void => {
 };
 
 export const sendMultipliers = (
-  { brokerId: id, interactiveUserId, brokerName }: BrokerWisePositions,
+  { brokerId: id, brokerDetails }: BrokerWisePositions,
   multipliers: Omit<BrokerMultiplierUpdate, 'id'>,
   done: 'updated' | 'calculated and updated',
 ): void => {
-  const label = interactiveUserId || brokerName || String(id);
+  const label = accountLabel(brokerDetails);
   ipcBridge()?.send('update-broker-multiplier', { id, ...multipliers });
   enqueueSnackbar(`Multiplier ${done} for broker ${label}`, { variant: 'success', brokerId: label });
 };

@@ -47,7 +47,7 @@ const mismatch = (options: string, count = 1) =>
   `${count} Positions mismatch found for SON. ${options}. Press "Reconcile Positions".`;
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
-const FAILED = 'An error occurred while reconciling for Kambala.';
+const FAILED = 'An error occurred while reconciling for SON.';
 
 let sandbox: Sandbox;
 let primary: TradingAccount;
@@ -179,7 +179,7 @@ describe('a pass', () => {
       {},
       behind,
       () => sandbox.faults.set('xts', { kind: 'garbage', on: 'positions' }),
-      ['An error occurred while reconciling for xts.'],
+      ['An error occurred while reconciling for HEAD.'],
     ],
     [
       'skips a stopped account',
@@ -227,7 +227,7 @@ describe('a pass', () => {
 
   it('by itself tells of an order that puts it off time and again', async () => {
     behind();
-    await open({ ...on, autoPendingReconcile: 1 });
+    await open({ ...on, autoPendingReconcile: 1 }, { tag: 'Half' });
     member.depth = 0;
     sandbox.faults.set('kambala', { kind: 'late', on: 'PlaceOrder', delay: 3000, times: 1 });
     const placing = page.hands.placeLegs({ orders: [legFor(PUT, LOT)] });
@@ -236,7 +236,7 @@ describe('a pass', () => {
     expect(notices()).toEqual([]);
     await pass(true);
     await pass(true);
-    expect(notices()).toEqual([expect.stringMatching(/^Pending orders found for SON/)]);
+    expect(notices()).toEqual([expect.stringMatching(/^Pending orders found for Half/)]);
     await placing;
   });
 
@@ -446,10 +446,10 @@ describe('a safe exit', () => {
   it('by hand leaves a flat account on, and takes no notice of an order from outside', async () => {
     member.depth = 0;
     trade(member, PUT, 1, 'mine');
-    await open();
+    await open({}, { tag: 'Half' });
     page.hands.executeSafeExit(account());
     await hasEnded();
-    expect([notices(), account().copyTradeStatus]).toEqual([['SON has no open positions'], 1]);
+    expect([notices(), account().copyTradeStatus]).toEqual([['Half has no open positions'], 1]);
   });
 
   it('by a limit switches a flat account off, repeats a failed save and says so once', async () => {

@@ -86,7 +86,7 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
  * hears what is out of line, and that once.
  */
 export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
-  const user = account.interactiveUserId;
+  const user = accountLabel(account);
   const { isOff, notifySystem, tell, keepLast, end } = tellerOf(cache, account, isAutoReconcile);
   const wasPutOff = accountsPutOff(cache).delete(account.id);
   const withoutPositions = (role: string, rowsName: string): void => {
@@ -161,7 +161,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
     failed: (failure: unknown) => {
       cache.setQueryData(reconcileIsResetKey, false);
       console.error(`Failed to reconcile for broker ${account.brokerName || account.id}:`, failure);
-      const notice = `An error occurred while reconciling for ${account.brokerName}.`;
+      const notice = `An error occurred while reconciling for ${user}.`;
       // The account is asked again, in line or not, for as long as any is to be corrected.
       tell(notice, { variant: 'error', isThere: () => isOff() || needsReconcile(cache) });
     },

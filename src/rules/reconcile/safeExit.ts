@@ -112,7 +112,7 @@ export class SafeExit {
       return true;
     }
     const reason = isTradingOnPaper(cache) ? 'paper trading is on' : 'the account is not in the list';
-    tellAbout(this.account, 'error', `${this.account.interactiveUserId} cannot be exited: ${reason}.`);
+    tellAbout(this.account, 'error', `${accountLabel(this.account)} cannot be exited: ${reason}.`);
     this.end();
     return false;
   }
@@ -179,7 +179,8 @@ export class SafeExit {
   }
 
   async #finish(run: symbol, poll: number): Promise<void> {
-    const { id, interactiveUserId: user } = this.account;
+    const { id } = this.account;
+    const user = accountLabel(this.account);
     const { clearSlTarget, switchOffWhenFlat } = this.wishes;
     if (poll === 0 && !switchOffWhenFlat) {
       tellAbout(this.account, 'info', `${user} has no open positions`);
