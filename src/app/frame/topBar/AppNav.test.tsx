@@ -14,7 +14,12 @@ import {
   primaryBrokerKey,
   storedAccessToken,
 } from '../../../model';
-import { clearAllLocalStorageData, getStoredValue, setLocalStorageData } from '../../../model/page';
+import {
+  clearAllLocalStorageData,
+  getStoredValue,
+  InstrumentStoreProvider,
+  setLocalStorageData,
+} from '../../../model/page';
 import { userDataKey, userSettingsKey } from '../../../model/user/keys';
 import { storedSpotWiseSlTarget } from '../../../orderupdates';
 import { readSlTarget, writeSlTarget } from '../../../orderupdates/page';
@@ -78,8 +83,10 @@ const open = (isPaperMode: number, accounts: Partial<BrokerAccount>[] = [], widt
         <ThemeProviderWithContext>
           <UtilityStoreProvider>
             <NoticeProvider>
-              <AppNav setContextResetKey={raiseResetKey} />
-              <Address />
+              <InstrumentStoreProvider>
+                <AppNav setContextResetKey={raiseResetKey} />
+                <Address />
+              </InstrumentStoreProvider>
             </NoticeProvider>
           </UtilityStoreProvider>
         </ThemeProviderWithContext>
@@ -188,13 +195,11 @@ describe('the switch between paper and live trading', () => {
     expect(saved()).toEqual([]);
   });
 
-  it('changes nothing when the change cannot be saved', async () => {
-    const unhandled = vi.fn();
-    process.once('unhandledRejection', unhandled);
+  it('changes nothing when the change cannot be saved, and says so', async () => {
     isRefused = true;
     open(0);
     await press('Paper Trade', 'switch');
-    await waitFor(() => expect(unhandled).toHaveBeenCalledOnce());
+    await screen.findByText(/^Save Settings failed\./);
     expect(reload).not.toHaveBeenCalled();
     expect(getStoredValue(storedTimeBasedEntryRules)).toEqual([]);
   });

@@ -17,7 +17,7 @@ import {
 } from '../../../rules/page';
 import { useUpsertSettings, useUserSettings } from '../../../shell/account/page';
 import { logInfo } from '../../../shell/logging/page';
-import { green, HedgeSwitch, settingTabs, useUtilityStoreContext } from '../../../ui/page';
+import { green, HedgeSwitch, notifyFailure, settingTabs, useUtilityStoreContext } from '../../../ui/page';
 
 const blink = keyframes({ '50%': { opacity: 0.4 } });
 
@@ -63,8 +63,13 @@ export const PaperModeSwitch = () => {
     if (!(await mayEnd({ ...deed, confirmLabel: 'Switch' }))) return;
     logInfo('User Action Switch Paper Mode', { isPaperMode: toPaper });
     const ended = toPaper ? endedByPaper(cache) : '';
-    // A level that was set on the MTM of the one would close the positions of the other.
-    await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: toPaper ? 1 : 0 }, saveSettings);
+    try {
+      // A level that was set on the MTM of the one would close the positions of the other.
+      await saveWithoutMtmLimits(cache, { ...settings, isPaperMode: toPaper ? 1 : 0 }, saveSettings);
+    } catch (failure) {
+      notifyFailure(failure, 'Save Settings failed. ');
+      return;
+    }
     clearRulesOfTradingMode(cache);
     if (ended) tellWhenLive(cache, ended);
     location.reload();
