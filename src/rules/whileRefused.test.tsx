@@ -206,6 +206,20 @@ const moments: Record<string, Moment> = {
       market.mockRestore();
     },
   },
+  'who takes a stop loss away hears that its exit still waits at the broker': {
+    happens: async (play) => {
+      const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+      const isSaid = play.listen();
+      play.act((page) => page.setLevel('stop loss', symbolOf(CE), null, ''));
+      await pass(1000);
+      expect(isSaid(CE, 'still waits at the broker')).toBe(true);
+      market.mockRestore();
+    },
+  },
   'what a broker has rejected is not placed again once he has closed the position there himself': {
     accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
     happens: async (play) => {

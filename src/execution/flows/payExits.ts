@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   accountLabel,
@@ -216,6 +217,13 @@ const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
   countAnew(debt, left);
 };
 
+/** He has taken the level away, but the order book still has its exit. */
+const nameWaiting = (account: BrokerAccount, { tradingSymbol }: Debt): void => {
+  const brokerId = accountLabel(account);
+  const notice = `${brokerId} : the exit of ${tradingSymbol} still waits at the broker, and may fill. To keep the position, cancel it in the order book.`;
+  enqueueSnackbar(notice, { variant: 'warning', brokerId });
+};
+
 const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefined, how: End): void => {
   const { exit, debt } = claim;
   claim.say?.(undefined);
@@ -226,8 +234,10 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   } else {
     const { accountId, tradingSymbol, side } = debt;
     if (how === 'kept') {
-      sideOrdersOf(cache, accountId, tradingSymbol, side).callOffExit(exit.exitId);
+      const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+      exits.callOffExit(exit.exitId);
       leaveOpen(cache, debt);
+      if (account && debt.isPrimary && exits.outcomeOf(exit.exitId).resting > 0) nameWaiting(account, debt);
     }
     forgive(cache, debt);
     if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
