@@ -42,7 +42,7 @@ import {
   quantityOwed,
   unitsOwed,
 } from '../placement/owedExits';
-import { arePaperOrdersKnown } from '../placement/paperOrder';
+import { isPaperBookShown } from '../placement/paperOrder';
 import { isStopped } from '../placement/stopFlag';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
@@ -263,7 +263,7 @@ const whileBusy = async (claim: Claim, deed: Promise<void>): Promise<void> => {
 
 const look = (cache: QueryClient, claim: Claim): void => {
   const { debt, isBusy } = claim;
-  if (isBusy || (debt.accountId === PAPER_ACCOUNT_ID && !arePaperOrdersKnown())) return;
+  if (isBusy || (debt.accountId === PAPER_ACCOUNT_ID && !isPaperBookShown(cache, debt))) return;
   const account = accountOf(cache, debt);
   if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
   const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };

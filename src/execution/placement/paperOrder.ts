@@ -3,6 +3,7 @@ import type { OrderRequest } from '../../gateway';
 import { now, PAPER_ACCOUNT_ID } from '../../model';
 import { orderBookKey } from '../keys';
 import type { PaperOrderRow } from '../records';
+import { type ExitedOption, figuresOf } from './exitedOption';
 
 const rowOf = (order: OrderRequest): PaperOrderRow => ({
   tradingsymbol: order.tradingSymbol,
@@ -53,12 +54,27 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer>
   return answer;
 };
 
-/** By then the positions have followed the book. */
-const SHOWN_AFTER_MS = 200;
+/** So long after an answer positions that cannot be built anew hold no exit back. */
+const POSITIONS_PATIENCE_MS = 10_000;
 
-/** Until the account service has answered, the positions may show an order as executed that it refuses. */
-export const arePaperOrdersKnown = (): boolean =>
-  unanswered.size === 0 && performance.now() - answeredAt > SHOWN_AFTER_MS;
+/**
+ * Whether the positions show what has become of the paper orders of an option. Until the account service has answered they
+ * may show one as executed that it refuses, and after that until they have followed the book.
+ */
+export const isPaperBookShown = (cache: QueryClient, option: ExitedOption): boolean => {
+  if (unanswered.size > 0) return false;
+  if (performance.now() - answeredAt > POSITIONS_PATIENCE_MS) return true;
+  const { data } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
+    data?: PaperOrderRow[];
+  };
+  const executed = (data ?? []).filter(
+    ({ status, tradingsymbol, transaction_type }) =>
+      status === 'Execute' && tradingsymbol === option.tradingSymbol && transaction_type === option.side,
+  );
+  return (
+    figuresOf(cache, option).closed === executed.reduce((sum, { quantity }) => sum + Number(quantity), 0)
+  );
+};
 
 /** A book that was asked for while an order was on its way may lack it, and would open its position again. */
 export const readPaperBook = async <Book>(read: () => Promise<Book>): Promise<Book> => {
