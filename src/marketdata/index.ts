@@ -13,6 +13,7 @@ export {
   subscriptionLimitKey,
   syntheticFuturesPriceKey,
 } from './keys';
+export { watchAttempts } from './line/patience';
 export { readQuote, writeQuote } from './quotes';
 export type {
   AtmValues,

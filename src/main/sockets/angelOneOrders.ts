@@ -1,7 +1,9 @@
 import { WebSocket } from 'ws';
+import { watchAttempts } from '../../marketdata';
 import { deployment } from '../../model/deployment';
 import type { Push } from '../../shell/channels';
 import { keepAlive } from './keepAlive';
+import { limitAttempt } from './limitAttempt';
 
 const RECONNECT_DELAY = 5000;
 
@@ -16,13 +18,19 @@ const close = (accountId: number): boolean => {
   return orderSockets.delete(accountId);
 };
 
-export const connectAngelOneOrderSocket = (accessToken: string, accountId: number, push: Push): void => {
+export const connectAngelOneOrderSocket = (
+  accessToken: string,
+  accountId: number,
+  push: Push,
+  attempts = watchAttempts(),
+): void => {
   close(accountId);
 
   const socket = new WebSocket(deployment().orderUpdates.angelOneOrderSocketUrl, {
     headers: { Authorization: `Bearer ${accessToken}` },
   });
   orderSockets.set(accountId, { socket });
+  limitAttempt(socket, attempts);
 
   socket.on('open', () => {
     keepAlive(socket);
@@ -35,7 +43,10 @@ export const connectAngelOneOrderSocket = (accessToken: string, accountId: numbe
     const isLost = entry?.socket === socket;
     push(`onClose-${accountId}`, { code, reason: reason.toString(), isLost });
     if (!isLost) return;
-    entry.retry = setTimeout(() => connectAngelOneOrderSocket(accessToken, accountId, push), RECONNECT_DELAY);
+    entry.retry = setTimeout(
+      () => connectAngelOneOrderSocket(accessToken, accountId, push, attempts),
+      RECONNECT_DELAY,
+    );
   });
 };
 

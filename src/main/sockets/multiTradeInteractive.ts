@@ -1,5 +1,7 @@
 import { WebSocket } from 'ws';
+import { watchAttempts } from '../../marketdata';
 import type { Push } from '../../shell/channels';
+import { limitAttempt } from './limitAttempt';
 
 const RECONNECT_DELAY = 5000;
 const LARGEST_FRAME = 65_536;
@@ -20,11 +22,12 @@ export const connectMultiTradeInteractiveSocket = (accountId: number, address: s
   open(accountId, address, push);
 };
 
-const open = (accountId: number, url: string, push: Push): void => {
+const open = (accountId: number, url: string, push: Push, attempts = watchAttempts()): void => {
   console.log(`Attempting connection for Broker: ${accountId} to ${url}`);
   const ws = new WebSocket(url, { maxPayload: LARGEST_FRAME });
   const entry: MultiTradeSocket = { ws, url, isManualClose: false };
   multiTradeInteractiveSockets.set(accountId, entry);
+  limitAttempt(ws, attempts);
 
   ws.on('open', () => {
     console.log(`WebSocket connected for Broker: ${accountId}`);
@@ -42,7 +45,7 @@ const open = (accountId: number, url: string, push: Push): void => {
     }
     console.log(`WebSocket lost for Broker: ${accountId}. Reconnecting in 5s...`);
     push(`onClose-interactive-${accountId}`, { wasClean: false });
-    entry.reconnectTimer = setTimeout(() => open(accountId, url, push), RECONNECT_DELAY);
+    entry.reconnectTimer = setTimeout(() => open(accountId, url, push, attempts), RECONNECT_DELAY);
   });
 };
 

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { parseAngelOneLtpPackets } from '../../marketdata';
@@ -54,6 +54,34 @@ it('closes the order sockets of a page that is loaded again', async () => {
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
 });
 
+it.each([
+  ['wsAngleOne', 'onClose-7', () => ['token7', 7]],
+  ['wsMultitradeInteractive', 'onClose-interactive-7', () => [7, address]],
+] as const)('%s: a server that never answers is asked again', async (open, closed, values) => {
+  const asked = new Set<Socket>();
+  const silent = createServer((connection) =>
+    asked.add(connection.resume().once('close', () => asked.delete(connection))),
+  );
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  address = `ws://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  applyDeploymentSettings({ orderUpdates: { angelOneOrderSocketUrl: address } } as DeploymentSettings);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await platform.invoke(main, open, ...(values() as never));
+  for (const [failures, seconds] of [10, 20].entries()) {
+    await turnsUntil(() => asked.size === 1);
+    vi.advanceTimersByTime(seconds * 1000 - 1);
+    expect(valuesOf(closed)).toHaveLength(failures);
+    vi.advanceTimersByTime(1);
+    await turnsUntil(() => valuesOf(closed).length > failures && asked.size === 0);
+    vi.advanceTimersByTime(5000);
+  }
+  await turnsUntil(() => asked.size === 1);
+  main.beginLoad();
+  await turnsUntil(() => asked.size === 0);
+  expect(vi.getTimerCount()).toBe(0);
+  silent.close();
+});
+
 describe('AngelOne order sockets', () => {
   it('are one per account', async () => {
     await platform.invoke(main, 'wsAngleOne', 'token5', 5);
@@ -93,7 +121,7 @@ describe('MultiTrade order sockets', () => {
     expect(valuesOf('onClose-interactive-7')).toEqual([[{ wasClean: false }]]);
     vi.advanceTimersByTime(4999);
     await platform.invoke(main, 'wsMultitradeInteractive', 7, address);
-    vi.advanceTimersByTime(10_000);
+    vi.advanceTimersByTime(9000);
     await turnsUntil(() => valuesOf('onopen-interactive-7').length > 1);
     expect(connections).toHaveLength(2);
 

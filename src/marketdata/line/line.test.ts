@@ -138,6 +138,28 @@ test.each<[string, () => unknown, LinePlan['address']?]>([
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('an attempt without an answer has failed after ten seconds, and the next ones may take longer', async () => {
+  open('order updates');
+  await pass(9999);
+  expect(notices).toEqual([]);
+  await pass(1);
+  expect(standing()).toEqual([true]);
+  for (const seconds of [20, 40, 60, 60]) {
+    await pass(5000 + seconds * 1000 - 1);
+    expect(socket().readyState).toBe(0);
+    await pass(1);
+    expect(socket().readyState).toBe(3);
+  }
+  expect(sockets).toHaveLength(5);
+  await pass(5000 + 59_000);
+  socket().open();
+  await pass(60_000);
+  expect(standing()).toEqual([false]);
+  socket().close();
+  await pass(5000 + 10_000);
+  expect(sockets.map(({ readyState }) => readyState)).toEqual(Array(7).fill(3));
+});
+
 test('beats every ten seconds, also after a frame that failed', async () => {
   vi.spyOn(console, 'error').mockReturnValueOnce();
   open('prices', { heartbeat: () => 'ping', onFrame: (frame) => JSON.parse(String(frame)) });
@@ -236,6 +258,24 @@ describe('lines that the worker holds', () => {
     takeAll();
     expect(heard).toEqual(['A close']);
     expect(complaint.mock.calls).toEqual([['WebSocket error:', 'the connection has failed']]);
+  });
+
+  test('are tried again while the worker is held back, and open once when it goes on', async () => {
+    hold('A');
+    socket().open();
+    take();
+    const handOver = worker.postMessage;
+    const held: HolderRequest[] = [];
+    worker.postMessage = (request) => held.push(request);
+    hold('B');
+    await pass(10_000);
+    expect(notices).toHaveLength(1);
+    await pass(5000);
+    for (const request of held) handOver(request);
+    for (const each of sockets) if (each.readyState === 0) each.open();
+    takeAll();
+    expect(heard).toEqual(['A open', 'B close', 'B open']);
+    expect(sockets.map(({ readyState }) => readyState)).toEqual([1, 3, 1]);
   });
 
   test('say so when the worker fails, and come back in the page', async () => {

@@ -1,3 +1,4 @@
+import { watchAttempts } from './patience';
 import { onRenewal } from './renewal';
 import { type Frame, openSocket, type Socket, type SocketEvent } from './socket';
 import type { LineWatch } from './watchLine';
@@ -34,6 +35,7 @@ export const openLine = (
   let retry: ReturnType<typeof setTimeout> | undefined;
   let heart: ReturnType<typeof setInterval> | undefined;
   let isEnded = false;
+  const attempts = watchAttempts();
 
   const line: Line = {
     isOpen: () => socket?.isOpen() ?? false,
@@ -50,6 +52,7 @@ export const openLine = (
     if (text) line.send(text);
   };
   const opened = () => {
+    attempts.succeeded();
     watch.opened();
     if (plan().heartbeat) heart = setInterval(beat, HEARTBEAT_INTERVAL);
     plan().onOpen?.(line);
@@ -63,6 +66,7 @@ export const openLine = (
   };
   const lost = () => {
     socket = undefined;
+    attempts.ended();
     clearInterval(heart);
     retry = setTimeout(() => {
       const words = plan().words?.retry;
@@ -76,6 +80,11 @@ export const openLine = (
     logError();
     plan().onError?.();
   };
+  const giveUp = () => {
+    socket?.close();
+    failed();
+    lost();
+  };
   const hear = (event: SocketEvent) => {
     if (event.type === 'message') received(event.frame);
     else if (event.type === 'open') opened();
@@ -86,7 +95,10 @@ export const openLine = (
     try {
       const asked = plan().address();
       const address = asked instanceof Promise ? await asked : asked;
-      if (address && !isEnded) socket = open(address, hear);
+      if (address && !isEnded) {
+        socket = open(address, hear);
+        attempts.begun(giveUp);
+      }
     } catch {
       logError();
     }
@@ -98,6 +110,7 @@ export const openLine = (
     if (!socket) return;
     socket.close();
     socket = undefined;
+    attempts.ended();
     clearInterval(heart);
     plan().onClose?.();
     void connect();
@@ -109,6 +122,7 @@ export const openLine = (
       isEnded = true;
       stopRenewing();
       clearTimeout(retry);
+      attempts.ended();
       clearInterval(heart);
       watch.end();
       socket?.close();

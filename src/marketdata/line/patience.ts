@@ -1,10 +1,10 @@
 const SHORTEST_MS = 10_000;
 const LONGEST_MS = 60_000;
 
-/**
- * How long the next login for prices may take. Whoever gives up each time just before a slow server answers never gets
- * prices, so it doubles with each attempt that has failed.
- */
+/** Whoever gives up each time just before a slow server answers never gets through. */
+const longer = (milliseconds: number): number => Math.min(2 * milliseconds, LONGEST_MS);
+
+/** How long the next login for prices may take: twice as long after each attempt that has failed. */
 export const createPatience = () => {
   let milliseconds = SHORTEST_MS;
   return async <Answer>(logIn: (milliseconds: number) => Promise<Answer>): Promise<Answer> => {
@@ -13,8 +13,30 @@ export const createPatience = () => {
       milliseconds = SHORTEST_MS;
       return answer;
     } catch (failure) {
-      milliseconds = Math.min(2 * milliseconds, LONGEST_MS);
+      milliseconds = longer(milliseconds);
       throw failure;
     }
+  };
+};
+
+/** Watches a line's attempts to connect, of which there is one at a time. */
+export const watchAttempts = () => {
+  let milliseconds = SHORTEST_MS;
+  let overdue: ReturnType<typeof setTimeout> | undefined;
+  const ended = () => clearTimeout(overdue);
+  return {
+    /** Without an answer in time the attempt has failed. The next one may take twice as long. */
+    begun: (giveUp: () => void): void => {
+      ended();
+      overdue = setTimeout(() => {
+        milliseconds = longer(milliseconds);
+        giveUp();
+      }, milliseconds);
+    },
+    succeeded: (): void => {
+      ended();
+      milliseconds = SHORTEST_MS;
+    },
+    ended,
   };
 };

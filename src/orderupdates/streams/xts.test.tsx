@@ -1,4 +1,6 @@
 // @vitest-environment jsdom
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
@@ -126,6 +128,23 @@ test('says that an account without a token has no order updates', async () => {
   page = openStreamPage(sandbox, { accounts: [{ ...account!, token: undefined }] });
   const notice = 'no order updates. The account is not logged in at its broker';
   await vi.waitFor(() => expect(page.notices()).toContain(notice));
+});
+
+test('says that there are no order updates where the server has not answered for ten seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const silent = createServer((connection) => connection.resume()).listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const [account] = openAccounts(1).accounts;
+  const interactive_url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/interactive`;
+  page = openStreamPage(sandbox, {
+    accounts: [{ ...account!, token: { ...account!.token, interactive_url } }],
+  });
+  await act(() => vi.advanceTimersByTimeAsync(9000));
+  expect(page.notices()).not.toContain('no order updates');
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(page.notices()).toContain('no order updates. The connection is down');
+  vi.useRealTimers();
+  silent.close();
 });
 
 test('what the primary has done while it was switched off is not copied later', async () => {

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
+import { watchAttempts } from '../../marketdata';
+import { type LineWatch, reportNoSession, useRenewals, watchLine } from '../../marketdata/page';
 import type { BrokerAccount } from '../../model';
 import { useWhenChanged } from '../../model/page';
 import { ipcBridge } from '../../shell/bridge/page';
@@ -21,11 +22,30 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
   const stream = useOrderStream(account, xtsFormat);
 
   const watched = useEffectEvent(() => ({ account, carries: 'order updates' as const }));
-  const connect = useEffectEvent((listener: XtsOrderListener) => {
+  const connect = useEffectEvent((watch: LineWatch) => {
     const request = socketRequest(account);
-    const bridge = ipcBridge();
     if (!request) return reportNoSession(cache, () => watched());
-    return bridge ? connectByMainProcess(bridge, request, listener) : connectByPage(request, listener);
+    const attempts = watchAttempts();
+    const listener: XtsOrderListener = {
+      onJoined: () => {
+        attempts.succeeded();
+        watch.opened();
+        void stream.joined();
+      },
+      onLogout: () => watch.ended(LOST),
+      // Without a reason the program has closed the connection itself.
+      onDisconnect: ({ reason }) => reason && watch.ended(disconnectNotice(reason)),
+    };
+    const bridge = ipcBridge();
+    const disconnect = bridge
+      ? connectByMainProcess(bridge, request, listener)
+      : connectByPage(request, listener);
+    // The client tries again by itself, but does not tell that no attempt has come through.
+    attempts.begun(watch.lost);
+    return () => {
+      attempts.ended();
+      disconnect();
+    };
   });
 
   const session = account.token?.interactive_token;
@@ -35,15 +55,7 @@ export const useXtsInteractiveSubscription = (account: BrokerAccount): void => {
     openInteractivePipe();
     const stopHandling = handleMessagesOf(account.id, stream);
     const watch = watchLine(cache, () => watched());
-    const disconnect = connect({
-      onJoined: () => {
-        watch.opened();
-        void stream.joined();
-      },
-      onLogout: () => watch.ended(LOST),
-      // Without a reason the program has closed the connection itself.
-      onDisconnect: ({ reason }) => reason && watch.ended(disconnectNotice(reason)),
-    });
+    const disconnect = connect(watch);
     return () => {
       watch.end();
       disconnect();
