@@ -39,6 +39,19 @@ test.each([
   expect(maskRepeated(refusal(secret), sent)).toEqual(refusal(MASK));
 });
 
+test.each([
+  ['in capitals', 'No SE55/ION+(X in Pune', `No ${MASK} in Pune`],
+  ['in base64', `Refused: ${toBase64('No se55/ion+(x')}`, `Refused: ${toBase64(`No ${MASK}`)}`],
+  [
+    "in a dealer's reply",
+    toBase64('{"id":12345678901234567890,"text":"No Se55\\/ion+(x"}'),
+    toBase64(`{"id":"12345678901234567890","text":"No ${MASK}"}`),
+  ],
+  ['in no other base64', toBase64('{ "text": "Nobody" }'), toBase64('{ "text": "Nobody" }')],
+])('masks a repeated secret %s', (_name, refusal, masked) => {
+  expect(maskRepeated({ refusal }, { token: 'se55/ion+(x' })).toEqual({ refusal: masked });
+});
+
 test('leaves a refusal as it is where only a short secret was sent, or none', () => {
   const refusal = { message: 'Wrong pin 123', data: undefined };
   expect(maskRepeated(refusal, { pin: 123, otp: undefined })).toBe(refusal);

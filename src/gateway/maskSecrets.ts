@@ -1,4 +1,5 @@
 import { fromBase64, toBase64 } from './base64';
+import { parseBody } from './replyBody';
 
 /** Stands in a log line where a secret was. */
 export const MASK = '***';
@@ -79,21 +80,33 @@ const readJson = (text = ''): object | undefined => {
   }
 };
 
+/** Base64 as it may stand in a text. That of a JSON record is found also where it follows on a slash. */
+const ENCODED = /eyJ[\w+/]*=*|(?:(?!eyJ)[\w+/]){6,}=*/g;
+
 /**
- * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words. What is too
- * short to tell from a word stays.
+ * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words, whatever the
+ * case of its letters, nor in their base64. What is too short to tell from a word stays.
  */
 export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal => {
   const secrets = secretsIn(sent);
   if (refusal === undefined || secrets.length === 0) return refusal;
-  const maskIn = (text: string) => secrets.reduce((masked, secret) => masked.replaceAll(secret, MASK), text);
-  const maskWords = (_name: string, value: unknown) => {
-    if (typeof value !== 'string') return value;
-    const wrapped = fromBase64(value);
-    return readJson(wrapped) ? toBase64(maskIn(wrapped!)) : maskIn(value);
+  const repeated = new RegExp(secrets.map(asPattern).join('|'), 'gi');
+
+  const maskIn = <Value>(value: Value): Value =>
+    JSON.parse(JSON.stringify(value), (_name, part) =>
+      typeof part === 'string' ? part.replace(repeated, MASK).replace(ENCODED, maskEncoded) : part,
+    );
+  const maskEncoded = (encoded: string): string => {
+    const text = fromBase64(encoded) ?? '';
+    const body = readJson(text) ? parseBody(text) : text;
+    const [given, masked] = [body, maskIn(body)].map(asText);
+    return masked === given ? encoded : toBase64(masked!);
   };
-  return JSON.parse(JSON.stringify(refusal), maskWords);
+  return maskIn(refusal);
 };
+
+const asPattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+const asText = (body: unknown): string => (typeof body === 'string' ? body : JSON.stringify(body));
 
 const SHORTEST_REPEATED = 4;
 

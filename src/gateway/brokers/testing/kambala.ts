@@ -31,9 +31,9 @@ export const kambala: WireData = {
     marketUserId: 'U1',
     client_code: 'C1',
     InteractiveUrl: 'https://kambala.test/api',
-    token: { interactive_url: 'https://kambala.test/api', interactive_token: 'session' },
+    token: { interactive_url: 'https://kambala.test/api', interactive_token: 's3ss10n' },
   },
-  headers: { 'Content-Type': 'text/plain', authorization: 'Bearer session' },
+  headers: { 'Content-Type': 'text/plain', authorization: 'Bearer s3ss10n' },
   cases: [
     {
       name: 'a limit order',
