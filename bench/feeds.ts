@@ -3,7 +3,6 @@ import { rolldown } from 'rolldown';
 import { type Desktop, openDesktop } from '../e2e/harness';
 import { type EventClient, openEventServer } from '../sandbox/feeds/eventServer';
 import { packXtsPacket, type XtsLayout } from '../sandbox/feeds/xtsPackets';
-import { serviceOf } from '../sandbox/http/service';
 import { processXtsBinaryPacket } from '../src/marketdata/xts/packets';
 import { pause } from '../src/model';
 import type { Figure } from './testing/figure';
@@ -56,7 +55,7 @@ const PACKETS_A_SECOND = 10;
 /** Sends every instrument's price ten times a second through the whole program. */
 const measureRoad = async ({ sandbox, mainPage, program }: Desktop) => {
   let client: EventClient | undefined;
-  const { answer } = openEventServer(
+  openEventServer(
     sandbox.server,
     '/bench/socket.io',
     () => true,
@@ -64,12 +63,6 @@ const measureRoad = async ({ sandbox, mainPage, program }: Desktop) => {
       client = joined;
       joined.emit('joined');
     },
-  );
-  sandbox.server.serve(
-    serviceOf('bench', { 'GET /socket.io/': answer, 'POST /socket.io/': answer }, (text) => ({
-      status: 400,
-      text,
-    })),
   );
   const seen = await mainPage.evaluateHandle((followed) => tested.followPrices(followed), ids);
   await mainPage.evaluate(

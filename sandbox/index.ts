@@ -122,8 +122,7 @@ export const startSandbox = async (options: SandboxOptions = {}): Promise<Sandbo
       token: openTokens(world, client),
     }),
   };
-  server.serve(orderStreams.xts.joinedTo(xts(world)));
-  const brokers = [zerodha, upstox, kotak, angelOne, kambala, greek, multiTrade];
+  const brokers = [xts, zerodha, upstox, kotak, angelOne, kambala, greek, multiTrade];
   for (const broker of brokers) server.serve(broker(world));
   for (const service of [
     accountService.service,

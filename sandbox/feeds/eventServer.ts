@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { SandboxServer } from '../http/server';
-import { type Answer, json, type ServiceRequest } from '../http/service';
 
 /** Letters of the transport's packets, revision 3. */
 const OPEN = '0';
@@ -9,8 +8,6 @@ const CLOSE = '1';
 const PING = '2';
 const PONG = '3';
 const MESSAGE = '4';
-const UPGRADE = '5';
-const NOTHING = '6';
 
 /** Letters of the events' packets, revision 2, inside a message. */
 const CONNECT = '0';
@@ -33,79 +30,33 @@ export interface EventClient {
   onClose(listener: () => void): void;
 }
 
-/**
- * Speaks Socket.IO as the XTS servers do: the revision before the third, which no newer client understands.
- * A client begins with polling; all that it is told comes after it has moved on to a web socket.
- */
-interface EventServer {
-  /** Answers the polling half, below the service's path. */
-  answer(request: ServiceRequest): Answer;
-}
-
+/** Speaks Socket.IO as the XTS servers do: the revision before the third, which no newer client understands. */
 export const openEventServer = (
   server: SandboxServer,
   path: string,
   admit: (query: URLSearchParams) => boolean,
   onClient: (client: EventClient) => void,
-): EventServer => {
-  const handshakes = new Map<string, URLSearchParams>();
+): void => {
   const sockets = new WebSocketServer({ noServer: true });
-
-  const shake = (query: URLSearchParams) => {
-    const sid = randomUUID();
-    handshakes.set(sid, query);
-    return OPEN + JSON.stringify({ sid, upgrades: ['websocket'], pingInterval: 25_000, pingTimeout: 5_000 });
-  };
-
   server.onUpgrade(path, (request, connection, head) => {
     const query = new URL(request.url ?? '', 'http://sandbox').searchParams;
-    const sid = query.get('sid') ?? '';
-    const polled = handshakes.get(sid);
-    if (!polled && !admit(query)) return void connection.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
-
+    if (!admit(query)) return void connection.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
     sockets.handleUpgrade(request, connection, head, (socket) => {
-      answerPackets(socket, () => {
-        handshakes.delete(sid);
-        onClient(clientOf(socket, polled ?? query));
-      });
-      if (polled) return;
-      socket.send(shake(query));
+      answerPackets(socket);
+      socket.send(
+        OPEN + JSON.stringify({ sid: randomUUID(), upgrades: [], pingInterval: 25_000, pingTimeout: 5_000 }),
+      );
       socket.send(MESSAGE + CONNECT);
       onClient(clientOf(socket, query));
     });
   });
-
-  return {
-    answer: (request) => {
-      const headers = {
-        'Access-Control-Allow-Origin': request.header('origin') || '*',
-        'Access-Control-Allow-Credentials': 'true',
-      };
-      const packets = (...all: string[]): Answer => ({
-        status: 200,
-        text: all.map((packet) => `${packet.length}:${packet}`).join(''),
-        type: 'text/plain; charset=UTF-8',
-        headers,
-      });
-      const refuse = (code: number, message: string) => ({ ...json({ code, message }, 400), headers });
-      const sid = request.query.get('sid');
-      if (sid === null) {
-        if (!admit(request.query)) return refuse(4, 'Authentication error');
-        return packets(shake(request.query), MESSAGE + CONNECT);
-      }
-      if (!handshakes.has(sid)) return refuse(1, 'Session ID unknown');
-      if (request.method === 'POST') return { status: 200, text: 'ok', type: 'text/html', headers };
-      return packets(NOTHING);
-    },
-  };
 };
 
-const answerPackets = (socket: WebSocket, onUpgraded: () => void): void => {
+const answerPackets = (socket: WebSocket): void => {
   socket.on('error', () => {});
   socket.on('message', (data, isBinary) => {
     const packet = isBinary ? '' : String(data);
     if (packet.startsWith(PING)) socket.send(PONG + packet.slice(1));
-    else if (packet === UPGRADE) onUpgraded();
     else if (packet === CLOSE || packet === MESSAGE + DISCONNECT) socket.close();
   });
 };

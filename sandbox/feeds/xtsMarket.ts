@@ -35,7 +35,7 @@ export class XtsMarket {
   #sessions = new Map<string, Session>();
 
   constructor(private readonly sandbox: Pick<Ground, 'server' | 'market' | 'exchange' | 'faults'>) {
-    const socket = openEventServer(
+    openEventServer(
       sandbox.server,
       `/${SERVICE}/socket.io`,
       (query) => this.#sessionOf(query) !== undefined,
@@ -44,8 +44,6 @@ export class XtsMarket {
     this.service = serviceOf(
       SERVICE,
       {
-        'GET /socket.io/': socket.answer,
-        'POST /socket.io/': socket.answer,
         'POST /auth/login': (request) => this.#login(request.json()),
         'POST /instruments/subscription': (request) => this.#subscribe(this.#admit(request), request.json()),
         'PUT /instruments/subscription': (request) => this.#unsubscribe(this.#admit(request), request.json()),

@@ -90,6 +90,8 @@ export class SandboxServer {
   #upgrade(path: string, request: IncomingMessage, socket: Duplex, head: Buffer): void {
     this.#lines.add(socket);
     socket.on('close', () => this.#lines.delete(socket));
+    const fault = this.faults.draw(serviceIn(path), `${request.method} ${path}`);
+    if (fault?.kind === 'dropRequest') return void socket.destroy();
     const match = this.#upgrades.find((upgrade) => path.startsWith(upgrade.path));
     if (match) match.handler(request, socket, head);
     else socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
@@ -97,7 +99,7 @@ export class SandboxServer {
 
   #receive(request: IncomingMessage, response: ServerResponse): void {
     const url = request.url ?? '/';
-    const name = url.match(/^\/([^/?]*)/)?.[1] ?? '';
+    const name = serviceIn(url);
     const service = this.#services.get(name);
     if (request.method === 'OPTIONS') {
       preflight(request, response);
@@ -122,6 +124,9 @@ export class SandboxServer {
     }
   }
 }
+
+/** The first part of a path. */
+const serviceIn = (path: string): string => path.match(/^\/([^/?]*)/)?.[1] ?? '';
 
 const listen = (server: Server, port: number): Promise<void> =>
   new Promise((resolve, reject) => {

@@ -2,7 +2,6 @@ import { xtsOrder, xtsTrade } from '../brokers/xts';
 import type { Session } from '../exchange/exchange';
 import type { TradingAccount } from '../exchange/tradingAccount';
 import { type EventClient, openEventServer } from '../feeds/eventServer';
-import type { Service } from '../http/service';
 import { Refusal } from '../refusal';
 import { type OrderGround, OrderLines } from './orderLines';
 
@@ -14,26 +13,13 @@ export class XtsOrderStream extends OrderLines<EventClient> {
       order: (account, order) => JSON.stringify(xtsOrder(account, order)),
       trade: (account, trade) => JSON.stringify(xtsTrade(account, trade)),
     });
-  }
-
-  /** The trading service with the sockets of all its installations. */
-  joinedTo(service: Service): Service {
-    const installations = ['/interactive', '/hosted/interactive', '/totp/interactive'].map((path) => ({
-      path: `${path}/socket.io/`,
-      events: openEventServer(
-        this.ground.server,
-        `/${service.name}${path}/socket.io`,
+    for (const installation of ['', '/hosted', '/totp'])
+      openEventServer(
+        ground.server,
+        `/xts${installation}/interactive/socket.io`,
         (query) => this.#sessionOf(query) !== undefined,
         (client) => this.#join(client),
-      ),
-    }));
-    return {
-      ...service,
-      answer: (request) => {
-        const socket = installations.find(({ path }) => path === request.path);
-        return socket ? socket.events.answer(request) : service.answer(request);
-      },
-    };
+      );
   }
 
   /** Ends the lines of an account as a server does that goes down; the session stays. */

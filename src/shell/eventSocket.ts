@@ -10,8 +10,11 @@ export const MAIN_PROCESS_RECONNECTION = {
   timeout: 20_000,
 } as const;
 
-/** Connects to an XTS server at once, and again by itself whenever the connection is lost. */
+/**
+ * Connects to an XTS server at once, and again by itself whenever the connection is lost. As a web socket from the
+ * start: it follows no redirect, which would hand the session to another host.
+ */
 export const openEventSocket = (
   address: string,
-  options: Omit<EventSocketOptions, 'forceNew'>,
-): EventSocket => io(address, { ...options, forceNew: true, transports: ['websocket'] } as never);
+  options: Omit<EventSocketOptions, 'forceNew' | 'transports'>,
+): EventSocket => io(address, { ...options, forceNew: true, transports: ['websocket'] });

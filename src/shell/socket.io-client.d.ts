@@ -4,6 +4,8 @@ declare module 'socket.io-client' {
     query: Record<string, string>;
     /** Without it, sockets to one server share a connection and with it the query. */
     forceNew: boolean;
+    /** Tried in this order. */
+    transports: ('polling' | 'websocket')[];
     reconnectionDelay?: number;
     reconnectionDelayMax?: number;
     timeout?: number;

@@ -1,8 +1,10 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type EventClient, openEventServer } from '../../../sandbox/feeds/eventServer';
 import { Faults } from '../../../sandbox/http/faults';
 import { SandboxServer } from '../../../sandbox/http/server';
-import { failure } from '../../../sandbox/http/service';
 import { FakePlatform, type FakeWindow } from '../../shell/platform/testing/fakePlatform';
 import { registerInteractivePort } from './interactivePort';
 import { wsXtsRegister } from './register';
@@ -14,7 +16,7 @@ const clients = new Map<string | null, EventClient>();
 
 beforeAll(async () => {
   address = `http://127.0.0.1:${await server.start()}`;
-  const events = openEventServer(
+  openEventServer(
     server,
     '/interactive/socket.io',
     (query) => query.get('token') === 'good',
@@ -23,11 +25,6 @@ beforeAll(async () => {
       client.emit('joined');
     },
   );
-  server.serve({
-    name: 'interactive',
-    answer: (request) => events.answer(request),
-    refuse: (text) => failure(400, text),
-  });
 });
 afterAll(() => server.stop());
 
@@ -45,14 +42,14 @@ afterEach(() => platform.invoke(main, 'dcXtsInteractive'));
 const valuesOf = (channel: string) =>
   main.pushes.filter((push) => push.channel === channel).map(({ values }) => values);
 
-const connect = async (brokerId: number, token = 'good') => {
+const connect = async (brokerId: number, token = 'good', interactiveUrl = address) => {
   const userID = `user${brokerId}`;
   clients.delete(userID);
   await platform.invoke(
     main,
     'wsXtsInteractive',
     JSON.stringify({
-      interactiveUrl: address,
+      interactiveUrl,
       socketPath: '/interactive/socket.io',
       data: { token, userID, publishFormat: 'JSON', broadcastMode: 'Full', apiType: 'INTERACTIVE' },
       brokerId,
@@ -64,6 +61,12 @@ const connect = async (brokerId: number, token = 'good') => {
     expect(valuesOf(`interactive-joined-${brokerId}`)).not.toEqual([]);
     return clients.get(userID) as EventClient;
   });
+};
+
+const openServer = async (opened: Server) => {
+  onTestFinished(() => void opened.close().closeAllConnections());
+  await once(opened.listen(0, '127.0.0.1'), 'listening');
+  return `http://127.0.0.1:${(opened.address() as AddressInfo).port}`;
 };
 
 it('pushes orders and trades until the page has a port, then sends all accounts’ through the newest port', async () => {
@@ -123,4 +126,20 @@ it('connects again when the page asks after the server has ended the session', a
 it('says why a connection is refused', async () => {
   await connect(4, 'stale');
   await vi.waitFor(() => expect(valuesOf('interactive-connect_error-4')[0]).toEqual([expect.any(String)]));
+});
+
+it('hands its session to no other host, whatever the server says', async () => {
+  const asked: (string | undefined)[] = [];
+  const other = createServer(({ url }) => asked.push(url));
+  other.on('upgrade', ({ url }, socket) => socket.destroy(void asked.push(url)));
+  const elsewhere = await openServer(other);
+  const moved = createServer((request, response) =>
+    response.writeHead(307, { location: elsewhere + request.url }).end(),
+  );
+  moved.on('upgrade', (request, socket) =>
+    socket.end(`HTTP/1.1 307 Moved\r\nLocation: ${elsewhere}${request.url}\r\n\r\n`),
+  );
+  await connect(5, 'secret', await openServer(moved));
+  await vi.waitFor(() => expect(valuesOf('interactive-connect_error-5')).toHaveLength(1));
+  expect(asked).toEqual([]);
 });
