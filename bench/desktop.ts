@@ -29,7 +29,8 @@ export const desktop = async (): Promise<Figure[]> => {
 
   const startEngine = () => {
     const profileFolder = mkdtempSync(join(tmpdir(), 'pavona-bench-'));
-    const engine = new Engine({ executable: findBrowser()!, profileFolder, blankPage, headless: true });
+    const executable = findBrowser()!;
+    const engine = new Engine({ executable, profileFolder, blankPage, cookie, headless: true });
     const stop = async () => {
       await engine.stop();
       rmSync(profileFolder, { recursive: true, force: true });
@@ -37,14 +38,7 @@ export const desktop = async (): Promise<Figure[]> => {
     return { engine, stop };
   };
   const open = async (engine: Engine, page: Promise<OpenedPage>) => {
-    const cookies = [{ ...cookie, url: origin }];
-    const isLetIn = engine.browser.send('Storage.setCookies', { cookies });
-    const window = new EngineWindow(
-      engine,
-      isLetIn.then(() => page),
-      { address, script },
-      { page: 'mtmChartWindow' },
-    );
+    const window = new EngineWindow(engine, page, { address, script }, { page: 'mtmChartWindow' });
     await new Promise<void>((settle) => window.onLoaded(settle));
     return window;
   };

@@ -285,6 +285,17 @@ it('serves the same page to a plain browser that was given the address', async (
   const { status } = await fetch(new URL('/handover.js', plain.page.url()));
   expect(status).toBe(403);
 
+  // A page of another port gets the same cookies, and must not lay ours beneath its own buttons.
+  const stranger = createServer((_, response) =>
+    response.setHeader('content-type', 'text/html').end(`<iframe src="${plain.page.url()}"></iframe>`),
+  ).listen(0, '127.0.0.1');
+  await once(stranger, 'listening');
+  const trap = await plain.page.browser().newPage();
+  await trap.goto(`http://127.0.0.1:${(stranger.address() as AddressInfo).port}`);
+  expect(trap.frames().map((frame) => frame.url())).toEqual([trap.url(), 'chrome-error://chromewebdata/']);
+  await trap.close();
+  stranger.close();
+
   const second = await plain.page.browser().newPage();
   await second.goto(plain.page.url());
   const isWaiting = () => second.evaluate(() => document.body.textContent.includes('open in another tab'));

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { EngineWindow } from './appWindow';
-import type { Engine } from './engine';
+import type { Engine, OpenedPage } from './engine';
+import { EngineSession } from './enginePipe';
 
 it('counts as closed when it cannot be opened, so that the user can ask for it again', async () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -11,4 +12,23 @@ it('counts as closed when it cannot be opened, so that the user can ask for it a
   await new Promise<void>((settle) => window.onClosed(settle));
   expect(window.isOpen()).toBe(false);
   expect(report.mock.calls).toEqual([['A window does not open:', failure]]);
+});
+
+it.each([
+  ['is refused', async () => Promise.reject(new Error('Invalid cookie fields'))],
+  ['gets no answer', () => new Promise<void>(() => {})],
+])('loads a page also when its cookie %s', async (_, letIn) => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const told: string[] = [];
+  const session = new EngineSession(async (method) => void told.push(method));
+  const engine = { onPageClosed: () => {}, letIn } as unknown as Engine;
+  const page: OpenedPage = { targetId: '1', session, isHeld: true };
+  const address = 'http://127.0.0.1/';
+  new EngineWindow(engine, Promise.resolve(page), { address, script: '' }, { page: 'index' });
+  await vi.advanceTimersByTimeAsync(0);
+  session.emit('Fetch.requestPaused', { requestId: '1', request: { url: address } });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(told.at(-1)).toBe('Fetch.continueRequest');
+  vi.useRealTimers();
 });

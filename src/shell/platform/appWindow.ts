@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { within } from '../../model';
 import { type FromPage, RECEIVE, SEND, type ToPage } from '../bridge';
 import type { Engine, OpenedPage } from './engine';
 import type { EngineSession } from './enginePipe';
@@ -7,6 +8,8 @@ import { keepAbove } from './keepAbove';
 import type { AppWindow, MessageBox, PagePort, Size, WindowOptions } from './platform';
 import { Signal } from './signal';
 import { WorkerPort } from './workerPort';
+
+const COOKIE_PATIENCE = 2000;
 
 interface PageSource {
   /** The whole address of the page. */
@@ -215,9 +218,14 @@ export class EngineWindow implements AppWindow {
   #load = (session: EngineSession) => session.tell('Page.navigate', { url: this.#address });
 
   /** Our pages have the bridge, so no other page may take their place. */
-  #guard(session: EngineSession, requestId: string, address: string) {
-    if (new URL(address).origin === this.#origin) return session.tell('Fetch.continueRequest', { requestId });
-    session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  async #guard(session: EngineSession, requestId: string, address: string) {
+    if (new URL(address).origin !== this.#origin)
+      return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    // Even without an answer the engine may have it, and a page that does not load trades in no case.
+    await within(COOKIE_PATIENCE, this.#engine.letIn()).catch(({ message }) =>
+      console.warn('A page loads without a new cookie:', message),
+    );
+    session.tell('Fetch.continueRequest', { requestId });
   }
 
   #hear(message: FromPage) {

@@ -51,6 +51,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     executable: options.browser,
     profileFolder: makeInstanceFolder(),
     blankPage: `${origin}/blank.html`,
+    cookie: pageServer.cookie,
     headless: options.headless,
     debuggingPort: options.debuggingPort,
   });
@@ -66,17 +67,10 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const prepare = async () => {
     const { session } = await engine.firstPage;
     const { browser } = engine;
-    const { name, value } = pageServer.cookie;
     const [{ result }] = await Promise.all([
       session.send('Runtime.evaluate', {
         expression: '({ width: screen.width, height: screen.height })',
         returnByValue: true,
-      }),
-      browser.send('Storage.setCookies', {
-        // One that ends with the session would be gone after a crash of the engine's network process.
-        cookies: [
-          { name, value, url: pageServer.origin, httpOnly: true, expires: Date.now() / 1000 + 30 * 86_400 },
-        ],
       }),
       // All others are refused from then on.
       browser.send('Browser.grantPermissions', {

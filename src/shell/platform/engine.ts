@@ -10,6 +10,8 @@ interface EngineOptions {
   profileFolder: string;
   /** A page without content, on which the first window waits. */
   blankPage: string;
+  /** Opens our pages. */
+  cookie: Protocol.Network.CookieParam;
   /** Without a screen, for tests. */
   headless: boolean;
   debuggingPort?: number;
@@ -26,6 +28,7 @@ export interface OpenedPage {
 export class Engine {
   readonly blankPage: string;
   readonly firstPage: Promise<OpenedPage>;
+  readonly #cookie: Protocol.Network.CookieParam;
   readonly #pipe: EnginePipe;
   readonly #process: ChildProcess;
   /** Who waits for the next page that a page opens, by the opener's id. */
@@ -37,8 +40,9 @@ export class Engine {
   #receiveFirstPage: (page: OpenedPage) => void = () => {};
   #strayListener: (address: string) => void = () => {};
 
-  constructor({ executable, profileFolder, blankPage, headless, debuggingPort }: EngineOptions) {
+  constructor({ executable, profileFolder, blankPage, cookie, headless, debuggingPort }: EngineOptions) {
     this.blankPage = blankPage;
+    this.#cookie = cookie;
     this.#process = spawn(
       executable,
       [
@@ -68,6 +72,15 @@ export class Engine {
   /** Speaks with the engine as a whole. */
   get browser(): EngineSession {
     return this.#pipe.browser;
+  }
+
+  /**
+   * Gives the engine the cookie of our pages. Only one with an end outlives a crash of the engine's network process, and
+   * only once it has been on the disk, half a minute later: so this precedes every load.
+   */
+  async letIn(): Promise<void> {
+    const expires = Date.now() / 1000 + COOKIE_LASTS;
+    await this.browser.send('Storage.setCookies', { cookies: [{ ...this.#cookie, expires }] });
   }
 
   /** One more window, held before it loads. Only a page can open one without a browser's bars. */
@@ -209,6 +222,9 @@ export class Engine {
 }
 
 const EMPTY = 'about:blank';
+
+/** In seconds. The main page loads again on every trading day, and the profile with the cookie goes with the program. */
+const COOKIE_LASTS = 7 * 86_400;
 
 const openPopup = async (opener: EngineSession, address: string, size?: Size) => {
   // The page's own window.open is refused; an isolated world still has the engine's.

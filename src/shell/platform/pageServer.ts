@@ -24,7 +24,7 @@ export interface PageServer {
   /** What a user opens in a browser; it lets that browser in. */
   address: string;
   /** Opens the pages to the browser that asks for them with it, as a cookie or as "?key=" of an address. */
-  cookie: { name: string; value: string };
+  cookie: { name: string; value: string; url: string; httpOnly: true };
   /** A script that gives a page what it needs before its own scripts run; they load it as "/handover.js". */
   handover(): string;
   /** Tells every page the new reading of the clock that it follows. */
@@ -90,7 +90,7 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   const servers = await listenAt(host ? EVERY_LOOPBACK : [LOOPBACK], port, () => createServer(serve));
   const { port: openPort } = servers[0]!.address() as AddressInfo;
   const origin = `http://${host ?? LOOPBACK}:${openPort}`;
-  const cookie = { name: `pavona-${openPort}`, value: key };
+  const cookie = { name: `pavona-${openPort}`, value: key, url: origin, httpOnly: true } as const;
   // Not as an event stream: a browser keeps only six of those open, and nothing else loads beside them.
   const clockFollowers = new WebSocketServer({
     noServer: true,

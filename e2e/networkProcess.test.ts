@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { openSideWindow, shownPositions } from './dayHands';
+import { isUncovered, loadsAfter } from './eyes';
+import { openDesktop } from './harness';
+import { click } from './mouse';
+import { signIn } from './signIn';
+
+it("goes on trading when the engine's network process has crashed", async () => {
+  const desktop = await openDesktop();
+  const { mainPage: page, browser } = desktop;
+  const engine = await browser.target().createCDPSession();
+  const crash = async () => {
+    const { processInfo } = await engine.send('SystemInfo.getProcessInfo');
+    process.kill(processInfo.find(({ type }) => type.includes('NetworkService'))!.id, 'SIGKILL');
+  };
+  const reload = () => loadsAfter(page, () => page.evaluate(() => location.reload()));
+  // The engine has not written a cookie to its disk yet.
+  await crash();
+  await reload();
+  await page.setViewport({ width: 1920, height: 1080 });
+  await signIn(desktop, 1);
+  await click(page, '[aria-label="Sell 24500 straddle"]');
+  await expect.poll(() => shownPositions(page)).toHaveLength(2);
+
+  await crash();
+  await isUncovered(await openSideWindow(desktop, 'brokerPositions'));
+  await reload();
+  await expect.poll(() => shownPositions(page)).toHaveLength(2);
+  await click(page, '[aria-label="Sell 24500 straddle"]');
+  const { orders } = desktop.sandbox.exchange.account('XTS1');
+  await expect.poll(() => orders.length).toBe(4);
+  await desktop.stop();
+});
