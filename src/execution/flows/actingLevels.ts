@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { pause, perPage } from '../../model';
+import { pause, perPage, setting, userSettingsKey } from '../../model';
 import { openLedger } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
 import {
@@ -142,7 +142,9 @@ export const exitByLevel = <Result>(
  */
 export const takeUpExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
   seeToPayment(cache);
-  const kept = openLedger(cache, 'exits', () => keepExits(cache), { outlivesNight: true });
+  // What is owed on paper waits for the next page that trades on paper.
+  const part = setting(cache.getQueryData(userSettingsKey), 'isPaperMode') ? 'paperExits' : 'exits';
+  const kept = openLedger(cache, part, () => keepExits(cache), { outlivesNight: true });
   const exits = kept ? readKeptExits(cache, kept) : [];
   for (const exit of exits) owedExits(cache).set(exit.exitId, exit);
   for (const exit of exits) {

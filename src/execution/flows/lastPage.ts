@@ -10,9 +10,7 @@ import { type ActingLevel, takeUpExits } from './actingLevels';
  */
 export const goOnWithLastPage = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
   // Paper orders are over at once. What is under way live waits for the next live page.
-  if (!setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) {
-    takeUpOrders(cache);
-    takeUpExits(cache, levelAt);
-  }
+  if (!setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) takeUpOrders(cache);
+  takeUpExits(cache, levelAt);
   void followOrdersLeft(cache, cache.getQueryData(brokerAccountsKey)?.data ?? []);
 };

@@ -5,7 +5,6 @@ import {
   indexContractExpirationsKey,
   now,
   ORDER_TAG,
-  PAPER_ACCOUNT_ID,
   perPage,
   primaryBrokerKey,
   setting,
@@ -376,9 +375,7 @@ export interface KeptExits {
 export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
-    // On paper the next page may have no account to go on with. What stands acts anew there.
-    const isDue = ({ accountId, ofPrimary }: Debt) => accountId !== PAPER_ACCOUNT_ID && !kept.has(ofPrimary);
-    const due = [...debts].filter(isDue);
+    const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
     const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftOf(cache, debt) }));
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });

@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { goOnWithLastPage, useBrokerCredential } from '../../execution/page';
-import { accountLabel } from '../../model';
+import { accountLabel, setting } from '../../model';
+import { useUserSettings } from '../../shell/account/page';
 import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
 import { isAnythingOpen } from '../armed/countArmed';
 import { isPriceRuleLine, readDescriptions } from '../descriptions';
@@ -23,7 +24,9 @@ export const useWhatReloadCutOff = (): void => {
   const { takeOverAll } = useSafeExit();
   const actingLimit = useActingLimits();
   const { data: accounts } = useBrokerCredential();
-  const areLoaded = Boolean(accounts?.data.length);
+  const { data: settings } = useUserSettings();
+  // Who trades on paper may have no account.
+  const isReady = Boolean(accounts?.data.length) || setting(settings, 'isPaperMode');
   // An exit finds its rule by the mark that this gives each.
   usePairRules();
   useChurning();
@@ -45,12 +48,11 @@ export const useWhatReloadCutOff = (): void => {
     const ended = `These rules have ended with the reload: ${rules.map(({ desc }) => desc).join('; ')}`;
     if (rules.length > 0) tellAfterReload(ended, { variant: 'warning', persist: true });
   });
-  // Who trades on paper may have no account.
   useEffect(showNoticesOfLastPage, []);
   useEffect(() => {
-    if (!areLoaded) return;
+    if (!isReady) return;
     takeUp();
     addEventListener('pagehide', nameRules);
     return () => removeEventListener('pagehide', nameRules);
-  }, [areLoaded]);
+  }, [isReady]);
 };

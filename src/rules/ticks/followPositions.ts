@@ -71,11 +71,12 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   const sl = readSlTarget(cache, 'sl', id);
   const target = readSlTarget(cache, 'target', id);
   if (!isValidValue(sl?.value) && !isValidValue(target?.value)) return;
+  const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
   if (row.netQuantity === 0) {
-    removeSlTargets(cache, id);
+    // A paper position passes for closed before the account service has taken its exit. Who exits ends the levels.
+    if (!LEVEL_KINDS.some(isLeftAlone)) removeSlTargets(cache, id);
     return;
   }
-  const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
   // Names cost time, and most prices reach nothing.
   let reached = reachedLevel(row, { sl, target }, price);
   if (reached === 'sl' && isLeftAlone('sl')) reached = reachedLevel(row, { target }, price);
