@@ -4,7 +4,6 @@ import {
   getInstrumentDetails,
   indexContractExpirationsKey,
   now,
-  ORDER_TAG,
   perPage,
   primaryBrokerKey,
   setting,
@@ -16,7 +15,7 @@ import { stories } from '../accounts/stories';
 import type { OrderTicket } from '../records';
 import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
 import { outcomeOfExit, quantityOnItsWay, sideOrdersOf } from './ordersOnTheirWay';
-import { isPricedByTrader, isStopLoss, tagOf, upToLots } from './ticket';
+import { isByHand, upToLots } from './ticket';
 
 /** What one account owes an exit of one option. Quantities are in units. */
 export interface Debt extends ExitedOption {
@@ -71,10 +70,20 @@ export const owedExits = perPage(() => new Map<string, OwedExit>());
 
 type Payer = (exit: OwedExit, debt: Debt) => void;
 
-const payers = new WeakMap<QueryClient, Payer>();
+/** Who sees to it that debts are paid, and those that were noted before he came. */
+const payerOn = perPage((): { pay?: Payer; waiting: Parameters<Payer>[] } => ({ waiting: [] }));
 
-/** Who sees to it that debts are paid. */
-export const registerPayer = (cache: QueryClient, payer: Payer): void => void payers.set(cache, payer);
+export const registerPayer = (cache: QueryClient, pay: Payer): void => {
+  const payer = payerOn(cache);
+  payer.pay = pay;
+  for (const noted of payer.waiting.splice(0)) pay(...noted);
+};
+
+const leaveToPayer = (cache: QueryClient, ...noted: Parameters<Payer>): void => {
+  const { pay, waiting } = payerOn(cache);
+  if (pay) pay(...noted);
+  else waiting.push(noted);
+};
 
 /** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
 export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean => {
@@ -216,18 +225,6 @@ export const newExit = (cache: QueryClient, terms: Partial<OwedExit> = {}): Owed
   return exit;
 };
 
-/** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
-const isByHand = (ticket: OrderTicket): boolean =>
-  !ticket.isPartOfRoll &&
-  !ticket.isExitSecondary &&
-  tagOf(ticket) === ORDER_TAG &&
-  !isPricedByTrader(ticket) &&
-  !isStopLoss(ticket);
-
-/** Whether the trader closes by the order himself: no level repeats it, and no copy. */
-export const isExitByHand = (ticket: OrderTicket): boolean =>
-  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);
-
 /** What an account is to close by an exit, whether it can take the order now or not. */
 export interface OwedShare {
   account: BrokerAccount;
@@ -308,8 +305,7 @@ const dueBeside = (
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
   const isWrittenDown = isThirdPartyOrder && !ticket.isOutside;
-  const pay = payers.get(cache);
-  if (!pay || !ticket.isExit || !owed || isSingleOrder) return;
+  if (!ticket.isExit || !owed || isSingleOrder) return;
   let exit = owedExits(cache).get(logContext?.exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
@@ -332,7 +328,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const isUntold = !stories.read(cache, account.id);
     if (due <= 0 && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
-    pay(exit, {
+    leaveToPayer(cache, exit, {
       ...option,
       ofPrimary: ticket.tradingSymbol,
       isPrimary,

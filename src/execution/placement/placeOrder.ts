@@ -14,14 +14,14 @@ import { notifyThrottled } from './notifyThrottled';
 import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
 import { openedBeside } from './ordersOnTheirWay';
-import { isExitByHand, noteReason } from './owedExits';
+import { noteReason } from './owedExits';
 import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import type { CountedOrder } from './sideOrders';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
 import { isSwitchedOff, nameSwitchedOff } from './switchedOff';
-import { failureText } from './ticket';
+import { failureText, isExitByHand } from './ticket';
 
 /** What an exit has waited for by now: for each occasion once, but for entries until their time is up. */
 export interface Waited {

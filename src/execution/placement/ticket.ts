@@ -58,3 +58,15 @@ export const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): strin
   const { strategy, targetStrike } = logContext ?? {};
   return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
 };
+
+/** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
+export const isByHand = (ticket: OrderTicket): boolean =>
+  !ticket.isPartOfRoll &&
+  !ticket.isExitSecondary &&
+  tagOf(ticket) === ORDER_TAG &&
+  !isPricedByTrader(ticket) &&
+  !isStopLoss(ticket);
+
+/** Whether the trader closes by the order himself: no level repeats it, and no copy. */
+export const isExitByHand = (ticket: OrderTicket): boolean =>
+  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);
