@@ -4,7 +4,7 @@ import { pause } from '../src/model';
 import type { Dice } from '../src/rules/testing/days/dice';
 import { press } from './dayHands';
 import { loadsAfter } from './eyes';
-import type { Desktop } from './harness';
+import { type Desktop, until } from './harness';
 import { signIn } from './signIn';
 
 export interface Scene extends Desktop {
@@ -37,6 +37,21 @@ export const faults: Deeds = {
   'nobody can be reached': ({ sandbox, lasts }) => sandbox.server.restart(lasts / 2),
 };
 
+/** The same on paper, where the account service takes the place of every broker. */
+export const paperFaults: Deeds = {
+  'the service refuses orders': async ({ sandbox, lasts }) => {
+    const end = sandbox.faults.set('pavona', { kind: 'refuse', on: 'orders/create' });
+    await pause(lasts);
+    end();
+  },
+  'the service answers late': async ({ sandbox, lasts }) => {
+    const end = sandbox.faults.set('pavona', { kind: 'slow', on: 'orders/create', delay: 3000 });
+    await pause(lasts);
+    end();
+  },
+  'nobody can be reached': faults['nobody can be reached']!,
+};
+
 const reloadAt =
   (route: string) =>
   ({ mainPage }: Scene) =>
@@ -47,23 +62,30 @@ const reloadAt =
       }, route),
     );
 
-/** Answers the question that comes only where something would end. */
+/** Answers the question that comes only where something would end. Without it the page may have gone by now. */
 const confirm = async (page: Page, label: string) => {
   await pause(500);
-  const button = await page.$(`::-p-xpath(//*[@role="dialog"]//button[.="${label}" and not(@role="tab")])`);
-  await button?.evaluate((control) => (control as HTMLElement).click());
+  const button = `::-p-xpath(//*[@role="dialog"]//button[.="${label}" and not(@role="tab")])`;
+  await page.$eval(button, (control) => (control as HTMLElement).click()).catch(() => {});
 };
 
-const switchMode = ({ mainPage }: Scene) =>
-  loadsAfter(mainPage, async () => {
+/** The account service has to take part in these, and he would only press again. */
+const canBeReached = ({ sandbox }: Scene) => until(() => fetch(sandbox.url));
+
+const switchMode = async (scene: Scene) => {
+  const { mainPage } = scene;
+  await canBeReached(scene);
+  await loadsAfter(mainPage, async () => {
     await press(mainPage, 'header ::-p-xpath(.//label[.="Paper Trade"]) [role="switch"]');
     await confirm(mainPage, 'Switch');
   });
+};
 
 /** These end the levels, too. */
 export const endings: Deeds = {
   'sign out and in': async (scene) => {
     const { mainPage } = scene;
+    await canBeReached(scene);
     await press(mainPage, 'header [aria-label="Settings"]');
     await loadsAfter(mainPage, async () => {
       await press(mainPage, '::-p-xpath(//button[.="Logout"])');
