@@ -3,12 +3,13 @@
 // seed. In the end every account holds what the trade was to leave, or a later page has named it.
 // SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
 import { expect, vi } from 'vitest';
-import { CE, type Deed, deeds, HELD } from './testing/cutOffs/deeds';
-import { drawPlan, setupOf, titleOf } from './testing/cutOffs/plan';
+import { CE, type Deed, HELD } from './testing/cutOffs/deeds';
+import { deedOf, drawPlan, setupOf, titleOf } from './testing/cutOffs/plan';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { LOT } from './testing/scenes/brokers';
+import { passLevel } from './testing/scenes/levels';
 import { type Scene, scene } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
@@ -41,10 +42,10 @@ const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: str
   });
 
 prepareDays();
-for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,50008')) {
+for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,50008')) {
   const plan = drawPlan(seed);
-  const { name, resting, pages, gap } = plan;
-  const deed = deeds[name]!;
+  const { resting, nextPart, pages, gap } = plan;
+  const deed = deedOf(plan);
   scene(titleOf(seed, plan), setupOf(plan), async (play) => {
     const { moveTo, listen, reload, lives } = play;
     const hasTurned = watchTurns(play);
@@ -59,6 +60,7 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,50008')) {
     await pass(15_000);
     // What rests fills.
     if (resting !== undefined) moveTo(24_480);
+    else if (nextPart) passLevel(play, deed.next!, 2);
     if (lives.dialog()) lives.retryExit();
     await pass(35_000, () => faultsOf(play, deed).length === 0);
     await pass(10_000);

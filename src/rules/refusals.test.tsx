@@ -8,7 +8,14 @@ import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { CE, deeds, type Position } from './testing/refusals/deeds';
-import { holdingsDue, isAgainstHisWill, isHeldUp, mustBeNamed, positionsOf } from './testing/refusals/dues';
+import {
+  holdingsDue,
+  isAgainstHisWill,
+  isHeldUp,
+  mayStayNamed,
+  mustBeNamed,
+  positionsOf,
+} from './testing/refusals/dues';
 import { drawPlan, setupOf, titleOf } from './testing/refusals/plan';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import { scene } from './testing/scenes/scene';
@@ -21,9 +28,9 @@ const mostInASecond = (times: number[]) =>
   Math.max(0, ...times.map((time) => times.filter((other) => other >= time && other < time + 900).length));
 
 prepareDays();
-for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009')) {
+for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063')) {
   const plan = drawPlan(seed);
-  const { level, part, name, at, troubles, rate, reload } = plan;
+  const { level, part, name, at, troubles, rate, resting, reload } = plan;
   scene(titleOf(seed, plan), setupOf(plan), async (play) => {
     const { holdings, refuse, asked, names } = play;
     const isNamed = ({ account, option }: Position) => names(account, option);
@@ -32,6 +39,7 @@ for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009'
     troubles.forEach((trouble, account) => {
       if (trouble) setTimeout(refuse(account, trouble.options, trouble.way), trouble.until);
     });
+    if (resting) setTimeout(play.rest(resting.account), resting.until);
     passLevel(play, level);
     await pass(5000, () => asked.some(({ length }) => length > 0));
     await pass(at);
@@ -45,14 +53,16 @@ for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009'
       await pass(reload.after);
       await play.reload(reload);
     }
-    await pass(Math.max(0, ...troubles.map((trouble) => trouble?.until ?? 0)) - at);
+    await pass(Math.max(0, ...[...troubles, resting].map((trouble) => trouble?.until ?? 0)) - at);
+    // What rests fills, and the put does not reach the stop loss of the settings. A target has left the price within its limit.
+    if (resting && level !== 'target') play.moveTo(24_490);
     const due = holdingsDue(positions, plan);
     await pass(3 * LONGEST_PAUSE_MS, () => JSON.stringify(holdings()) === JSON.stringify(due));
     await pass(5000);
     silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
     const asHeWants = positions.filter((each) => !isAgainstHisWill(each, plan));
-    expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
+    if (!mayStayNamed(plan)) expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
     if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);
   });
 }

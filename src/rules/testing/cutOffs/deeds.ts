@@ -20,6 +20,8 @@ export interface Deed {
   settings?: UserSettings;
   /** What falls below it rather than above. */
   isFall?: true;
+  /** It leaves a part of the position, which the settings may give another such level. */
+  next?: LevelKind;
 }
 const sold = (lots: number): Lots => (lots ? { [CE]: -lots } : {});
 const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
@@ -30,6 +32,7 @@ const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
   },
   leaves: part === 'Away' ? { [NEXT]: -HELD } : sold(HELD * (1 - part)),
   ...(level === 'target' && { isFall: true }),
+  ...(part === 0.5 && /stop loss|target/.test(level) && { next: level }),
 });
 
 /** What each leaves is the same wherever a page ends. */

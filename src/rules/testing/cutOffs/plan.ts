@@ -1,8 +1,9 @@
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
 import { LOT } from '../scenes/brokers';
-import type { Setup } from '../scenes/scene';
-import { CE, deeds, HELD } from './deeds';
+import { nextLevel } from '../scenes/levels';
+import { drawPages, type Setup } from '../scenes/scene';
+import { CE, type Deed, deeds, HELD } from './deeds';
 
 const ORDERS = /POST .*(\/orders|placeOrder|PlaceOrder|NewOrderRequest|ms\/place|order\/place|regular)/i;
 const BOOKS =
@@ -15,6 +16,7 @@ export const drawPlan = (seed: number) => {
   const name = names[seed % names.length]!;
   const kind = () => (chance(0.35) ? 'xts' : pick(LIVE_KINDS));
   const lag = () => (chance(0.5) ? between(500, 2500) : 0);
+  const next = diceFor('next levels', seed);
   return {
     name,
     accounts: [
@@ -38,10 +40,19 @@ export const drawPlan = (seed: number) => {
           isCrash: chance(0.3),
         })),
     gap: between(1000, 2500),
-    lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
+    opening: drawPages(seed),
+    /** The share that the next level closes. The market passes it when it runs away, or once the last page is there. */
+    nextPart: next.chance(0.6) && deeds[name]!.next ? next.pick([1, 0.5] as const) : undefined,
   };
 };
 type Plan = ReturnType<typeof drawPlan>;
+
+/** The deed, with all that its levels leave. */
+export const deedOf = ({ name, nextPart }: Plan): Deed => {
+  const deed = deeds[name]!;
+  const left = Object.entries(deed.leaves).map(([option, lots]) => [option, lots * (1 - (nextPart ?? 0))]);
+  return { ...deed, leaves: Object.fromEntries(left) };
+};
 
 export const setupOf = ({
   name,
@@ -52,11 +63,13 @@ export const setupOf = ({
   answersAfter,
   booksAfter,
   resting,
-  lateScreen,
+  opening,
+  nextPart,
 }: Plan): Setup => ({
-  ...{ accounts, lags, isCarried, lateScreen, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
+  ...{ ...opening, accounts, lags, isCarried, holds: [{ [CE]: -HELD * LOT }], weather: 'slow' },
   settings: {
     ...deeds[name]!.settings,
+    ...(nextPart && nextLevel(deeds[name]!.next!, nextPart)),
     ...(resting !== undefined && { open_order_type: 'Market Protection', limit_price: 1 }),
   },
   faults: [
@@ -65,10 +78,14 @@ export const setupOf = ({
   ],
 });
 
-export const titleOf = (seed: number, { name, accounts, late, answersAfter, resting, pages }: Plan) =>
+export const titleOf = (
+  seed: number,
+  { name, accounts, late, answersAfter, resting, nextPart, pages }: Plan,
+) =>
   [
     `${seed}: ${name} at ${accounts.map(({ brokerName }) => brokerName).join(' and ')}`,
     `orders ${late} by ${answersAfter} ms`,
     ...(resting === undefined ? [] : [`one rests at account ${resting + 1}`]),
+    ...(nextPart ? [`the next level is for ${nextPart}`] : []),
     ...pages.map(({ lasts, isCrash }) => `a page ${isCrash ? 'crashes' : 'goes'} after ${lasts} ms`),
   ].join(', ');

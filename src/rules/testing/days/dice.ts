@@ -20,9 +20,13 @@ const uses = {
   hangs: 2640,
   stops: 2647,
   refusals: 70,
+  // Leaves the scenes that CI runs as they were.
+  'twists of refusals': 15797,
   cutOffs: 80,
+  'next levels': 81,
   screens: 90,
   breaks: 90,
+  'wider breaks': 94,
 };
 
 const diceOf = (seed: number) => {

@@ -15,6 +15,8 @@ interface NoticeOptions {
 export interface Screens {
   Dashboard: ComponentType;
   FamilyActions: ComponentType;
+  /** Where a start at "/" comes by. */
+  Home: ComponentType;
 }
 
 const LATE_MS = 500;
@@ -35,13 +37,14 @@ vi.mock('../../../app/frame/screens', async (original) => ({
   // Those of the newest page: a mock outlives a reload.
   Dashboard: () => createElement(useState(() => board.screens.Dashboard)[0]),
   FamilyActions: () => createElement(useState(() => board.screens.FamilyActions)[0]),
+  Home: () => createElement(useState(() => board.screens.Home)[0]),
 }));
 vi.mock('../../../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
 vi.mock('../../../app/frame/footer/Footer', () => ({ Footer: () => null }));
 vi.mock('../../../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
 
 /** What the next page loads, one of them later than the other. */
-export const showScreens = ({ Dashboard, FamilyActions }: Screens, late: keyof Screens) => {
+export const showScreens = ({ Dashboard, FamilyActions, Home }: Screens, late: keyof Screens) => {
   const load = (name: keyof Screens, screen: ComponentType) =>
     lazy(async () => {
       if (name === late) await pause(LATE_MS);
@@ -50,6 +53,7 @@ export const showScreens = ({ Dashboard, FamilyActions }: Screens, late: keyof S
   board.screens = {
     Dashboard: load('Dashboard', Dashboard),
     FamilyActions: load('FamilyActions', FamilyActions),
+    Home: load('Home', Home),
   };
 };
 

@@ -3,7 +3,6 @@ import { render } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { App } from '../../../app/frame/App';
 // These are loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
-import '../../../brokers/page';
 import '../../../marketdata/feeds/upstoxFrames';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey, quoteKey } from '../../../marketdata';
@@ -18,15 +17,16 @@ import { hands } from './dashboard';
 import type { Guard } from './guards';
 
 export { FamilyActions } from '../../../app/frame/FamilyActions';
+export { Home } from '../../../brokers/page';
 export { Dashboard } from './dashboard';
 
 const positions = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];
 
-export const open = () => {
+export const open = (address = '/dashboard') => {
   connectPageGateway();
   void getInstrumentData();
   const { unmount, container } = render(
-    <MemoryRouter initialEntries={['/dashboard']}>
+    <MemoryRouter initialEntries={[address]}>
       <App />
     </MemoryRouter>,
   );

@@ -4,6 +4,7 @@ import { LOT, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
 import type { LevelKind } from '../scenes/program';
 import type { Scene } from '../scenes/scene';
+import { cancelScheduledExit } from '../scheduleExit';
 
 export const [CE, PE, HEDGE] = ['CE 24500', 'PE 24500', 'PE 24300'];
 /** Of the accounts. All sizes are lots of the primary: what another holds is divided by its multiplier. */
@@ -18,6 +19,8 @@ interface Facts {
   /** Less what the broker has taken to close. */
   held: number;
   isRefused: boolean;
+  /** Its broker has taken the exit, which rests at its limit. */
+  isResting: boolean;
   /** Or has been until then. */
   wasRefused: boolean;
 }
@@ -34,31 +37,53 @@ export const owes = ({ held, due }: Facts) => held > due;
 /** What is drawn for a deed. */
 interface Choices {
   level: LevelKind;
+  part: Exclude<LevelPart, 'Away'>;
   lots: number;
   /** The share that the new level closes. */
   newPart: Exclude<LevelPart, 'Away'>;
+  /** The share that the next level closes, where the settings give what is left another one. */
+  nextPart?: Exclude<LevelPart, 'Away'>;
   /** The account whose broker he goes to. */
   other: number;
   isFamilyOnly: boolean;
   isDirectCopy: boolean;
+  /** The page ends a while after the deed. */
+  reload?: object;
 }
 
+/** What more can be drawn for a scene: exits that rest, brokers that take so many orders, paper, and a scheduled exit. */
+export const twists = ['resting', 'limit', 'paper', 'schedule'] as const;
+
 interface Deed {
+  /** What it does not go with. */
+  except?: readonly (typeof twists)[number][];
   /** The levels that it goes with; any, where there are none. */
   of?: readonly LevelKind[];
   /** It closes nothing at the primary by hand: it goes with a slow lane, and with a primary that takes no orders. */
   isPlain?: true;
+  /** It goes only with a next level. */
+  isOfNext?: true;
   do(scene: Scene, choices: Choices): unknown;
   /** What it leaves of a position in the end. */
   leaves(position: Position, choices: Choices): number;
 }
 export const closes = (level: LevelKind, option: string) =>
-  option === CE || (option === PE && level === 'MTM limit');
+  option === CE || (option === PE && (level === 'MTM limit' || level === 'scheduled exit'));
+
+/** Of an exit that ends before the primary has paid, each account keeps what it has not closed yet. */
+const whereItEnds = ({ due, held, primary }: Position) => (owes(primary) ? held : due);
 
 export const deeds: Record<string, Deed> = {
-  'lets it go on': { isPlain: true, do: () => {}, leaves: ({ due }) => due },
+  'lets it go on': {
+    isPlain: true,
+    do: () => {},
+    leaves: (position, { level, reload }) =>
+      level === 'scheduled exit' && reload ? whereItEnds(position) : position.due,
+  },
+  // What opens is given up after three tries.
   'buys a hedge': {
     isPlain: true,
+    except: ['limit', 'paper'],
     do: async ({ act, clients, bought }, { isFamilyOnly }) => {
       act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
       // No repeat of a refused exit goes before it.
@@ -71,17 +96,20 @@ export const deeds: Record<string, Deed> = {
   },
   'sells more': {
     isPlain: true,
+    except: ['limit', 'paper'],
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
     leaves: ({ due, option, isIdle }) => (option === CE && !isIdle ? due + 2 : due),
   },
   'goes home until the next morning': {
     isPlain: true,
+    except: ['paper'],
     do: ({ nextMorning }) => nextMorning(),
-    leaves: ({ due }) => due,
+    leaves: (position, { level }) => (level === 'scheduled exit' ? whereItEnds(position) : position.due),
   },
   // It pays what the account owes. The family copies what the primary trades there.
   'closes a part at a broker': {
     isPlain: true,
+    except: ['paper'],
     do: ({ closeAtBroker }, { lots, other }) => closeAtBroker(other, CE, lots * MULTIPLIERS[other]! * LOT),
     leaves: ({ due, held, option, account, primary }, { lots, other }) => {
       if (option !== CE || (other !== 0 && other !== account)) return due;
@@ -101,31 +129,46 @@ export const deeds: Record<string, Deed> = {
     leaves: ({ due, isRefused, primary }, { isDirectCopy }) =>
       primary.isRefused && (isRefused || isDirectCopy) ? due : 0,
   },
-  // The new level acts for all, and those that have paid the old one follow the primary.
+  // The new level acts for all, and those that have paid the old one follow the primary. Where it is the next one that he
+  // moves, the first is owed as before, and the new one closes its share of what that leaves.
   'moves the level': {
+    except: ['schedule'],
     do: async (play, { level, newPart }) => {
       setLevel(play, { level, option: CE, part: newPart });
       await pass(2000);
       passLevel(play, level, 2);
     },
-    leaves: ({ due, held, option, primary }, { newPart, level }) => {
+    leaves: ({ due, held, option, primary }, { newPart, nextPart, level }) => {
       if (!closes(level, option)) return due;
+      if (nextPart) return due * (1 - newPart);
       const left = primary.held * (1 - newPart);
       return owes(primary) ? Math.min(held, left) : left;
     },
   },
+  'sees the next level passed': {
+    isOfNext: true,
+    do: (play, { level }) => passLevel(play, level, 2),
+    leaves: ({ due, option }, { nextPart = 0 }) => (option === CE ? due * (1 - nextPart) : due),
+  },
+  // Of an exit that rests the order book decides.
   'takes the level away': {
+    except: ['resting'],
     of: ['stop loss', 'target', 'spot level'],
-    do: ({ act }, { level }) => act((page) => page.setLevel(level, symbolOf(CE), null, '')),
-    leaves: ({ due, held, primary }) => (owes(primary) ? held : due),
+    do: ({ act }, { level, part }) =>
+      level === 'scheduled exit'
+        ? act(() => cancelScheduledExit(part * 100))
+        : act((page) => page.setLevel(level, symbolOf(CE), null, '')),
+    leaves: whereItEnds,
   },
   // Nobody closes at a loss.
   'sees the price go back': {
+    except: ['resting', 'schedule'],
     of: ['target'],
     do: ({ moveTo }) => moveTo(24_500),
-    leaves: ({ due, held, primary }) => (owes(primary) ? held : due),
+    leaves: whereItEnds,
   },
   'sees the price go and come': {
+    except: ['schedule'],
     of: ['target'],
     do: async (play) => {
       play.moveTo(24_500);

@@ -12,6 +12,7 @@ const PATIENCE_MS = 12_000;
 export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] =>
   [CE, PE, HEDGE].flatMap((option) => {
     const size = option === HEDGE ? 0 : HELD;
+    const isClosed = closes(plan.level, option);
     const positions = clients.map((_, account) => {
       const trouble = plan.troubles[account];
       const wasRefused = trouble?.options.includes(option) ?? false;
@@ -20,10 +21,11 @@ export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] 
         option,
         account,
         isIdle,
-        due: closes(plan.level, option) && !isIdle ? size * (1 - plan.part) : size,
+        due: isClosed && !isIdle ? size * (1 - plan.part) : size,
         held: size - bought(account, option) / LOT / MULTIPLIERS[account]!,
         wasRefused,
         isRefused: wasRefused && trouble!.until > plan.at,
+        isResting: isClosed && plan.resting?.account === account,
       };
     });
     return positions.map((each) => ({ ...each, primary: positions[0]! }));
@@ -31,7 +33,8 @@ export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] 
 
 /** What the accounts are to hold in the end. */
 export const holdingsDue = (positions: Position[], plan: Plan) =>
-  MULTIPLIERS.map((times, account) => {
+  plan.kinds.map((_, account) => {
+    const times = MULTIPLIERS[account]!;
     const own = positions.filter((position) => position.account === account);
     const units = own.map((each) => [each.option, -deeds[plan.name]!.leaves(each, plan) * times * LOT]);
     return Object.fromEntries(units.filter(([, size]) => size !== 0));
@@ -44,13 +47,27 @@ export const isAgainstHisWill = (position: Position, plan: Plan) => {
   return leaves(position, plan) > leaves({ ...position, isRefused: false, primary }, plan);
 };
 
+/**
+ * What a page says of orders that rested before it came stays until the trader closes it, and what a scheduled exit leaves
+ * that has ended with its page is named.
+ */
+export const mayStayNamed = ({ resting, reload, level, name }: Plan) =>
+  reload
+    ? resting !== undefined || level === 'scheduled exit'
+    : level === 'scheduled exit' && /home/.test(name);
+
 const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =>
-  isDirectCopy && account > 0 && owes(primary);
+  isDirectCopy && account > 0 && (owes(primary) || primary.isResting);
 
-/** No account waits for another whose broker refuses, but for the primary whose fills it copies. */
+/**
+ * No account waits for another whose broker refuses, but for the primary whose fills it copies. Where brokers take only so
+ * many orders in a second, one that owes many may still be at it.
+ */
 export const isHeldUp = (position: Position, plan: Plan) =>
-  plan.at > DUE_MS && owes(position) && !position.wasRefused && !awaitsPrimary(position, plan);
+  plan.at > DUE_MS && !plan.limit && owes(position) && !position.wasRefused && !awaitsPrimary(position, plan);
 
-/** What has been refused for so long has to be named. */
+/** What has been refused for so long, or rests, has to be named. */
 export const mustBeNamed = (position: Position, plan: Plan) =>
-  plan.at > PATIENCE_MS && owes(position) && position.isRefused && !awaitsPrimary(position, plan);
+  plan.at > PATIENCE_MS &&
+  !awaitsPrimary(position, plan) &&
+  (position.isResting || (owes(position) && position.isRefused));

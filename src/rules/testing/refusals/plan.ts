@@ -1,91 +1,47 @@
-import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
-import { type Dice, diceFor } from '../days/dice';
-import { LOT, waysToRefuse } from '../scenes/brokers';
-import type { LevelKind } from '../scenes/program';
+import { LOT } from '../scenes/brokers';
+import { nextLevel } from '../scenes/levels';
 import type { Setup } from '../scenes/scene';
-import { CE, deeds, HELD, MULTIPLIERS, PE } from './deeds';
+import { type Course, drawCourse } from './course';
+import { CE, HELD, MULTIPLIERS, PE } from './deeds';
+import { drawTwists, type Twists } from './twists';
 
-/** Rejected orders are placed again for so long, whoever has sent them. */
-const TRIED_FOR_MS = 12_000;
-
-/** One is refused what the level closes; any other may be as well, or the other half of the straddle. */
-const drawTroubles = ({ chance, pick, between }: Dice) => {
-  const unlucky = pick([0, 0, 1, 2]);
-  return MULTIPLIERS.map((_, account) => {
-    const options = pick(account === unlucky ? [[CE], [CE, PE]] : [[CE], [PE], [CE, PE]]);
-    const trouble = { options, way: pick(waysToRefuse), until: between(2, 30) * 1000 };
-    return account === unlucky || chance(0.35) ? trouble : undefined;
-  });
-};
-
-const names = Object.keys(deeds);
-
-/** Each deed has its turn; all else is drawn. */
 export const drawPlan = (seed: number) => {
-  const dice = diceFor('refusals', seed);
-  const { pick, between, chance } = dice;
-  const name = names[seed % names.length]!;
-  const { isPlain = false, of = ['stop loss', 'target', 'spot level', 'MTM limit'] } = deeds[name]!;
-  const level: LevelKind = pick(of);
-  const at = between(10, 150) * 100;
-  const troubles = drawTroubles(dice);
-  // Whether his own order is refused must not hang on a moment.
-  for (const trouble of troubles)
-    if (trouble && Math.abs(trouble.until - at) < TRIED_FOR_MS) trouble.until = at + TRIED_FOR_MS;
-  const kinds = MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS)));
-  const isFamilyOnly = chance(0.2) && isPlain;
+  const course = drawCourse(seed);
+  return { ...course, ...drawTwists(seed, course) };
+};
+export type Plan = Course & Twists;
+
+export const setupOf = (plan: Plan): Setup => {
+  const { kinds, rate, isDirectCopy, isFamilyOnly, isCarried, weather, lags, limit, isPaper } = plan;
   return {
-    level,
-    part: pick(level === 'MTM limit' ? ([1, 0.5] as const) : ([1, 0.5, 0.25] as const)),
-    name,
-    at,
-    troubles,
-    kinds,
-    lots: between(1, 2),
-    newPart: pick([1, 0.5] as const),
-    // Of these no outside trade is copied, nor of a primary that takes no orders.
-    other: between(isFamilyOnly || /AngleOne|Upstox/.test(kinds[0]!) ? 1 : 0, 2),
-    isFamilyOnly,
-    /** The primary's orders per second. */
-    rate: isPlain ? pick([0, 0, 1, 3]) : 0,
-    isCarried: chance(0.5),
-    weather: pick(['fair', 'fair', 'slow'] as const),
-    lags: MULTIPLIERS.map(() => (chance(0.25) ? between(500, 2500) : 0)),
-    /** The family copies the primary's fills. */
-    isDirectCopy: chance(0.2) && name !== 'closes a part at a broker' && /xts|Kambala/.test(kinds[0]!),
-    reload: chance(0.25) ? { after: between(10, 80) * 100, isCrash: chance(0.3) } : undefined,
+    accounts: kinds.map((brokerName, account) => ({
+      ...{ brokerName, multiplier: MULTIPLIERS[account] },
+      ...(account === 0 && { rate_limit: rate, isDirectCopy: +isDirectCopy }),
+    })),
+    settings: {
+      disable_primary: +isFamilyOnly,
+      ...(plan.nextPart && nextLevel(plan.level, plan.nextPart)),
+      ...(plan.resting && { open_order_type: 'Market Protection', limit_price: 1 }),
+      ...(limit && { order_slice_lot: 1 }),
+    },
+    holds: MULTIPLIERS.map((times) => ({ [CE]: -HELD * times * LOT, [PE]: -HELD * times * LOT })),
+    ...{ ...plan.opening, isCarried, weather, lags, limit, isPaper },
   };
 };
-export type Plan = ReturnType<typeof drawPlan>;
 
-export const setupOf = ({
-  kinds,
-  rate,
-  isDirectCopy,
-  isFamilyOnly,
-  isCarried,
-  weather,
-  lags,
-}: Plan): Setup => ({
-  accounts: kinds.map((brokerName, account) => ({
-    ...{ brokerName, multiplier: MULTIPLIERS[account] },
-    ...(account === 0 && { rate_limit: rate, isDirectCopy: +isDirectCopy }),
-  })),
-  settings: { disable_primary: +isFamilyOnly },
-  holds: MULTIPLIERS.map((times) => ({ [CE]: -HELD * times * LOT, [PE]: -HELD * times * LOT })),
-  ...{ isCarried, weather, lags },
-});
-
-export const titleOf = (
-  seed: number,
-  { level, part, name, at, troubles, kinds, isFamilyOnly, rate, reload, weather, isDirectCopy }: Plan,
-) => {
+export const titleOf = (seed: number, plan: Plan) => {
+  const { level, part, name, at, troubles, kinds, isFamilyOnly, rate, reload, weather, isDirectCopy } = plan;
+  const { nextPart, resting, limit, isPaper } = plan;
   const accounts = troubles.map((trouble, account) =>
     trouble
       ? `${kinds[account]} ${trouble.way} ${trouble.options} for ${trouble.until} ms`
       : `${kinds[account]} is sound`,
   );
   const more = [
+    isPaper && 'on paper',
+    nextPart && `the next level is for ${nextPart}`,
+    resting && `${kinds[resting.account]} lets exits rest for ${resting.until} ms`,
+    limit && `brokers take ${limit.orders} orders a second`,
     isFamilyOnly && 'the family trades alone',
     isDirectCopy && 'the family copies fills',
     weather === 'slow' && 'all is slow',

@@ -8,10 +8,18 @@ export const LOT = 65;
 const NEAR = 'NIFTY 11AUG2026 ';
 /** "CE 24500" is an option of the nearest expiry. */
 export const symbolOf = (option: string) => NEAR + option;
+export const withoutExpiry = (holdings: Record<string, number>) =>
+  Object.fromEntries(Object.entries(holdings).map(([symbol, units]) => [symbol.replace(NEAR, ''), units]));
 
 /** A broker answers with a refusal, or takes an order and rejects it then, or the exchange cancels it. */
 export const waysToRefuse = ['refuses', 'rejects', 'cancels'] as const;
 type Refusing = (typeof waysToRefuse)[number];
+
+/** What brokers answer to whoever sends too many orders in a second. */
+export const tooSoon = {
+  'in words': () => new Refusal('You have reached max limit of orders'),
+  'by status': () => new Refusal('Too many requests', 429),
+};
 
 export interface Holders {
   /** The first is the primary. */
@@ -20,12 +28,14 @@ export interface Holders {
   holds: Record<string, number>[];
   /** It has been held since the day before, and was not traded today. */
   isCarried?: boolean;
+  /** Each broker takes so many orders in a second, and refuses what comes sooner. */
+  limit?: { orders: number; refuses: keyof typeof tooSoon };
 }
 
 /** The accounts at their brokers, who do what a test tells them. An account is known by its place. */
 export const openBrokers = (
   { exchange, market, faults }: Sandbox,
-  { accounts, holds, isCarried }: Holders,
+  { accounts, holds, isCarried, limit }: Holders,
 ) => {
   const clients = accounts.map(({ brokerName }, place) =>
     exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
@@ -36,13 +46,13 @@ export const openBrokers = (
       ...{ contract: market.contract(symbolOf(option))!, limitPrice: 0, triggerPrice: 0, tag: '' },
       ...{ side: units > 0 ? 'BUY' : 'SELL', quantity: Math.abs(units) },
     });
-  const holdingsOf = (client: TradingAccount) =>
-    Object.fromEntries(
-      Object.entries(client.holdings()).map(([symbol, units]) => [symbol.replace(NEAR, ''), units]),
-    );
+  const holdingsOf = (client: TradingAccount) => withoutExpiry(client.holdings());
 
   /** When each was asked to take an order, whether it has taken it or not. */
   const asked: number[][] = clients.map(() => []);
+  const takenAt: number[][] = clients.map(() => []);
+  const isTooSoon = (account: number) =>
+    limit && takenAt[account]!.filter((time) => time > now() - 1000).length >= limit.orders;
   const beforeNext: ((() => void) | undefined)[] = [];
   const refusals = clients.map(() => new Set<{ options: readonly string[]; way: Refusing }>());
   const isRefused = (account: number, { side, contract }: Pick<Order, 'side' | 'contract'>, way: Refusing) =>
@@ -66,6 +76,8 @@ export const openBrokers = (
       asked[account]!.push(now());
       beforeNext[account]?.();
       beforeNext[account] = undefined;
+      if (isTooSoon(account)) throw tooSoon[limit!.refuses]();
+      takenAt[account]!.push(now());
       if (!isRefused(account, terms, 'refuses')) return placeNow[account]!(terms);
       tell('refuses', terms);
       throw new Refusal('RMS: blocked');
@@ -90,6 +102,15 @@ export const openBrokers = (
       return () => {
         diary.note(`${clients[account]!.clientCode} takes exits again`);
         refusals[account]!.delete(refusal);
+      };
+    },
+    /** No price reaches the limit of an account's orders any more, until what this answers is called. */
+    rest: (account: number) => {
+      const client = clients[account]!;
+      client.matchAll = () => {};
+      return () => {
+        diary.note(`${client.clientCode} fills again`);
+        Reflect.deleteProperty(client, 'matchAll');
       };
     },
     /** What goes wrong with the requests to an account's broker, until what this answers is called. */

@@ -1,3 +1,5 @@
+import type { UserSettings } from '../../../model';
+import { scheduleExit } from '../scheduleExit';
 import { symbolOf } from './brokers';
 import type { LevelKind } from './program';
 import type { Scene } from './scene';
@@ -12,11 +14,17 @@ const codeOf = (level: LevelKind, part: LevelPart): string => {
   return fraction + (part === 'Away' ? ' Away1' : ' E');
 };
 
+const DUE_IN_SECONDS = 3;
+
 /** Sets a level on an option that has been sold, beyond the present price. */
 export const setLevel = (
   { act, price, saveSettings }: Scene,
   { level, option, part }: { level: LevelKind; option: string; part: LevelPart },
 ) => {
+  if (level === 'scheduled exit') {
+    act(() => scheduleExit(Number(part) * 100, DUE_IN_SECONDS));
+    return;
+  }
   const value = {
     'stop loss': Math.round(price(option) + 10),
     target: Math.round(price(option) - 10),
@@ -27,8 +35,19 @@ export const setLevel = (
   if (level === 'MTM limit') saveSettings({ predefined_mtm_sl: saved ?? null });
 };
 
-/** The market passes it, and passes a later one with the next step. */
+/** Far enough from the first that the same price does not reach both. */
+const NEXT_AWAY = 10;
+
+/** What the settings say where they give the rest of a position its next level, which closes so much of that. */
+export const nextLevel = (level: LevelKind, part: 1 | 0.5): UserSettings => {
+  const qty = part === 1 ? '1 E' : '1/2 E';
+  return level === 'target'
+    ? { predefined_target: NEXT_AWAY, target_quantity: qty }
+    : { predefined_sl: NEXT_AWAY, sl_quantity: qty };
+};
+
+/** The market passes it, and passes a later one with the next step. The time of a scheduled exit comes by itself. */
 export const passLevel = ({ market, moveTo }: Scene, level: LevelKind, step = 1) => {
   if (level === 'MTM limit') market.setVolatility({ NIFTY: 0.12 + step * 0.1 });
-  else moveTo(24_500 + step * (level === 'target' ? -100 : 100));
+  else if (level !== 'scheduled exit') moveTo(24_500 + step * (level === 'target' ? -100 : 100));
 };

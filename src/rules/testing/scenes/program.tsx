@@ -4,11 +4,12 @@ import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
-import { writeSlTarget } from '../../../orderupdates/page';
+import { clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
+import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import { changeMtmRecord, clearMtmLimit, pairRules, placePairEntryOrders, useExitShare } from '../../page';
@@ -16,7 +17,7 @@ import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
 import { pairRuleOf } from '../steppingRules';
 
-export { FamilyActions } from '../lives/program';
+export { FamilyActions, Home } from '../lives/program';
 
 const useTrades = () => ({
   chain: useSingleLegOrders('Straddle Row'),
@@ -32,12 +33,13 @@ export const Dashboard = () => {
     <>
       <LivesDashboard />
       <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+      <TimeBasedExitAll />
     </>
   );
 };
 
 /** What can close a position, or a part of it, by itself. */
-export type LevelKind = 'stop loss' | 'target' | 'spot level' | 'MTM limit';
+export type LevelKind = 'stop loss' | 'target' | 'spot level' | 'MTM limit' | 'scheduled exit';
 
 const story = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data;
 const rowOf = (symbol: string) => {
@@ -52,8 +54,7 @@ const tradeInChain = (side: 'buy' | 'sell', symbol: string, units: number) => {
   trades.chain[side](Number(strike), type, units);
 };
 
-/** Without a value the level is taken away. */
-/** Answers the level: the account service has to keep it for the next page. */
+/** Answers the level: the account service has to keep it for the next page. Without a value it is taken away. */
 const setMtmLimit = (value: number | null, qty: string): number | null => {
   if (value === null) {
     clearMtmLimit(hands.cache, 'SL');
@@ -63,6 +64,12 @@ const setMtmLimit = (value: number | null, qty: string): number | null => {
   changeMtmRecord(hands.cache, 'SL', { value: String(level), qty, isManual: true });
   return level;
 };
+/** As the cell of a position writes it. */
+const setPositionLevel = (kind: 'sl' | 'target', symbol: string, value: number | null, qty: string) => {
+  const { instrumentId } = rowOf(symbol);
+  const before = value === null ? clearedSlTarget : readSlTarget(hands.cache, kind, instrumentId);
+  writeSlTarget(hands.cache, kind, instrumentId, { ...before, value, qty, isManual: true });
+};
 const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   const { instrumentId } = rowOf(symbol);
   const { syntheticFuturesPrice = 0 } = hands.cache.getQueryData(atmValuesKey)?.NIFTY ?? {};
@@ -71,8 +78,8 @@ const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   writeSpotLevel(hands.cache, instrumentId, entry);
 };
 
-export const open = () => ({
-  ...openProgram(),
+export const open = (address?: string) => ({
+  ...openProgram(address),
   isLive: () => story() !== undefined,
   signOut: () => forgetUser(hands.cache),
   changeAccount: (id: number, change: object) => hands.saveAccount({ id, ...change }),
@@ -108,10 +115,14 @@ export const open = () => ({
    * The value is a price of the option, points of the index above its present value, or the loss from now on. `qty` says in
    * the words of the level's cell what it closes.
    */
-  setLevel: (kind: LevelKind, symbol: string, value: number | null, qty: string) => {
+  setLevel: (
+    kind: Exclude<LevelKind, 'scheduled exit'>,
+    symbol: string,
+    value: number | null,
+    qty: string,
+  ) => {
     if (kind === 'MTM limit') return setMtmLimit(value, qty);
     if (kind === 'spot level') return setSpotLevel(symbol, value, qty);
-    const record = { value, qty, isManual: true };
-    writeSlTarget(hands.cache, kind === 'target' ? kind : 'sl', rowOf(symbol).instrumentId, record);
+    setPositionLevel(kind === 'target' ? kind : 'sl', symbol, value, qty);
   },
 });

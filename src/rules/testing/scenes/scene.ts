@@ -5,12 +5,14 @@ import { now, storedAccessToken, type UserSettings } from '../../../model';
 import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../../../model/page';
 import { openPlainDesktop } from '../../../orderupdates/testing/liveAccounts';
 import { diary } from '../days/diary';
+import { diceFor } from '../days/dice';
 import { guardSurroundings, pass } from '../days/pageLife';
 import { type Conditions, setWeather } from '../days/weather';
 import { signInFamily } from '../familyPage';
 import { type Screens, watchNotices } from '../lives/board';
 import { keepLives } from '../lives/lives';
 import { type Holders, openBrokers, symbolOf } from './brokers';
+import { openPaperBook } from './paper';
 
 export interface Setup extends Holders {
   settings?: UserSettings;
@@ -22,7 +24,20 @@ export interface Setup extends Holders {
   faults?: Fault[];
   /** What its pages load last. */
   lateScreen?: keyof Screens;
+  /** Where its pages start: the program leads on to the dashboard. */
+  address?: string;
+  /** What the first account holds is held, and traded, on paper. */
+  isPaper?: boolean;
 }
+
+/** What is drawn for the pages of a scene. */
+export const drawPages = (seed: number) => {
+  const { pick } = diceFor('screens', seed);
+  return {
+    lateScreen: pick(['Dashboard', 'FamilyActions'] as const),
+    address: pick(['/', '/dashboard', '/login']),
+  };
+};
 
 /** A market that stands, but for a tremor, until it is told where to go. */
 const openMarket = (step: (spot: number) => void) => {
@@ -49,7 +64,8 @@ const openScene = async (setup: Setup) => {
   diary.dawn();
   const closeDesktop = openPlainDesktop();
   guardSurroundings();
-  const brokers = openBrokers(sandbox, setup);
+  const { isPaper = false, holds } = setup;
+  const brokers = openBrokers(sandbox, isPaper ? { ...setup, holds: [{}] } : setup);
   const { clients, asked } = brokers;
   const fieldsOf = (place: number) => ({
     role: place ? ('secondary' as const) : ('primary' as const),
@@ -57,18 +73,23 @@ const openScene = async (setup: Setup) => {
   });
   const user = await signInFamily(sandbox, clients, fieldsOf);
   const signedIn = getUserData().access_token;
-  const settings = { isNetWise: 1, open_order_type: 'Market', limit_price: 10, ...setup.settings } as const;
+  const usual = { isNetWise: 1, isPaperMode: +isPaper, open_order_type: 'Market', limit_price: 10 } as const;
+  const settings = { ...usual, ...setup.settings };
   sandbox.accountService.store.save({ id: user.id, settings });
   const { moveTo, close: closeMarket } = openMarket((spot) => sandbox.market.step({ NIFTY: spot }));
   const notices = watchNotices();
 
-  const lives = keepLives(() => import('./program'), setup.lateScreen);
+  const load = async () => {
+    const program = await import('./program');
+    return { ...program, open: () => program.open(setup.address) };
+  };
+  const lives = keepLives(load, setup.lateScreen);
   const place = location;
   vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
   const openPage = async () => {
     await lives.open();
     await pass(60_000, lives.isLive);
-    expect(lives.isLive(), 'the page has its positions').toBe(true);
+    expect(lives.isLive() || lives.screen(), 'the page has its positions').toBe(true);
     diary.note('the page is there');
   };
   const leave = (isCrash = false) => {
@@ -85,9 +106,16 @@ const openScene = async (setup: Setup) => {
     closeDesktop();
     await Promise.all([sandbox.stop(), pass(1000)]);
     clearAllLocalStorageData();
+    sessionStorage.clear();
   };
   try {
     await openPage();
+    if (isPaper) {
+      // The prices follow the positions.
+      await pass(1000);
+      for (const [option, units] of Object.entries(holds[0]!))
+        lives.act((page) => page.sell(symbolOf(option), -units));
+    }
     await pass(3000);
     const { weather = 'fair', lags = clients.map(() => 0), faults = [] } = setup;
     setWeather(sandbox, clients, { seed: 1, weather, lags, fillsInParts: false, unlucky: 0 });
@@ -100,6 +128,7 @@ const openScene = async (setup: Setup) => {
 
   return {
     ...brokers,
+    ...(isPaper && openPaperBook(sandbox, user.id)),
     ...notices,
     market: sandbox.market,
     lives,
@@ -111,10 +140,11 @@ const openScene = async (setup: Setup) => {
     failPaperOrders: (fault: Fault) =>
       sandbox.faults.set('pavona', { on: 'orders/create', ...fault }, { isFirst: true }),
     price: (option: string) => sandbox.market.price(sandbox.market.contract(symbolOf(option))!),
-    /** Whether a notice that stays tells of the account's option. */
+    /** Whether a notice that stays tells of the account's option, other than that it differs from the primary's. */
     names: (account: number, option: string) =>
       notices
         .standing()
+        .filter((text) => !text.includes('mismatch'))
         .flatMap((text) => text.split('\n'))
         .some((line) => line.includes(clients[account]!.clientCode) && line.includes(option)),
     reload: async ({ isCrash = false, gap = 1000 } = {}) => {

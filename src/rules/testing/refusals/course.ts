@@ -1,0 +1,60 @@
+import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
+import { type Dice, diceFor } from '../days/dice';
+import { waysToRefuse } from '../scenes/brokers';
+import type { LevelKind } from '../scenes/program';
+import { drawPages } from '../scenes/scene';
+import { CE, deeds, MULTIPLIERS, PE } from './deeds';
+
+/** Rejected orders are placed again for so long, whoever has sent them. */
+const TRIED_FOR_MS = 12_000;
+
+/** One is refused what the level closes; any other may be as well, or the other half of the straddle. */
+const drawTroubles = ({ chance, pick, between }: Dice) => {
+  const unlucky = pick([0, 0, 1, 2]);
+  return MULTIPLIERS.map((_, account) => {
+    const options = pick(account === unlucky ? [[CE], [CE, PE]] : [[CE], [PE], [CE, PE]]);
+    const trouble = { options, way: pick(waysToRefuse), until: between(2, 30) * 1000 };
+    return account === unlucky || chance(0.35) ? trouble : undefined;
+  });
+};
+
+const names = Object.keys(deeds).filter((name) => !deeds[name]!.isOfNext);
+
+/** Each deed has its turn; all else is drawn. */
+export const drawCourse = (seed: number) => {
+  const dice = diceFor('refusals', seed);
+  const { pick, between, chance } = dice;
+  const name = names[seed % names.length]!;
+  const { isPlain = false, of = ['stop loss', 'target', 'spot level', 'MTM limit'] } = deeds[name]!;
+  const level: LevelKind = pick(of);
+  const at = between(10, 150) * 100;
+  const troubles = drawTroubles(dice);
+  // Whether his own order is refused must not hang on a moment.
+  for (const trouble of troubles)
+    if (trouble && Math.abs(trouble.until - at) < TRIED_FOR_MS) trouble.until = at + TRIED_FOR_MS;
+  const kinds = MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS)));
+  const isFamilyOnly = chance(0.2) && isPlain;
+  return {
+    level,
+    part: pick(level === 'MTM limit' ? ([1, 0.5] as const) : ([1, 0.5, 0.25] as const)),
+    name,
+    at,
+    troubles,
+    kinds,
+    lots: between(1, 2),
+    newPart: pick([1, 0.5] as const),
+    // Of these no outside trade is copied, nor of a primary that takes no orders.
+    other: between(isFamilyOnly || /AngleOne|Upstox/.test(kinds[0]!) ? 1 : 0, 2),
+    isFamilyOnly,
+    /** The primary's orders per second. */
+    rate: isPlain ? pick([0, 0, 1, 3]) : 0,
+    isCarried: chance(0.5),
+    weather: pick(['fair', 'fair', 'slow'] as const),
+    lags: MULTIPLIERS.map(() => (chance(0.25) ? between(500, 2500) : 0)),
+    /** The family copies the primary's fills. */
+    isDirectCopy: chance(0.2) && name !== 'closes a part at a broker' && /xts|Kambala/.test(kinds[0]!),
+    reload: chance(0.25) ? { after: between(10, 80) * 100, isCrash: chance(0.3) } : undefined,
+    opening: drawPages(seed),
+  };
+};
+export type Course = ReturnType<typeof drawCourse>;

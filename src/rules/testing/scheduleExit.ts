@@ -1,0 +1,19 @@
+import { fireEvent, screen } from '@testing-library/react';
+import { clockText, now } from '../../model';
+
+/** Schedules the exit of a share as a trader does. Answers its time; nothing where the button is held back. */
+export const scheduleExit = (percentage: number, seconds: number): string | undefined => {
+  const clock = screen.getByLabelText<HTMLButtonElement>(`Schedule Exit ${percentage}%`);
+  if (clock.disabled) return;
+  const time = clockText(now() + seconds * 1000);
+  fireEvent.click(clock);
+  fireEvent.change(screen.getByLabelText(`Exit ${percentage}% Time`), { target: { value: time } });
+  fireEvent.click(screen.getByText('Set Time'));
+  return `${percentage}% at ${time}`;
+};
+
+/** It stands on its button until it has closed what it was to close. By then there is nothing to cancel. */
+export const cancelScheduledExit = (percentage: number): void => {
+  fireEvent.click(screen.getByLabelText(`Schedule Exit ${percentage}%`));
+  screen.queryByText('Cancel')?.click();
+};
