@@ -87,6 +87,7 @@ export {
   type UnshownTrade,
 } from './placement/ordersOnTheirWay';
 export { noteReason, quantityOwed } from './placement/owedExits';
+export { arePaperOrdersAnswered } from './placement/paperOrder';
 export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';
 export { isStopPassed } from './placement/ticket';
 export { countTriggeredStops } from './placement/triggeredStops';

@@ -54,15 +54,15 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer>
   return answer;
 };
 
+/** Until then the book may show an order as executed that the account service refuses. */
+export const arePaperOrdersAnswered = (): boolean => unanswered.size === 0;
+
 /** So long after an answer positions that cannot be built anew hold no exit back. */
 const POSITIONS_PATIENCE_MS = 10_000;
 
-/**
- * Whether the positions show what has become of the paper orders of an option. Until the account service has answered they
- * may show one as executed that it refuses, and after that until they have followed the book.
- */
+/** Whether the positions show what has become of the paper orders of an option: they follow the book a moment later. */
 export const isPaperBookShown = (cache: QueryClient, option: ExitedOption): boolean => {
-  if (unanswered.size > 0) return false;
+  if (!arePaperOrdersAnswered()) return false;
   if (performance.now() - answeredAt > POSITIONS_PATIENCE_MS) return true;
   const { data } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
     data?: PaperOrderRow[];

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
+import { arePaperOrdersAnswered } from '../../execution/page';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -50,8 +51,10 @@ export const constructPositionsStory = async (
     initialMoveTo: setting(settings, 'initial_move_to'),
   });
   for (const reason of unreadable) reportOnce(account, reason);
-  if (account.id === primary.id) forgetPositions(cache, endedPositions(cache, account.id, rows));
-  else setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
+  if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
+  // A paper position may only pass for ended, and still need its levels.
+  else if (!isPaper || arePaperOrdersAnswered())
+    forgetPositions(cache, endedPositions(cache, account.id, rows));
   return { data: rows };
 };
 
