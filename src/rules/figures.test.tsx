@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 // Short days of trades, each drawn from its seed, on which the figures on the screen are held against the brokers' fills.
 // SEEDS=1-100 or SEEDS=7,19 chooses the days.
-import { enqueueSnackbar } from 'notistack';
 import { expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { computeBrokerTotals } from '../dashboard/positionswindow/figures';
@@ -20,23 +19,19 @@ import type { Day } from './testing/days/plan';
 import { chosenSeeds } from './testing/days/seeds';
 import { delayPositions } from './testing/days/weather';
 import { gainOf, netOf, sum, tradedOptions, trueMtm } from './testing/figures/truth';
+import { watchNotices } from './testing/lives/board';
 import { payoffLegs } from './ticks/satelliteWindows';
 
 vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({
-  ...(await original<object>()),
-  enqueueSnackbar: vi.fn(),
-  closeSnackbar: vi.fn(),
-}));
 
 /** In rupees: some brokers round the average price to a paisa, and the market trembles. */
 const NEAR = 40;
 
 type Figures = Record<string, number | undefined>;
 
-const shownFigures = ({ page, clients }: DayDesk): Figures => {
-  const { cache } = page();
+const shownFigures = ({ cache: cacheOf, clients }: DayDesk): Figures => {
+  const cache = cacheOf()!;
   const accounts = getBrokerWisePositions(cache.getQueryData(brokerAccountsKey)!.data, cache);
   const totals = computeBrokerTotals(accounts, true);
   const value = cache.getQueryData(positionValueKey);
@@ -96,8 +91,8 @@ const trueFigures = (clients: readonly TradingAccount[]): Figures => {
 };
 
 /** The underlyings of which an extreme or a break-even is wrong; these are looked for at every price. */
-const payoffErrors = ({ page, clients }: DayDesk): string[] => {
-  const legs = payoffLegs(page().cache.getQueryData(positionsStoryKey(1))?.data ?? []);
+const payoffErrors = ({ cache, clients }: DayDesk): string[] => {
+  const legs = payoffLegs(cache()!.getQueryData(positionsStoryKey(1))?.data ?? []);
   return ['NIFTY', 'SENSEX'].filter((underlying) => {
     const held = tradedOptions(clients[0]!).filter(
       (option) => netOf(option) !== 0 && option.contract.underlying.name === underlying,
@@ -139,7 +134,7 @@ const errorsOf = (desk: DayDesk): string[] => {
 };
 
 /** The market trembles until it rests, or is moved. Every MTM has to be one that was true a moment ago. */
-const watchMtm = ({ market }: Sandbox, { page, clients }: DayDesk) => {
+const watchMtm = ({ market }: Sandbox, { cache, clients }: DayDesk) => {
   const errors: string[] = [];
   let spot = 24_500;
   let tremor = 0.05;
@@ -153,7 +148,7 @@ const watchMtm = ({ market }: Sandbox, { page, clients }: DayDesk) => {
   };
   const look = () => {
     for (const [place, { clientCode }] of clients.entries()) {
-      const shown = page().cache.getQueryData(mtmKey(place + 1))?.data;
+      const shown = cache()?.getQueryData(mtmKey(place + 1))?.data;
       // It is 0 while a price is missing.
       if (!shown || truths[place]!.some((truth) => Math.abs(truth - shown) < 3 * NEAR)) continue;
       errors.push(`${clientCode} MTM for a moment: ${shown}, in truth ${truths[place]![0]}`);
@@ -208,12 +203,12 @@ const beginDay = async (
     brokerName,
     ...(place === 0 && { role: 'primary' }),
   }));
-  const desk = await openDesk(sandbox, { accounts, settings: { isNetWise: 1 } } as Partial<Day> as Day);
+  const desk = await openDesk(sandbox, { seed, accounts, settings: { isNetWise: 1 } } as Partial<Day> as Day);
   await desk.awaitPage();
   const mtm = watchMtm(sandbox, desk);
   const end = async () => {
     mtm.end();
-    desk.page().end();
+    desk.close();
     await pass(5000);
     closeDesktop();
     await Promise.all([sandbox.stop(), pass(1000)]);
@@ -287,16 +282,15 @@ test('a held option for which an XTS session has no room keeps its price up, or 
     });
     // The last answer may be on its way.
     await pass(500);
-    vi.mocked(enqueueSnackbar).mockClear();
+    const hasSaid = watchNotices().listen();
     const last = trueMtm(desk.clients[0]!);
     mtm.move(100);
-    const isTold = () =>
-      vi.mocked(enqueueSnackbar).mock.calls.some(([text]) => String(text).includes(`no price of ${SYMBOL}`));
+    const isTold = () => hasSaid(`no price of ${SYMBOL}`);
     await pass(12_000);
     expect(isTold()).toBe(false);
     await pass(10_000, isTold);
     expect(isTold()).toBe(true);
-    expect(Math.abs(desk.page().cache.getQueryData(mtmKey(1))!.data - last)).toBeLessThan(NEAR);
+    expect(Math.abs(desk.cache()!.getQueryData(mtmKey(1))!.data - last)).toBeLessThan(NEAR);
     answers();
     await pass(3000);
     expect(errorsOf(desk)).toEqual([]);

@@ -7,7 +7,7 @@ import { type Sandbox, startSandbox } from '../../sandbox';
 import { now } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
-import { automatic, byHand, closeRow, endings, opens, sellStraddle } from './testing/days/deeds';
+import { opens } from './testing/days/deeds';
 import { type DayDesk, openDesk } from './testing/days/desk';
 import { diary } from './testing/days/diary';
 import { type Dice, diceFor } from './testing/days/dice';
@@ -24,11 +24,6 @@ import { setWeather } from './testing/days/weather';
 // A whole day takes its time.
 vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({
-  ...(await original<object>()),
-  enqueueSnackbar: vi.fn(),
-  closeSnackbar: vi.fn(),
-}));
 
 interface Stage {
   day: Day;
@@ -59,7 +54,7 @@ const trade = async (play: Play, moves: number, troubles: Trouble[]) => {
     await pass(wait);
     const trouble = troubles[count / 4 - 1];
     if (trouble) await meet(trouble, play);
-    if (count % 3 === 0 && name) await act(name, byHand[name]!);
+    if (count % 3 === 0 && name) await act(name, ({ byHand }) => byHand[name]!);
     await pass(500 - wait);
   }
 };
@@ -68,11 +63,26 @@ const trade = async (play: Play, moves: number, troubles: Trouble[]) => {
 const takersOf = ({ day, desk: { books } }: Stage) =>
   day.automatic.includes('disabled primary') && !day.settings.isPaperMode ? books.slice(1) : books;
 
-const closeOption = async (play: Play) => {
-  const { market, laws, act } = play;
-  const since = now();
-  const closed = await act('close a row', closeRow);
+/** Answers the option that is to be flat then. */
+const closeRow = async ({ day, market, act, path }: Play) => {
+  const { predefined_sl, sl_broker } = day.settings;
+  if (!day.byHand.includes('level for a part') || !predefined_sl || sl_broker) {
+    const closed = await act('close a row', ({ closeRow }) => closeRow);
+    market.move(false);
+    return closed;
+  }
+  const closed = await act('close a half', ({ closeHalf }) => closeHalf);
   market.move(false);
+  // The first exit may be on its way, or rest at its limit.
+  await pass(path.between(100, 2000));
+  if (closed) market.raise(closed, Number(predefined_sl) + 8);
+  return closed;
+};
+
+const closeOption = async (play: Play) => {
+  const { laws } = play;
+  const since = now();
+  const closed = await closeRow(play);
   const takers = takersOf(play);
   await laws.comeToRest();
   if (!closed) return;
@@ -89,7 +99,7 @@ const closeBook = async (play: Play) => {
   market.move(path.chance(0.5));
   await pass(path.between(0, 600));
   const since = now();
-  await act(day.ending, endings[day.ending]!);
+  await act(day.ending, ({ endings }) => endings[day.ending]!);
   await laws.comeToRest();
   laws.isFlatOrNamed(since, takersOf(play));
 };
@@ -114,9 +124,9 @@ const liveDay = async (stage: Stage) => {
   const act = seatTrader(desk, market, deeds, seed);
   const play: Play = { ...stage, laws, act, path: diceFor('path', seed) };
 
-  await act('sell a straddle', sellStraddle);
+  await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
   await pass(3500);
-  for (const name of day.automatic) await act(name, automatic[name]!);
+  for (const name of day.automatic) await act(name, ({ automatic }) => automatic[name]!);
   await trade(play, 18, troubles);
   await laws.comeToRest();
   await closeOption(play);
@@ -146,7 +156,7 @@ test.each(seeds)(
       expect(await liveDay({ day, sandbox, desk, market }), JSON.stringify(day)).toEqual([]);
     } finally {
       market.close();
-      desk.page().end();
+      desk.close();
       if (process.env.DIARIES) writeFileSync(`${process.env.DIARIES}/${seed}.txt`, diary.text());
       // What the page has begun must not run into the next day.
       await pass(5000);

@@ -14,8 +14,10 @@ import { chosenSeeds } from './testing/days/seeds';
 import { signInFamily } from './testing/familyPage';
 import { watchNotices } from './testing/lives/board';
 import { faults } from './testing/lives/faults';
+import { settingsOf } from './testing/lives/guards';
 import { watchStop } from './testing/lives/law';
 import { keepLives } from './testing/lives/lives';
+import { openPaperBook } from './testing/lives/paper';
 import { drawLife } from './testing/lives/plan';
 
 // A whole life takes its time.
@@ -25,7 +27,7 @@ await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 const SPOT = 24_500;
 const CALL = 'NIFTY 11AUG2026 CE 24500';
 
-const seeds = chosenSeeds('3,7-10,16,28,31,55,115,131,134,55818,61043,61348');
+const seeds = chosenSeeds('3,7-10,16,28,31,55,115,131,134,30005,55818,61043,61348');
 
 prepareDays();
 test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
@@ -40,7 +42,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   );
   const [client, family] = clients as [(typeof clients)[0], (typeof clients)[0]?];
   for (const each of clients) {
-    each.carry(sandbox.market.contract(CALL)!, -65 * plan.lots, 100);
+    if (!plan.isPaper) each.carry(sandbox.market.contract(CALL)!, -65 * plan.lots, 100);
     each.on('order', ({ side, quantity }, change) =>
       diary.note(`${each.clientCode} ${change} ${side} ${quantity}`),
     );
@@ -50,8 +52,9 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const signedIn = getUserData().access_token;
   const settings = {
     isNetWise: 1,
+    isPaperMode: Number(plan.isPaper),
     sl_broker: Number(plan.areStopsAtBroker),
-    ...(plan.guard === 'settings' && { predefined_sl: 20 }),
+    ...settingsOf[plan.guard],
   };
   sandbox.accountService.store.save({ id: user.id, settings });
 
@@ -63,10 +66,11 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   }, 1000);
   const notices = watchNotices();
 
-  /** The trader signs in and opens the sessions at his brokers anew, wherever he is told to, and trades live. */
+  /** The trader signs in and opens the sessions at his brokers anew, wherever he is told to, and trades as before. */
   const doAsTold = async () => {
     const { store } = sandbox.accountService;
-    store.save({ id: user.id, settings: { ...store.byEmail(user.email)!.settings, isPaperMode: 0 } });
+    const { isPaperMode } = settings;
+    store.save({ id: user.id, settings: { ...store.byEmail(user.email)!.settings, isPaperMode } });
     for (const [place, each] of clients.entries()) {
       const { token, ...account } = sandbox.brokerAccount(each, place + 1);
       const { sl, target } = store.byEmail(user.email)!.accounts[place]!;
@@ -76,17 +80,22 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     setLocalStorageData(storedAccessToken, signedIn);
   };
 
-  const lives = keepLives(() => import('./testing/lives/program'), plan.lateScreen);
+  const lives = keepLives(() => import('./testing/lives/program'), plan.lateScreen, plan.start);
   const place = location;
   vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
   const shown = { standing: () => [...notices.standing(), lives.dialog()], screen: lives.screen };
-  const law = watchStop(plan.guard === 'own limit' ? [family!] : clients, CALL, shown, plan);
+  const holders = plan.isPaper
+    ? [openPaperBook(sandbox, user, { kind: plan.kind, symbol: CALL, units: 65 * plan.lots })]
+    : plan.guard === 'own limit'
+      ? [family!]
+      : clients;
+  const law = watchStop(holders, CALL, shown, plan);
   try {
     await lives.open();
     await pass(60_000, lives.isLive);
     expect(lives.isLive(), 'the page has its prices and its positions').toBe(true);
     await pass(3000);
-    lives.arm(plan.guard);
+    lives.arm(plan.guard, 6 + plan.passesAfter / 1000);
     await pass(6000);
 
     const atFault = plan.guard === 'own limit' ? family! : client;
@@ -99,14 +108,19 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
       if (faults[name]!.atReload) await lives.reload();
     };
     await begin(plan.fault);
+    const passLevel = () => {
+      spot += { target: -120, 'half target': -50 }[plan.guard as string] ?? 120;
+      if (plan.guard === 'ATM limit') sandbox.market.setVolatility({ NIFTY: 0.4 });
+      diary.note(`the market passes the level`);
+    };
+    const isInHalves = plan.guard.startsWith('half');
     const events = [
       {
         after: plan.passesAfter,
         happen: () => {
-          spot += plan.guard === 'target' ? -120 : 120;
-          if (plan.guard === 'ATM limit') sandbox.market.setVolatility({ NIFTY: 0.4 });
-          diary.note(`the market passes the level`);
-          law.begin();
+          passLevel();
+          // The other half goes with the next level, which stands wherever the price was when the first was seen to be hit.
+          if (!isInHalves) law.begin();
         },
       },
       ...plan.later.map(({ fault, after }) => ({ after, happen: () => begin(fault, after) })),
@@ -121,11 +135,25 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     diary.note('the outside is sound again');
     for (const end of ends.reverse()) lives.within(end);
     await lives.awaitReload();
+    const passNextLevel = async () => {
+      await pass(60_000, law.isBegun);
+      await pass(3000);
+      passLevel();
+    };
+    if (isInHalves) {
+      await passNextLevel();
+      law.begin();
+    }
     await pass(60_000, law.isClosed);
     if (!law.isClosed()) {
       law.wasHelped();
       await doAsTold();
       await lives.reload();
+      if (isInHalves) await passNextLevel();
+      if (plan.guard === 'schedule') {
+        await pass(30_000, lives.isLive);
+        lives.act((page) => page.exitAll());
+      }
       await pass(60_000, () => {
         if (lives.dialog()) lives.retryExit();
         return law.isClosed();

@@ -7,7 +7,6 @@ import { startSandbox } from '../../sandbox';
 import { clearAllLocalStorageData } from '../model/page';
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { watchAlarms } from './testing/days/alarms';
-import { automatic, byHand, closeRow, endings, sellStraddle } from './testing/days/deeds';
 import { openDesk } from './testing/days/desk';
 import { diary } from './testing/days/diary';
 import { diceFor } from './testing/days/dice';
@@ -21,11 +20,6 @@ import { setWeather } from './testing/days/weather';
 
 vi.setConfig({ testTimeout: 600_000 });
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
-vi.mock('notistack', async (original) => ({
-  ...(await original<object>()),
-  enqueueSnackbar: vi.fn(),
-  closeSnackbar: vi.fn(),
-}));
 
 prepareDays();
 const seeds = chosenSeeds('3,7,9,10,13,26');
@@ -46,24 +40,24 @@ test.each(seeds)('no alarm of the sound day %i is false, and none outlives its c
     const nobody = { closeAtBroker: () => undefined, followStop: () => undefined };
     const act = seatTrader(desk, market, nobody, seed);
     const path = diceFor('path', seed);
-    await act('sell a straddle', sellStraddle);
+    await act('sell a straddle', ({ sellStraddle }) => sellStraddle);
     await pass(3500);
-    for (const name of day.automatic) await act(name, automatic[name]!);
+    for (const name of day.automatic) await act(name, ({ automatic }) => automatic[name]!);
     for (let move = 1; move <= 24; move++) {
       market.move(path.chance(0.12));
       const name = path.pick(day.byHand);
       await pass(path.between(500, 1400));
-      if (move % 3 === 0 && name) await act(name, byHand[name]!);
+      if (move % 3 === 0 && name) await act(name, ({ byHand }) => byHand[name]!);
       if (move % 12 === 0) await pass(33_000);
     }
-    await act('close a row', closeRow);
+    await act('close a row', ({ closeRow }) => closeRow);
     await pass(15_000);
-    await act(day.ending, endings[day.ending]!);
+    await act(day.ending, ({ endings }) => endings[day.ending]!);
     await pass(45_000);
     expect(alarms(), JSON.stringify(day)).toEqual([]);
   } finally {
     market.close();
-    desk.page().end();
+    desk.close();
     if (process.env.DIARIES) writeFileSync(`${process.env.DIARIES}/${seed}.txt`, diary.text());
     await pass(5000);
     closeDesktop();

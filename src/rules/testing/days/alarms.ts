@@ -1,10 +1,7 @@
-import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import { vi } from 'vitest';
+import { watchNotices } from '../lives/board';
 import type { BookedOrder } from './books';
 import { LOT } from './deeds';
 import type { DayDesk } from './desk';
-import { diary } from './diary';
-import { isGone } from './pageLife';
 import type { Day } from './plan';
 
 /**
@@ -36,20 +33,18 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
  */
 export const watchAlarms = (desk: DayDesk, day: Day) => {
   const falseAlarms = new Set<string>();
-  const standing = new Map<unknown, string>();
-  let shown = 0;
-  vi.mocked(enqueueSnackbar).mockImplementation((text: unknown, options: object = {}) => {
-    if (isGone()) return 0;
-    const { variant = '', persist, brokerId = '', key = ++shown } = options as Record<string, string>;
-    const alarm = `${variant} [${brokerId}] ${text}`;
-    diary.note(`notice ${alarm}`);
-    if (persist) standing.set(key, alarm);
-    const isAlarm = variant === 'warning' || variant === 'error';
-    for (const [place, { names }] of desk.books.entries())
-      if (isAlarm && names.some((name) => alarm.includes(name)) && !isAnythingWrong(desk, day, place, alarm))
-        setTimeout(() => isAnythingWrong(desk, day, place, alarm) || falseAlarms.add(alarm), 10_000);
-    return key;
+  const { standing } = watchNotices({
+    shown: ({ variant, brokerId, text }) => {
+      const alarm = `${variant} [${brokerId}] ${text}`;
+      const isAlarm = variant === 'warning' || variant === 'error';
+      for (const [place, { names }] of desk.books.entries())
+        if (
+          isAlarm &&
+          names.some((name) => alarm.includes(name)) &&
+          !isAnythingWrong(desk, day, place, alarm)
+        )
+          setTimeout(() => isAnythingWrong(desk, day, place, alarm) || falseAlarms.add(alarm), 10_000);
+    },
   });
-  vi.mocked(closeSnackbar).mockImplementation((key) => void standing.delete(key));
-  return () => [...falseAlarms, ...standing.values()];
+  return () => [...falseAlarms, ...standing()];
 };

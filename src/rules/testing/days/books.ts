@@ -1,6 +1,7 @@
-import type { TradingAccount } from '../../../../sandbox';
+import type { Sandbox, TradingAccount } from '../../../../sandbox';
 import type { User } from '../../../../sandbox/services/userStore';
-import type { BrokerAccount } from '../../../model';
+import { type BrokerAccount, now } from '../../../model';
+import { diary } from './diary';
 
 export interface BookedOrder {
   id: string;
@@ -59,9 +60,20 @@ export const bookOf = (
 });
 
 /** On paper the account service is the broker. */
-export const paperBookOf = (user: User): Book => {
-  const orders = () => user.paperOrders.filter(({ status }) => status === 'Execute');
-  const timeOf = (order?: { order_timestamp: string }) => (order ? Date.parse(order.order_timestamp) : 0);
+export const paperBookOf = ({ store }: Sandbox['accountService'], user: User): Book => {
+  const times = new Map<number, { placedAt: number; endedAt?: number }>();
+  const save = store.save.bind(store);
+  store.save = (change) => {
+    const { paperOrder } = change;
+    if (paperOrder) {
+      const { order_id, status, transaction_type, quantity, tradingsymbol } = paperOrder;
+      diary.note(`PAPER ${status} ${transaction_type} ${quantity} ${tradingsymbol}`);
+      const time = times.get(order_id) ?? { placedAt: now() };
+      times.set(order_id, status === 'New' ? time : { endedAt: now(), ...time });
+    }
+    return save(change);
+  };
+  const orders = () => user.paperOrders.filter(({ status }) => status !== 'Cancelled');
   return {
     name: 'PAPER',
     names: ['PaperTrade'],
@@ -71,18 +83,18 @@ export const paperBookOf = (user: User): Book => {
         id: String(order.order_id),
         symbol: order.tradingsymbol,
         side: order.transaction_type as 'BUY' | 'SELL',
-        placedAt: timeOf(order),
-        endedAt: timeOf(order),
-        open: 0,
+        ...times.get(order.order_id)!,
+        open: order.status === 'New' ? Number(order.quantity) : 0,
       })),
     hasRejected: () => false,
-    lastOrderAt: () => timeOf(user.paperOrders.at(-1)),
+    lastOrderAt: () => Math.max(0, ...[...times.values()].map(({ placedAt }) => placedAt)),
     longestWait: 0,
     holdings: () => {
       const held: Record<string, number> = {};
-      for (const { tradingsymbol, transaction_type, quantity } of orders())
-        held[tradingsymbol] =
-          (held[tradingsymbol] ?? 0) + Number(quantity) * (transaction_type === 'BUY' ? 1 : -1);
+      for (const { tradingsymbol, transaction_type, quantity, status } of orders())
+        if (status === 'Execute')
+          held[tradingsymbol] =
+            (held[tradingsymbol] ?? 0) + Number(quantity) * (transaction_type === 'BUY' ? 1 : -1);
       return Object.fromEntries(Object.entries(held).filter(([, net]) => net !== 0));
     },
   };

@@ -1,4 +1,3 @@
-import type { QueryClient } from '@tanstack/react-query';
 import { fireEvent, screen } from '@testing-library/react';
 import { mtmKey } from '../../../execution';
 import { atmValuesKey } from '../../../marketdata';
@@ -18,9 +17,10 @@ import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { mtmSlTargetKey } from '../../keys';
 import * as rules from '../../page';
 import { AUTO_DELTA_METHODS } from '../../records';
+import { scheduleExit } from '../scheduleExit';
 import { pairRuleOf, premiumLegOf, premiumRuleOf } from '../steppingRules';
+import type { Hands } from './dashboard';
 import type { Dice } from './dice';
-import type { Hands } from './page';
 import { pass } from './pageLife';
 import type { TraderStop } from './stops';
 
@@ -32,9 +32,6 @@ export const isTurned = (symbol: string, net: number) => (openingSide(symbol) ==
 export const opens = ({ symbol, side }: { symbol: string; side: string }) => side === openingSide(symbol);
 
 export interface Desk extends Dice, Hands {
-  cache: QueryClient;
-  /** Of the account whose positions the grid shows. */
-  accountId: number;
   spot: number;
   atm: number;
   positions: PositionsStoryRow[];
@@ -56,10 +53,12 @@ const setLevel = (
 ) => {
   if (value <= 0) return;
   writeSlTarget(cache, kind, instrumentId, { value, qty, isManual: true });
-  const { sl_broker, isPaperMode } = cache.getQueryData(userSettingsKey) ?? {};
-  const isWhole = qty === '1 E' && !sl_broker && !isPaperMode;
-  if (kind === 'sl')
-    followStop({ symbol: tradingSymbol, value: isWhole ? value : undefined, isSold: netQuantity < 0 });
+  if (kind !== 'sl') return;
+  const { sl_broker, predefined_sl } = cache.getQueryData(userSettingsKey) ?? {};
+  // Of a single lot it closes all.
+  const next = /^1.[24] E$/.test(qty) && Math.abs(netQuantity) > LOT ? Number(predefined_sl ?? 0) : 0;
+  const isFollowed = !sl_broker && (qty === '1 E' || next > 0);
+  followStop({ symbol: tradingSymbol, value: isFollowed ? value : undefined, isSold: netQuantity < 0, next });
 };
 
 const actionsOf = (row: PositionsStoryRow) =>
@@ -139,6 +138,17 @@ export const byHand: Deeds = {
     await lotByLot(desk, lots, () => grid.exit(actionsOf(row), LOT));
     return [tradingSymbol, lots, value];
   },
+  /** One of them is soon reached, and the settings may give what it leaves the next one. */
+  'level for a part': (desk) => {
+    const { row, price, between, pick, chain, atm } = desk;
+    if (!row) return chain.sell(atm, pick(['CE', 'PE']), LOT * between(2, 5));
+    const kind = pick(['sl', 'sl', 'target'] as const);
+    const away = between(1, 12) * (row.netQuantity < 0 === (kind === 'sl') ? 1 : -1);
+    const [value, qty] = [price(row.tradingSymbol) + away, pick(['1/2 E', '1/4 E'])];
+    setLevel(desk, row, { kind, value, qty });
+    return [row.tradingSymbol, kind, value, qty];
+  },
+  'schedule an exit': ({ pick, between }) => scheduleExit(pick([25, 50, 75]), between(1, 4)),
   'change a multiplier': ({ cache, saveAccount, pick }) => {
     const family = cache.getQueryData(brokerAccountsKey)?.data.filter(({ role }) => role !== 'primary');
     if (!family?.length) return;
@@ -248,9 +258,26 @@ export const closeRow = (desk: Desk) => {
   return row.tradingSymbol;
 };
 
+/** Of what is sold, by a stop loss that is passed already. The settings give the rest the next one. */
+export const closeHalf = (desk: Desk) => {
+  const { row, price } = desk;
+  if (!row || row.netQuantity > 0) return undefined;
+  setLevel(desk, row, { value: price(row.tradingSymbol) * 0.7, qty: '1/2 E' });
+  return row.tradingSymbol;
+};
+
 /** Each leaves the whole book flat. */
 export const endings: Deeds = {
   'Exit 100%': () => fireEvent.click(screen.getByText('Exit')),
+  'scheduled exit': async () => {
+    // No two can be scheduled for one minute, and an exit of a moment ago holds the buttons back.
+    await pass(6000, () => !screen.queryByText(/^Exit \d+% at/));
+    await pass(1500);
+    const time = scheduleExit(100, 2);
+    if (!screen.queryByText(/^Exit 100% at/)) fireEvent.click(screen.getByText('Exit 100%'));
+    await pass(2500);
+    return time;
+  },
   'timed exit': ({ timedExit }) => void timedExit({ exitQty: 1, logContext: {} }),
   'MTM stop': async ({ cache, accountId, timedExit }) => {
     rules.lockProfit(cache, { id: accountId });

@@ -1,16 +1,17 @@
-import { expect } from 'vitest';
+import type { QueryClient } from '@tanstack/react-query';
+import { expect, vi } from 'vitest';
 import type { Sandbox, TradingAccount } from '../../../../sandbox';
-import { loadAccount } from '../../../app/frame/startupLoad';
 import { atmValuesKey } from '../../../marketdata';
-import { brokerAccountsKey, positionsStoryKey, type UserSettings, userSettingsKey } from '../../../model';
-import { createQueryCache, getInstrumentData } from '../../../model/page';
-import { userPreloadData } from '../../../shell/account/page';
+import { positionsStoryKey, type UserSettings, userSettingsKey } from '../../../model';
 import { signInFamily } from '../familyPage';
+import { ADDRESSES, type Address } from '../lives/addresses';
+import { keepLives } from '../lives/lives';
 import { bookOf, paperBookOf } from './books';
 import { diary } from './diary';
-import { type DayPage, openPage } from './page';
+import { diceFor } from './dice';
 import { pass } from './pageLife';
 import type { Day } from './plan';
+import type { DayPage } from './program';
 
 const noteOrders = (client: TradingAccount) =>
   client.on('order', ({ side, quantity, contract }, change) => {
@@ -18,8 +19,15 @@ const noteOrders = (client: TradingAccount) =>
     diary.note(`${client.clientCode} ${change} ${side} ${quantity} ${contract.symbol}${net}`);
   });
 
-/** The accounts of the day with the page that trades on them. */
-export const openDesk = async (sandbox: Sandbox, { accounts, settings }: Day) => {
+const noteFlows = (cache: QueryClient) =>
+  cache.getMutationCache().subscribe((event) => {
+    if (event.type !== 'updated' || event.action.type !== 'pending' || event.action.context) return;
+    const { logContext } = (event.action.variables ?? {}) as { logContext?: { message?: string } };
+    if (logContext) diary.note(`flow ${logContext.message ?? event.mutation.options.mutationKey}`);
+  });
+
+/** The accounts of the day with the program that trades on them. */
+export const openDesk = async (sandbox: Sandbox, { seed, accounts, settings }: Day) => {
   const { accountService, exchange, orderStreams } = sandbox;
   const clients = accounts.map(({ brokerName }, place) =>
     exchange.open(brokerName!, { clientCode: place ? `FAMILY${place}` : 'PRIMARY' }),
@@ -27,57 +35,65 @@ export const openDesk = async (sandbox: Sandbox, { accounts, settings }: Day) =>
   clients.forEach(noteOrders);
   const user = await signInFamily(sandbox, clients, (place) => accounts[place]!);
   accountService.store.save({ id: user.id, settings });
-  // From its start the page knows whether it trades on paper.
-  await userPreloadData();
-  // Loaded while the clock stands, so that the page's timers meet the day in the same way each time.
-  await getInstrumentData();
-  const cache = createQueryCache();
-  cache.setQueryData(userSettingsKey, settings);
-  cache.setQueryData(brokerAccountsKey, { data: structuredClone(user.accounts) });
-  let page = openPage(cache);
+  const { pick } = diceFor('starts', seed);
+  let page = {} as DayPage;
+  const load = async () => {
+    const program = await import('./program');
+    const open = (address: Address) => {
+      page = program.open(address);
+      return page;
+    };
+    return { ...program, open };
+  };
+  const lives = keepLives(load, pick(['Dashboard', 'FamilyActions']), pick(ADDRESSES));
+  const place = location;
+  vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
 
-  const hasStory = ({ cache }: DayPage, id: number) =>
-    cache.getQueryData(positionsStoryKey(id)) !== undefined;
-  const isHeard = (client: TradingAccount, place: number) =>
-    orderStreams.isHeard(client) && hasStory(page, place + 1);
-  const isLive = () =>
-    hasStory(page, page.hands.store.primaryBroker.id) &&
-    (Boolean(settings.isPaperMode) || clients.every(isHeard)) &&
-    Boolean(page.cache.getQueryData(atmValuesKey)?.NIFTY?.atmValue) &&
-    page.hands.store.strikePriceMapper.size > 0;
+  const isLive = () => {
+    const { cache, store } = page.hands;
+    const hasStory = (id: number) => cache.getQueryData(positionsStoryKey(id)) !== undefined;
+    const isHeard = (client: TradingAccount, place: number) =>
+      orderStreams.isHeard(client) && hasStory(place + 1);
+    return (
+      store !== undefined &&
+      hasStory(store.primaryBroker.id) &&
+      (Boolean(settings.isPaperMode) || clients.every(isHeard)) &&
+      Boolean(cache.getQueryData(atmValuesKey)?.NIFTY?.atmValue) &&
+      store.strikePriceMapper.size > 0
+    );
+  };
   const awaitPage = async () => {
     await pass(4000);
     await pass(60_000, isLive);
     expect(isLive(), 'the page has its prices and its accounts').toBe(true);
+    noteFlows(page.hands.cache);
   };
+  await lives.open();
   return {
     clients,
     books: settings.isPaperMode
-      ? [paperBookOf(user)]
+      ? [paperBookOf(accountService, user)]
       : clients.map((client, place) => bookOf(client, accounts[place]!)),
     page: () => page,
+    /** What he does happens in the page. */
+    within: lives.within,
+    /** Nothing until the dashboard is there. */
+    cache: (): QueryClient | undefined => page.hands.cache,
     awaitPage,
     saveSettings: (changes: UserSettings) => {
       const changed = { ...user.settings, ...changes };
       accountService.store.save({ id: user.id, settings: changed });
-      page.cache.setQueryData(userSettingsKey, changed);
+      page.hands.cache.setQueryData(userSettingsKey, changed);
     },
     reload: async () => {
-      page.end();
+      lives.end();
       await pass(500);
-      const next = createQueryCache();
-      let outcome = '';
-      // While the account service is away, the page offers nothing but to try again.
-      const load = async () => {
-        const answer = await loadAccount(next);
-        if (answer === 'unreachable') setTimeout(load, 1000);
-        else outcome = answer;
-      };
-      void load();
-      await pass(60_000, () => outcome !== '');
-      page = openPage(next);
+      await lives.open();
       await awaitPage();
-      return outcome;
+    },
+    close: () => {
+      lives.close();
+      vi.stubGlobal('location', place);
     },
   };
 };

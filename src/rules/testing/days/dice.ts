@@ -25,6 +25,13 @@ const uses = {
   cutOffs: 80,
   'next levels': 81,
   screens: 90,
+  starts: 100,
+  paper: 110,
+  turns: 120,
+  // Leave the days and lives that CI runs as they were.
+  wider: 38_584,
+  widerSound: 160,
+  widerLives: 3831,
   breaks: 90,
   'wider breaks': 94,
 };

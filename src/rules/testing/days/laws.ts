@@ -1,10 +1,9 @@
-import { closeSnackbar, enqueueSnackbar, type OptionsObject, type SnackbarKey } from 'notistack';
-import { vi } from 'vitest';
 import { now } from '../../../model';
+import { watchNotices } from '../lives/board';
 import type { Book, BookedOrder } from './books';
 import { isTurned, opens } from './deeds';
 import { diary } from './diary';
-import { isGone, pass } from './pageLife';
+import { pass } from './pageLife';
 import { DUE_MS, watchStops } from './stops';
 import type { OutsideTrade } from './weather';
 
@@ -27,19 +26,16 @@ const seriesOf = (symbol: string) => symbol.slice(0, symbol.lastIndexOf(' '));
 
 /** The errors that the trader has seen. One that stays is seen until it is taken down. */
 const followErrors = () => {
-  const errors: { key: SnackbarKey; seenAt: number; text: string }[] = [];
-  let shown = 0;
-  vi.mocked(enqueueSnackbar).mockImplementation((message: unknown, options?: object) => {
-    if (isGone()) return 0;
-    const { variant, persist, brokerId = '', key = `notice ${++shown}` } = (options ?? {}) as OptionsObject;
-    diary.note(`notice ${variant} [${brokerId}] ${message}`);
-    const seenAt = persist ? Number.POSITIVE_INFINITY : now();
-    if (variant === 'error') errors.push({ key, seenAt, text: `${brokerId} ${message}` });
-    return key;
-  });
-  vi.mocked(closeSnackbar).mockImplementation((closed) => {
-    const error = errors.findLast(({ key }) => key === closed);
-    if (error) error.seenAt = Math.min(error.seenAt, now());
+  const errors: { key: unknown; seenAt: number; text: string }[] = [];
+  watchNotices({
+    shown: ({ key, variant, persist, brokerId, text }) => {
+      const seenAt = persist ? Number.POSITIVE_INFINITY : now();
+      if (variant === 'error') errors.push({ key, seenAt, text: `${brokerId} ${text}` });
+    },
+    closed: (notice) => {
+      const error = errors.findLast(({ key }) => key === notice.key);
+      if (error) error.seenAt = Math.min(error.seenAt, now());
+    },
   });
   return (since: number, { names }: Book, symbol = '') =>
     errors.some(

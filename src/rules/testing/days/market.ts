@@ -16,9 +16,19 @@ export const openMarket = ({ market }: Sandbox, { seed, swings, automatic }: Day
     if (swings) return 60 * (++gaps % 2 ? 1 : -1);
     return between(35, 80) * (chance(0.5 - (spot - 24_500) / 400) ? 1 : -1);
   };
+  const price = (symbol: string) => market.price(market.contract(symbol)!);
   return {
     spot: () => spot,
-    price: (symbol: string) => market.price(market.contract(symbol)!),
+    price,
+    /** The option gains so much, or a little more. */
+    raise: (symbol: string, gain: number) => {
+      const goal = price(symbol) + gain;
+      while (price(symbol) < goal) {
+        spot += symbol.includes(' CE ') ? 10 : -10;
+        tick();
+      }
+      diary.note(`market ${spot}`);
+    },
     move: (isGap: boolean) => {
       // A stop loss is looked at when a price changes.
       spot += isGap ? leap() : between(-8, 8) || 1;

@@ -5,20 +5,13 @@ import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
 import { FamilyActions } from '../../../app/frame/FamilyActions';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
-import { useExitAllPositions } from '../../../execution/page';
 // Loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
 import '../../../marketdata/feeds/upstoxFrames';
 import { createSocketHolder } from '../../../marketdata/line/socketHolder';
 import { BrokerMarketSubscription } from '../../../marketdata/page';
 import { TestWorker } from '../../../marketdata/testing/workers';
-import { useInstrumentStoreContext, useOrderStoreContext } from '../../../model/page';
 import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
-import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
-import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
-import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
-import { RulesRunner, TickRules, useExitShare } from '../../page';
-import { useSaveAccount } from '../../reconcile/saveAccount';
-import { diary } from './diary';
+import { RulesRunner, TickRules } from '../../page';
 import { guardStorage, type Life, lives, stopClock } from './pageLife';
 
 /** Runs each of the page's workers in the test's own thread. */
@@ -44,19 +37,8 @@ export const prepareDays = () => {
   afterAll(() => vi.unstubAllGlobals());
 };
 
-const useHands = () => ({
-  store: { ...useInstrumentStoreContext(), ...useOrderStoreContext() },
-  chain: useSingleLegOrders('Straddle Row'),
-  grid: usePositionOrders(),
-  exitAll: useExitAllPositions().mutate,
-  timedExit: useExitShare(),
-  saveAccount: useSaveAccount(),
-});
-export type Hands = ReturnType<typeof useHands>;
-
 /** The dashboard without its screens. */
-const Dashboard = ({ hands }: { hands: object }) => {
-  Object.assign(hands, useHands());
+const Dashboard = () => {
   const instruments = useInstrumentLists();
   return (
     <>
@@ -64,29 +46,19 @@ const Dashboard = ({ hands }: { hands: object }) => {
       {instruments && <BrokerMarketSubscription {...instruments} />}
       <TickRules />
       <RulesRunner />
-      <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
       <MultiBrokerSubscriptions />
     </>
   );
 };
 
-const noteFlows = (cache: QueryClient) =>
-  cache.getMutationCache().subscribe((event) => {
-    if (event.type !== 'updated' || event.action.type !== 'pending' || event.action.context) return;
-    const { logContext } = (event.action.variables ?? {}) as { logContext?: { message?: string } };
-    if (logContext) diary.note(`flow ${logContext.message ?? event.mutation.options.mutationKey}`);
-  });
-
 export const openPage = (cache: QueryClient) => {
   const life: Life = { isOver: false };
-  const hands = {} as Hands;
   const run = <Answer,>(deed: () => Answer): Answer => lives.run(life, deed);
-  noteFlows(cache);
   const { unmount } = run(() =>
     render(
       <QueryClientProvider client={cache}>
         <ContextProviders>
-          <Dashboard hands={hands} />
+          <Dashboard />
         </ContextProviders>
       </QueryClientProvider>,
       { wrapper: MemoryRouter },
@@ -94,8 +66,6 @@ export const openPage = (cache: QueryClient) => {
   );
   return {
     cache,
-    hands,
-    run,
     /** As a reload does. */
     end: () => {
       run(() => dispatchEvent(new Event('pagehide')));

@@ -7,6 +7,10 @@ import { type Dice, diceFor } from './dice';
 const troubles = ['order line', 'price line', 'network', 'reload', 'silence'] as const;
 export type Trouble = (typeof troubles)[number];
 
+/** What a trader does only on the days that are drawn wider. */
+const WIDER = ['level for a part', 'schedule an exit', 'scheduled exit'];
+const namesOf = (deeds: object) => Object.keys(deeds).filter((name) => !WIDER.includes(name));
+
 const drawAccounts = ({ chance, between, pick }: Dice) => {
   const kind = () => (chance(0.3) ? BrokersAlias.XTS : pick(LIVE_KINDS));
   const primary: Partial<BrokerAccount> = {
@@ -62,10 +66,12 @@ const drawAnyDay = (seed: number) => {
     lags: accounts.map(() => (readings.chance(0.4) ? readings.between(500, 3000) : 0)),
     /** The market goes to and fro, and with it the shorts from strike to strike. */
     swings: chance(0.2),
-    ending: pick(Object.keys(endings)),
-    byHand: Object.keys(byHand).filter(() => hands.chance(0.4)),
+    ending: pick(namesOf(endings)),
+    byHand: namesOf(byHand).filter(() => hands.chance(0.4)),
     automatic: Object.keys(automatic).filter((_, place) => rules.chance(place < 4 ? 0.3 : 0.12)),
     troubles: troubles.filter(() => lines.chance(0.12)),
+    /** How many orders each broker takes in a second; without it, any number. */
+    turns: undefined as number | undefined,
   };
 };
 export type Day = ReturnType<typeof drawAnyDay>;
@@ -85,9 +91,31 @@ const calmed = (day: Day): Day => ({
   troubles: [],
 });
 
+/** It has dice of its own: the days that it leaves alone stay as they were. */
+const widened = (day: Day): Day => {
+  const { chance, pick, between } = diceFor('wider', day.seed);
+  if (chance(0.5)) return day;
+  const isPaper = chance(0.3);
+  return {
+    ...day,
+    settings: {
+      ...day.settings,
+      ...(isPaper && { isPaperMode: 1, sl_broker: 0 }),
+      ...(chance(0.6) && { predefined_sl: between(8, 25) }),
+      ...(chance(0.5) && { predefined_target: between(8, 25) }),
+      // Exits rest at their limit as soon as the market leaps.
+      ...(chance(0.3) && { open_order_type: 'Market Protection', limit_price: pick([0.5, 1, 3]) }),
+    },
+    weather: isPaper ? pick(['fair', 'slow', 'refusals']) : day.weather,
+    byHand: [...day.byHand, 'sell', ...['level for a part', 'schedule an exit'].filter(() => chance(0.6))],
+    ending: chance(0.4) ? 'scheduled exit' : day.ending,
+    turns: chance(0.3) ? pick([10, 4]) : undefined,
+  };
+};
+
 export const drawDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
-  return diceFor('calm', seed).chance(0.3) ? calmed(day) : day;
+  return widened(diceFor('calm', seed).chance(0.3) ? calmed(day) : day);
 };
 
 /** Nothing goes wrong, and no order waits for its price: whoever is warned on it is warned for nothing. */
@@ -95,7 +123,7 @@ export const drawSoundDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
   const { pick, between, chance } = diceFor('sound', seed);
   const isCalm = (deed: string) => !/broker|multiplier|MTM|calendar|ratio|churning|pair|disabled/.test(deed);
-  return {
+  const sound: Day = {
     ...day,
     accounts: day.accounts.map((account, place) =>
       place ? { ...account, multiplier: pick([0.5, 1, 2]) } : account,
@@ -110,5 +138,18 @@ export const drawSoundDay = (seed: number): Day => {
     byHand: day.byHand.filter(isCalm),
     automatic: day.automatic.filter(isCalm),
     troubles: [],
+  };
+  const wider = diceFor('widerSound', seed);
+  if (wider.chance(0.5)) return sound;
+  return {
+    ...sound,
+    settings: {
+      ...sound.settings,
+      ...(wider.chance(0.3) && { isPaperMode: 1 }),
+      ...(wider.chance(0.7) && { predefined_sl: wider.between(8, 25) }),
+      ...(wider.chance(0.5) && { predefined_target: wider.between(8, 25) }),
+    },
+    byHand: [...sound.byHand, 'level for a part'],
+    ending: wider.chance(0.5) ? 'scheduled exit' : sound.ending,
   };
 };

@@ -4,28 +4,27 @@ import type { DayDesk } from './desk';
 import { diary } from './diary';
 import { diceOfAct } from './dice';
 import type { DayMarket } from './market';
+import type { DayPage } from './program';
 
 const isOpen = ({ netQuantity, instrument, tradingSymbol }: PositionsStoryRow) =>
   netQuantity !== 0 && instrument === 'NIFTY' && !isTurned(tradingSymbol, netQuantity);
 
 /** Who sits at the desk: he does what he is told with what the page shows him. */
 export const seatTrader = (
-  { page, saveSettings }: DayDesk,
+  { page, within, saveSettings }: DayDesk,
   { spot, price }: DayMarket,
   { closeAtBroker, followStop }: Pick<Desk, 'closeAtBroker' | 'followStop'>,
   seed: number,
 ) => {
   let acts = 0;
-  return async <Answer>(name: string, deed: (desk: Desk) => Answer) => {
+  return async <Answer>(name: string, choose: (deeds: DayPage['deeds']) => (desk: Desk) => Answer) => {
     const dice = diceOfAct(++acts, seed);
-    const { cache, hands, run } = page();
-    const accountId = hands.store.primaryBroker.id;
-    const positions = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
-    const view = { cache, accountId, positions, row: dice.pick(positions.filter(isOpen)) };
+    const { hands, deeds } = page();
+    const positions = hands.cache.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];
+    const view = { positions, row: dice.pick(positions.filter(isOpen)) };
     const prices = { spot: spot(), atm: Math.round(spot() / 50) * 50, price };
-    const answer = await run(() =>
-      deed({ ...dice, ...hands, ...view, ...prices, closeAtBroker, followStop, saveSettings }),
-    );
+    const desk = { ...dice, ...hands, ...view, ...prices, closeAtBroker, followStop, saveSettings };
+    const answer = await within(() => choose(deeds)(desk));
     diary.note(`trader: ${name} ${JSON.stringify(answer) ?? ''}`);
     return answer;
   };

@@ -1,13 +1,15 @@
 import type { Order, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias, now } from '../../../model';
+import { refusePaperOrders } from '../refusePaperOrders';
 import { isTurned } from './deeds';
 import { diary } from './diary';
 import { type Dice, diceFor } from './dice';
 import type { Day } from './plan';
 
 /** What of a day the weather goes by. */
-export type Conditions = Pick<Day, 'seed' | 'weather' | 'unlucky' | 'fillsInParts' | 'lags'>;
+export type Conditions = Pick<Day, 'seed' | 'weather' | 'unlucky' | 'fillsInParts' | 'lags'> &
+  Partial<Pick<Day, 'turns'>>;
 
 /** In milliseconds. Even on a fair day answers, fills and their events take their time, each its own. */
 const longest = (weather: Day['weather']) =>
@@ -103,6 +105,34 @@ const refuseInSpells = (client: TradingAccount, { chance, pick }: Dice) => {
   };
 };
 
+/** Of paper orders, by the account service. */
+const refusePaperInSpells = (sandbox: Sandbox, { chance, pick, between }: Dice) => {
+  let until = 0;
+  const isRefused = () => {
+    if (now() > until && chance(0.15)) until = now() + pick([1, 1500, 6000]);
+    return now() <= until;
+  };
+  refusePaperOrders(sandbox, { isRefused, delay: () => between(5, 1500) });
+};
+
+/** It takes no more orders than that in a second. */
+const limitTurns = (client: TradingAccount, most: number, { chance }: Dice) => {
+  const place = client.place.bind(client);
+  const isPlain = chance(0.5);
+  let taken: number[] = [];
+  client.place = (terms) => {
+    taken = taken.filter((time) => time > now() - 1000);
+    if (taken.length < most) {
+      taken.push(now());
+      return place(terms);
+    }
+    diary.note(
+      `${client.clientCode} has no time for ${terms.side} ${terms.quantity} ${terms.contract.symbol}`,
+    );
+    throw isPlain ? new Refusal('Too many requests', 429) : new Refusal('You have reached max limit');
+  };
+};
+
 /** The owner's own trade or a stop order's: the page cannot know it before `toldAt`. */
 export interface OutsideTrade {
   clientCode: string;
@@ -117,8 +147,9 @@ export const setWeather = (sandbox: Sandbox, clients: TradingAccount[], day: Con
   const placeAtOnce = clients.map((client) => client.place.bind(client));
   if (day.weather === 'refusals') {
     refuseInSpells(clients[day.unlucky]!, dice);
-    sandbox.faults.set('pavona', { kind: 'refuse', on: 'POST /pavona/orders', chance: 0.1 });
+    refusePaperInSpells(sandbox, diceFor('paper', day.seed));
   }
+  if (day.turns) for (const client of clients) limitTurns(client, day.turns, diceFor('turns', day.seed));
   const toldAt = delayAnswers(sandbox, clients, day, dice);
   for (const client of clients) delayFills(sandbox, client, day, dice);
   const lagOf = (client: TradingAccount) => day.lags[clients.indexOf(client)]!;

@@ -4,11 +4,20 @@ import { pause } from '../../../model';
 import { diary } from '../days/diary';
 import { isGone } from '../days/pageLife';
 
-interface NoticeOptions {
-  variant?: string;
-  persist?: boolean;
-  brokerId?: string;
-  key?: unknown;
+export interface Notice {
+  key: unknown;
+  variant: string;
+  /** The account that it is about; empty when it is about none. */
+  brokerId: string;
+  text: string;
+  /** It stays until it is taken down. */
+  persist: boolean;
+}
+
+/** Whoever follows what the trader reads. */
+export interface Reader {
+  shown?(notice: Notice): void;
+  closed?(notice: Notice): void;
 }
 
 /** What the program loads when it shows it. */
@@ -23,14 +32,15 @@ const LATE_MS = 500;
 
 const board = vi.hoisted(() => ({
   /** The notices that stay until they are taken down. */
-  standing: new Map<unknown, string>(),
-  show: (_text: unknown, _options?: NoticeOptions): unknown => 0,
+  standing: new Map<unknown, Notice>(),
+  show: (_text: unknown, _options?: Partial<Notice>): unknown => 0,
+  close: (_key?: unknown): void => {},
   screens: {} as Screens,
 }));
 vi.mock('notistack', async (original) => ({
   ...(await original<object>()),
   enqueueSnackbar: (text: unknown, options?: object) => board.show(text, options),
-  closeSnackbar: (key?: unknown) => (key === undefined ? board.standing.clear() : board.standing.delete(key)),
+  closeSnackbar: (key?: unknown) => board.close(key),
 }));
 vi.mock('../../../app/frame/screens', async (original) => ({
   ...(await original<object>()),
@@ -39,6 +49,11 @@ vi.mock('../../../app/frame/screens', async (original) => ({
   FamilyActions: () => createElement(useState(() => board.screens.FamilyActions)[0]),
   Home: () => createElement(useState(() => board.screens.Home)[0]),
 }));
+// The dashboard is the trader's, without what it only draws.
+vi.mock('../../../dashboard/BooksArea', () => ({ BooksArea: () => null }));
+vi.mock('../../../dashboard/RulesArea', () => ({ RulesArea: () => null }));
+vi.mock('../../../dashboard/StrategyPanel', () => ({ StrategyPanel: () => null }));
+vi.mock('../../../dashboard/settingsBar/DashboardSettingsBar', () => ({ DashboardSettingsBar: () => null }));
 vi.mock('../../../app/frame/topBar/AppNav', () => ({ AppNav: () => null }));
 vi.mock('../../../app/frame/footer/Footer', () => ({ Footer: () => null }));
 vi.mock('../../../app/frame/footer/FloatingCommunityButton', () => ({ FloatingCommunityButton: () => null }));
@@ -58,20 +73,30 @@ export const showScreens = ({ Dashboard, FamilyActions, Home }: Screens, late: k
 };
 
 /** They go with their page. */
-export const forgetNotices = () => board.standing.clear();
+export const forgetNotices = () => board.close();
 
 /** What the trader reads, whichever page says it. */
-export const watchNotices = () => {
+export const watchNotices = ({ shown, closed }: Reader = {}) => {
   const alarms: string[] = [];
-  board.show = (text, { variant, persist, brokerId, key = Math.random() } = {}) => {
+  const textOf = ({ brokerId, text }: Notice) => `${brokerId} ${text}`;
+  board.show = (text, { variant = '', persist = false, brokerId = '', key = Math.random() } = {}) => {
     if (isGone()) return 0;
+    const notice = { key, variant, brokerId, text: String(text), persist };
     diary.note(`notice ${variant}${persist ? ' (stays)' : ''} [${brokerId}] ${text}`);
-    if (variant === 'error' || variant === 'warning') alarms.push(`${brokerId} ${text}`);
-    if (persist) board.standing.set(key, `${brokerId} ${text}`);
+    if (variant === 'error' || variant === 'warning') alarms.push(textOf(notice));
+    if (persist) board.standing.set(key, notice);
+    shown?.(notice);
     return key;
   };
+  board.close = (key) => {
+    for (const notice of board.standing.values()) {
+      if (key !== undefined && notice.key !== key) continue;
+      board.standing.delete(notice.key);
+      closed?.(notice);
+    }
+  };
   return {
-    standing: () => [...board.standing.values()],
+    standing: () => [...board.standing.values()].map(textOf),
     /** Answers whether an error or a warning has said so since this call. */
     listen: () => {
       const { length } = alarms;

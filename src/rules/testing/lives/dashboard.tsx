@@ -1,10 +1,8 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
-import { BrokerMarketSubscription } from '../../../marketdata/page';
+import { Dashboard as TradersDashboard } from '../../../dashboard/Dashboard';
 import { useInstrumentStoreContext } from '../../../model/page';
-import { MultiBrokerSubscriptions } from '../../../orderupdates/page';
 import { useAtmPremiumNow } from '../../engines/atmLimits/atmPremium';
-import { RulesRunner, TickRules, useSafeExit, useSaveMtmLimits } from '../../page';
+import { useSafeExit, useSaveMtmLimits } from '../../page';
 import { useSaveAccount } from '../../reconcile/saveAccount';
 
 /** What the trader sees and does in this page. */
@@ -17,7 +15,7 @@ export const hands = {} as {
   safeExit: ReturnType<typeof useSafeExit>['executeSafeExit'];
 };
 
-/** The dashboard without its screens. */
+/** The trader's dashboard, with his hands. */
 export const Dashboard = () => {
   const { primaryBroker } = useInstrumentStoreContext();
   Object.assign(hands, {
@@ -28,14 +26,10 @@ export const Dashboard = () => {
     atmPremium: useAtmPremiumNow(),
     safeExit: useSafeExit().executeSafeExit,
   });
-  const instruments = useInstrumentLists();
   return (
     <>
       <output>dashboard</output>
-      {instruments && <BrokerMarketSubscription {...instruments} />}
-      <TickRules />
-      <RulesRunner />
-      <MultiBrokerSubscriptions />
+      <TradersDashboard />
     </>
   );
 };

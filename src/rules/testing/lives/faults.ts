@@ -2,6 +2,7 @@ import type { Fault, Order, Sandbox, TradingAccount } from '../../../../sandbox'
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias } from '../../../model';
 import { lives as pages } from '../days/pageLife';
+import { refusePaperOrders } from '../refusePaperOrders';
 import type { Lives } from './lives';
 
 export interface Scene {
@@ -21,6 +22,8 @@ interface OutsideFault {
   isSecond?: true;
   /** An order service that hangs has dice of its own. */
   isHang?: true;
+  /** Only who trades on paper meets it. */
+  isOnPaper?: true;
   /** The primary's kinds that can meet it. */
   kinds?: readonly BrokersAlias[];
   /** Answers what ends it. */
@@ -39,6 +42,11 @@ const BOOKS =
   /GET .*(\/orders|\/trade|retrieve-all|get-trades|OrderBook|TradeBook)|POST .*(OrderBook|TradeBook)/;
 
 const PLACING = /POST .*(\/orders|placeOrder|NewOrderRequest|ms\/place|order\/place)$|POST .*regular/i;
+
+const onPaper = (fault: Fault): OutsideFault => ({
+  isOnPaper: true,
+  begin: ({ sandbox }) => sandbox.faults.set('pavona', { ...fault, on: 'POST /pavona/orders' }),
+});
 
 const atService = (service: (scene: Scene) => string, fault: (scene: Scene) => Fault): OutsideFault => ({
   atReload: true,
@@ -160,4 +168,10 @@ export const faults: Record<string, OutsideFault> = {
     ...{ isHang: true, atFamily: true },
     begin: ({ sandbox, family }) => hangOrders(sandbox, family!),
   },
+  'paper orders are refused': {
+    isOnPaper: true,
+    begin: ({ sandbox }) => refusePaperOrders(sandbox, { delay: () => 1500 }),
+  },
+  'paper orders do not arrive': onPaper({ kind: 'dropRequest' }),
+  'paper orders are taken without an answer': onPaper({ kind: 'dropReply' }),
 };

@@ -1,3 +1,5 @@
+import type { UserSettings } from '../../../model';
+
 /**
  * What can be set to close a position by itself. "move": a stop loss that opens the next strike as well; "settings": the
  * stop loss that they give every position.
@@ -12,5 +14,14 @@ export const guards = [
   'ATM limit',
   'settings',
 ] as const;
+/** A level for half of the position, whose next one the settings place at the hit; and the time of a scheduled exit. */
+export const widerGuards = ['half', 'half target', 'schedule'] as const;
 /** "own limit": the MTM stop loss of the family account, which takes only that account out. */
-export type Guard = (typeof guards)[number] | 'own limit';
+export type Guard = (typeof guards)[number] | (typeof widerGuards)[number] | 'own limit';
+
+/** What the settings say with it. */
+export const settingsOf: Partial<Record<Guard, UserSettings>> = {
+  settings: { predefined_sl: 20 },
+  half: { predefined_sl: 20 },
+  'half target': { predefined_target: 5 },
+};

@@ -1,4 +1,3 @@
-import type { TradingAccount } from '../../../../sandbox';
 import { now } from '../../../model';
 import { diary } from '../days/diary';
 import type { Guard } from './guards';
@@ -12,6 +11,13 @@ const PATIENCE_WITH_SAFE_EXIT_MS = 35_000;
 /** A broker that refuses everything is not to be flooded. */
 const MOST_ATTEMPTS = 15;
 
+/** An account, as its broker knows it. */
+interface Holder {
+  clientCode: string;
+  holdings(): Record<string, number>;
+  readonly orders: readonly unknown[];
+}
+
 interface Shown {
   /** The notices that stay, with the account that each is about. */
   standing(): string[];
@@ -21,14 +27,14 @@ interface Shown {
 
 /** Of a screen that hides everything the trader has to be told that his stops do not act. */
 const tellsOfStops = (text: string) =>
-  /stop loss\w*[^.]* (do not|cannot|can’t|don’t)|are not watched/i.test(text);
+  /stop loss\w*[^.]* (do not|cannot|can’t|don’t)|are not watched|scheduled exits have ended/i.test(text);
 
 /**
  * No stop is dead in silence: once the market has passed it, it closes within some seconds, or a standing notice says
  * what is missing. It knows the brokers' books and what the screen shows, and nothing of the program.
  */
 export const watchStop = (
-  clients: readonly TradingAccount[],
+  clients: readonly Holder[],
   symbol: string,
   { standing, screen }: Shown,
   { guard, areStopsAtBroker }: { guard: Guard; areStopsAtBroker: boolean },
@@ -41,15 +47,16 @@ export const watchStop = (
     if (!broken.has(what)) diary.note(`BROKEN ${what}`);
     broken.add(what);
   };
-  const held = (client: TradingAccount) => client.holdings()[symbol] ?? 0;
+  const held = (client: Holder) => client.holdings()[symbol] ?? 0;
   /** Only a move opens another option, and that once. */
   const mayOpen = guard === 'move' ? Math.abs(held(clients[0]!)) : 0;
-  const opened = (client: TradingAccount) =>
+  const opened = (client: Holder) =>
     Object.entries(client.holdings()).reduce(
       (sum, [option, units]) => sum + (option === symbol ? 0 : Math.abs(units)),
       0,
     );
   const isClosed = () => clients.every((client) => held(client) === 0);
+  const before = clients.map(held);
   let silentSince: number | undefined;
   let helpedAt: number | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -72,6 +79,8 @@ export const watchStop = (
   };
   return {
     isClosed,
+    /** Of every account something is closed. */
+    isBegun: () => clients.every((client, place) => held(client) !== before[place]),
     begin: () => {
       timer = setInterval(look, 500);
     },

@@ -1,18 +1,20 @@
 import { vi } from 'vitest';
 import { diary } from '../days/diary';
 import { type Life, pass, lives as running } from '../days/pageLife';
+import type { Address } from './addresses';
 import { forgetNotices, type Screens, showScreens } from './board';
 import { openBrowser } from './browser';
 import type { ProgramPage } from './program';
 
 interface Program<Page> extends Screens {
-  open(): Page;
+  open(address: Address): Page;
 }
 
 /** The pages of the program, one after the other or, by mistake, beside each other. */
 export const keepLives = <Page extends ProgramPage>(
   load: () => Promise<Program<Page>>,
   late: keyof Screens = 'Dashboard',
+  start: Address = '/dashboard',
 ) => {
   let pages: (Page & { life: Life })[] = [];
   const browser = openBrowser();
@@ -23,7 +25,7 @@ export const keepLives = <Page extends ProgramPage>(
     const program = await load();
     showScreens(program, late);
     const life: Life = { isOver: false };
-    pages.push({ ...running.run(life, program.open), life });
+    pages.push({ ...running.run(life, () => program.open(start)), life });
   };
   const end = ({ isCrash = false } = {}) => {
     for (const { life, unmount } of pages) {
@@ -66,7 +68,7 @@ export const keepLives = <Page extends ProgramPage>(
     awaitReload: () => loading,
     screen: () => (pages.length > 0 ? first().screen() : 'nothing'),
     isLive: () => pages.length > 0 && first().isLive(),
-    arm: (guard: Parameters<ProgramPage['arm']>[0]) => running.run(first().life, () => first().arm(guard)),
+    arm: (...guard: Parameters<ProgramPage['arm']>) => running.run(first().life, () => first().arm(...guard)),
     dialog: () => (pages.length > 0 ? first().dialog() : ''),
     retryExit: () => running.run(first().life, () => first().retryExit()),
     saveSettings: () => running.run(first().life, () => void first().saveSettings()),

@@ -1,11 +1,13 @@
 import { BrokersAlias } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
+import { ADDRESSES } from './addresses';
 import { faults } from './faults';
-import { type Guard, guards } from './guards';
+import { type Guard, guards, widerGuards } from './guards';
 
-const names = Object.keys(faults).filter((name) => !faults[name]!.isHang);
+const names = Object.keys(faults).filter((name) => !faults[name]!.isHang && !faults[name]!.isOnPaper);
 const firstNames = names.filter((name) => !faults[name]!.isSecond);
+const paperNames = Object.keys(faults).filter((name) => faults[name]!.isOnPaper);
 const hangs = Object.keys(faults).filter((name) => faults[name]!.isHang);
 
 interface Course {
@@ -48,6 +50,23 @@ const drawHang = ({ seed, family }: Course): LaterFault[] => {
 const drawsStopsAtBroker = ({ seed, kind }: Course) =>
   kind === BrokersAlias.XTS && diceFor('stops', seed).chance(0.5);
 
+/** Another guard; and the page may go while its exit is owed. */
+const drawWider = ({ seed, fault, passesAfter }: Course) => {
+  const { pick, chance, between } = diceFor('widerLives', seed);
+  if (chance(0.6)) return;
+  const reload = { fault: 'nothing but a reload', after: passesAfter + between(1, 40) * 100 };
+  const refusal = { fault: pick(['orders are refused', 'orders hang and are refused']), after: 0 };
+  // A scheduled exit ends with its page.
+  const canGuard = (guard: Guard) => guard !== 'schedule' || !faults[fault]!.atReload;
+  const wider = {
+    ...(chance(0.6) && { guard: pick(widerGuards.filter(canGuard)) }),
+    later: chance(0.5) ? [refusal, reload] : [],
+  };
+  if (!chance(0.3)) return wider;
+  const paperFault = { fault: pick(paperNames), after: 0 };
+  return { guard: pick(guards), ...wider, isPaper: true, later: [paperFault, ...wider.later.slice(1)] };
+};
+
 /** Each fault has its turn; all else is drawn. */
 export const drawLife = (seed: number) => {
   const { pick, chance, between } = diceFor('course', seed);
@@ -67,12 +86,16 @@ export const drawLife = (seed: number) => {
     passesAfter: between(0, 12) * 1000,
     /** What its pages load last. */
     lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
+    start: diceFor('starts', seed).pick(ADDRESSES),
   };
   const { later, ...twists } = drawTwists(life);
+  const wider = drawWider(life);
   return {
     ...life,
     ...twists,
-    later: [...later, ...drawHang(life)],
-    areStopsAtBroker: drawsStopsAtBroker(life),
+    areStopsAtBroker: !wider && drawsStopsAtBroker(life),
+    isPaper: false,
+    ...wider,
+    later: [...later, ...drawHang(life), ...(wider?.later ?? [])],
   };
 };

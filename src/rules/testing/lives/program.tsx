@@ -1,5 +1,5 @@
 // Loaded anew for every page, as a browser does: nothing that a module keeps outlives a reload.
-import { render } from '@testing-library/react';
+import { render, screen } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { App } from '../../../app/frame/App';
 // These are loaded with the page: a module takes real time to load, and meanwhile the day's clock would run on.
@@ -10,19 +10,28 @@ import { brokerAccountsKey, positionsStoryKey } from '../../../model';
 import { getInstrumentData } from '../../../model/page';
 import { writeSlTarget } from '../../../orderupdates/page';
 import { connectPageGateway } from '../../../shell/gateway/page';
+import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { changeAtmLevel } from '../../engines/atmLimits/atmLevels';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { changeMtmRecord } from '../../page';
-import { hands } from './dashboard';
+import { scheduleExit } from '../scheduleExit';
+import type { Address } from './addresses';
+import { Dashboard as GuardedDashboard, hands } from './dashboard';
 import type { Guard } from './guards';
 
 export { FamilyActions } from '../../../app/frame/FamilyActions';
 export { Home } from '../../../brokers/page';
-export { Dashboard } from './dashboard';
+
+export const Dashboard = () => (
+  <>
+    <GuardedDashboard />
+    <TimeBasedExitAll />
+  </>
+);
 
 const positions = () => hands.cache?.getQueryData(positionsStoryKey(hands.accountId))?.data ?? [];
 
-export const open = (address = '/dashboard') => {
+export const open = (address: Address = '/dashboard') => {
   connectPageGateway();
   void getInstrumentData();
   const { unmount, container } = render(
@@ -30,8 +39,16 @@ export const open = (address = '/dashboard') => {
       <App />
     </MemoryRouter>,
   );
+  // Where he is asked for a first account, the trader goes on to the dashboard.
+  const goingOn = setInterval(() => {
+    const buttons = [...container.querySelectorAll('button')];
+    buttons.find(({ textContent }) => textContent === 'Skip')?.click();
+  }, 500);
   return {
-    unmount,
+    unmount: () => {
+      clearInterval(goingOn);
+      unmount();
+    },
     /** What asks the trader about an account that could not be exited. */
     dialog: () => document.querySelector('[role=alertdialog]')?.textContent ?? '',
     retryExit: () => {
@@ -49,8 +66,9 @@ export const open = (address = '/dashboard') => {
         held.length > 0 && held.every(({ instrumentId }) => hands.cache.getQueryData(quoteKey(instrumentId)))
       );
     },
-    /** Sets what is to close the position once the market has gone against it, or for it. */
-    arm: (guard: Guard) => {
+    exitAll: () => screen.getByText('Exit 100%').click(),
+    /** Sets what is to close the position once the market has gone against it, or for it, or in so many seconds. */
+    arm: (guard: Guard, seconds: number) => {
       const [row] = positions().filter(({ netQuantity }) => netQuantity !== 0);
       const price = Number(hands.cache.getQueryData(quoteKey(row!.instrumentId)));
       const level = { qty: '1 E', isManual: true } as const;
@@ -60,6 +78,15 @@ export const open = (address = '/dashboard') => {
       }
       if (guard === 'target')
         writeSlTarget(hands.cache, 'target', row!.instrumentId, { value: price - 10, ...level });
+      if (guard === 'half')
+        writeSlTarget(hands.cache, 'sl', row!.instrumentId, { value: price + 10, ...level, qty: '1/2 E' });
+      if (guard === 'half target')
+        writeSlTarget(hands.cache, 'target', row!.instrumentId, {
+          value: price - 10,
+          ...level,
+          qty: '1/2 E',
+        });
+      if (guard === 'schedule') scheduleExit(100, seconds);
       const { syntheticFuturesPrice = 0 } = hands.cache.getQueryData(atmValuesKey)?.NIFTY ?? {};
       if (guard === 'spot level')
         writeSpotLevel(hands.cache, row!.instrumentId, {

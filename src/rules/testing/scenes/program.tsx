@@ -13,6 +13,7 @@ import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import { changeMtmRecord, clearMtmLimit, pairRules, placePairEntryOrders, useExitShare } from '../../page';
+import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
 import { pairRuleOf } from '../steppingRules';
@@ -78,7 +79,7 @@ const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   writeSpotLevel(hands.cache, instrumentId, entry);
 };
 
-export const open = (address?: string) => ({
+export const open = (address?: Address) => ({
   ...openProgram(address),
   isLive: () => story() !== undefined,
   signOut: () => forgetUser(hands.cache),

@@ -9,6 +9,7 @@ import { diceFor } from '../days/dice';
 import { guardSurroundings, pass } from '../days/pageLife';
 import { type Conditions, setWeather } from '../days/weather';
 import { signInFamily } from '../familyPage';
+import type { Address } from '../lives/addresses';
 import { type Screens, watchNotices } from '../lives/board';
 import { keepLives } from '../lives/lives';
 import { type Holders, openBrokers, symbolOf } from './brokers';
@@ -25,7 +26,7 @@ export interface Setup extends Holders {
   /** What its pages load last. */
   lateScreen?: keyof Screens;
   /** Where its pages start: the program leads on to the dashboard. */
-  address?: string;
+  address?: Address;
   /** What the first account holds is held, and traded, on paper. */
   isPaper?: boolean;
 }
@@ -35,7 +36,7 @@ export const drawPages = (seed: number) => {
   const { pick } = diceFor('screens', seed);
   return {
     lateScreen: pick(['Dashboard', 'FamilyActions'] as const),
-    address: pick(['/', '/dashboard', '/login']),
+    address: pick(['/', '/dashboard', '/login'] as const),
   };
 };
 
