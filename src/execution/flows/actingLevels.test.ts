@@ -104,6 +104,16 @@ it('sends a refused exit again at each account alone, ever later, until it is pa
   expect(await isPaid).toBe(true);
 });
 
+it('sends it again soon where each try closes a part', async () => {
+  void stop();
+  show(2, SOLD);
+  for (const bought of [0, 26, 52, 78, 104]) {
+    show(1, bought);
+    await vi.advanceTimersByTimeAsync(2500);
+  }
+  expect(repeats()).toEqual(['1:130', '1:104', '1:78', '1:52', '1:26']);
+});
+
 it('counts what is closed meanwhile, by whomever', async () => {
   void stop(65);
   show(1, 65);

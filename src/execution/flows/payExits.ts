@@ -75,6 +75,8 @@ interface Claim {
   /** It is being sent, or its account read. */
   isBusy?: boolean;
   triedAt?: number;
+  /** The units that it was sent for then. */
+  tried?: number;
   wait: number;
   /** Of an exit that nobody wants any more: whether what had been sent by then may still close. */
   mayFill?: () => boolean;
@@ -196,6 +198,7 @@ const sendAgain = async (
   };
   claim.triedAt = performance.now();
   claim.wait = nextPause(claim.wait);
+  claim.tried = units;
   void exitMultiplePositions({
     legs: [leg],
     cache,
@@ -275,6 +278,8 @@ const look = (cache: QueryClient, claim: Claim): void => {
   if (!verdict.units) return;
   const copyDelay = debt.isCopied ? setting(cache.getQueryData(userSettingsKey), 'copyDelay') : 0;
   claim.triedAt ??= performance.now() + copyDelay;
+  // A broker that takes a few of its slices each time is not one that refuses everything.
+  if (verdict.units < (claim.tried ?? 0)) claim.wait = nextPause();
   if (performance.now() < claim.triedAt + claim.wait || !isMarketOpen() || !account.token) return;
   void whileBusy(claim, sendAgain(cache, claim, account, verdict.units));
 };
