@@ -28,7 +28,9 @@ const mostInASecond = (times: number[]) =>
   Math.max(0, ...times.map((time) => times.filter((other) => other >= time && other < time + 900).length));
 
 prepareDays();
-for (const seed of chosenSeeds('5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063')) {
+for (const seed of chosenSeeds(
+  '5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063,41015,50025',
+)) {
   const plan = drawPlan(seed);
   const { level, part, name, at, troubles, rate, resting, reload } = plan;
   scene(titleOf(seed, plan), setupOf(plan), async (play) => {
