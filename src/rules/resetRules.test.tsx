@@ -4,6 +4,7 @@ import { act, renderHook } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type BrokerAccount, type PositionsStoryRow, positionsStoryKey, primaryBrokerKey } from '../model';
 import { applyDeploymentSettings, type DeploymentSettings } from '../model/deployment';
 import {
   clearAllLocalStorageData,
@@ -24,7 +25,12 @@ import {
   storedTimeBasedEntryRules,
   timeBasedEntryRulesKey,
 } from '../rules';
-import { clearPrimaryAccountRules, endRulesBesideExit, handleResetActiveRules } from './resetRules';
+import {
+  clearPrimaryAccountRules,
+  endLevelsOfClosedBook,
+  endRulesBesideExit,
+  handleResetActiveRules,
+} from './resetRules';
 import { useTimeRule } from './ruleEntries';
 
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
@@ -78,6 +84,18 @@ it('clears the stop losses, too, after a full exit', async () => {
     slAnchorMtm: null,
   });
   expect(JSON.parse(getStoredValue(storedMtmSlTarget('SL')) ?? '')).toEqual(cache.getQueryData(key));
+});
+
+it.each([
+  { primary: 'trades, the MTM limits watch what it has opened since', disable_primary: 0, left: '8000' },
+  { primary: 'takes no orders and keeps its positions, they end', disable_primary: 1, left: null },
+] as const)('after an exit of everything, where the primary $primary', async ({ disable_primary, left }) => {
+  cache.setQueryData(userSettingsKey, { disable_primary });
+  cache.setQueryData(primaryBrokerKey, { id: 1 } as BrokerAccount);
+  cache.setQueryData(positionsStoryKey(1), { data: [{ netQuantity: -65 } as PositionsStoryRow] });
+  cache.setQueryData(mtmSlTargetKey('Target'), { value: '8000' });
+  await endLevelsOfClosedBook(cache, { isPending: true, mutateAsync: vi.fn() });
+  expect(cache.getQueryData(mtmSlTargetKey('Target'))?.value).toBe(left);
 });
 
 it('lets spot levels open nothing beside an exit of everything', () => {

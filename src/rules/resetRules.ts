@@ -6,6 +6,7 @@ import {
   positionsStoryKey,
   primaryBrokerKey,
   type StoredKey,
+  setting,
 } from '../model';
 import { removeLocalStorageData, removeLocalStorageKeysContaining } from '../model/page';
 import { userSettingsKey } from '../model/user/keys';
@@ -249,6 +250,11 @@ export const endRulesBesideExit = (cache: QueryClient): void => {
   letLevelsOnlyClose(cache);
 };
 
+/** Where the primary takes no orders its positions stay, and do not tell. */
+export const hasOpenedAnew = (cache: QueryClient): boolean =>
+  !setting(cache.getQueryData(userSettingsKey), 'disable_primary') &&
+  primaryStory(cache).some(({ netQuantity }) => netQuantity !== 0);
+
 /** Once everything is closed, the stop losses and the limits have nothing left to watch. */
 export const endLevelsOfClosedBook = async (
   cache: QueryClient,
@@ -261,7 +267,7 @@ export const endLevelsOfClosedBook = async (
   );
   endPositionLevels(cache);
   for (const { id, kind, record } of kept) if (record) writeSlTarget(cache, kind, id, record);
-  if (opened.length > 0) return;
+  if (hasOpenedAnew(cache)) return;
   endBookLevels(cache);
   if (!isPending) await clearSavedMtmLimits(cache, mutateAsync).catch(sayFailure);
 };

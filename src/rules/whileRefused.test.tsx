@@ -232,6 +232,16 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
+  'a safe exit waits for no order book that its broker refuses to show': {
+    happens: async (play) => {
+      const end = play.fail(FAMILY, { kind: 'refuse', on: /GET .*orders/, status: 503 });
+      play.act((page) => page.safeExit(2));
+      await pass(1000);
+      expect(play.asked[FAMILY]).toHaveLength(1);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
   'a stop loss at the broker is not placed anew while its level acts': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
@@ -313,8 +323,8 @@ scene(
 );
 
 scene(
-  'a paper exit that the account service refuses is told of, and tried again',
-  { accounts: [{ brokerName: 'xts' }], holds: [{}], settings: { isPaperMode: 1 } },
+  'a paper exit that the account service refuses is told of, and tried again, also by the next page',
+  { accounts: [{ brokerName: 'xts' }], holds: [{}], settings: { isPaperMode: 1, predefined_sl: 10 } },
   async (play) => {
     play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
     await pass(3000);
@@ -324,6 +334,9 @@ scene(
     passLevel(play, 'stop loss');
     await pass(8000);
     expect(play.names(PRIMARY, CE)).toBe(true);
+    await play.reload();
+    await pass(10_000);
+    expect(play.names(PRIMARY, CE), 'after a reload').toBe(true);
     end();
     await pass(20_000, () => play.standing().length === 0);
     expect(play.standing()).toEqual([]);

@@ -142,7 +142,10 @@ it('waits on paper for the account service, though the order passes for executed
     const share = { tradingSymbol: CALL, quantity: SOLD, isCopied: false, isPrimary: true };
     noteDebts(ticket, [{ ...share, account: { ...primary, id: PAPER_ACCOUNT_ID } }]);
     show(PAPER_ACCOUNT_ID, SOLD);
-    return sendPaperOrder(new Promise<void>((_, reject) => (refuse = reject)));
+    return sendPaperOrder(new Promise<void>((_, reject) => (refuse = reject)), {
+      tradingSymbol: CALL,
+      orderSide: 'BUY',
+    });
   }).catch(() => show(PAPER_ACCOUNT_ID, 0));
   await vi.advanceTimersByTimeAsync(3000);
   refuse();

@@ -39,13 +39,15 @@ export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient):
   return () => changeBook(cache, (rows) => rows.filter((each) => each !== row));
 };
 
-const unanswered = new Set<Promise<unknown>>();
+type Ordered = Pick<OrderRequest, 'tradingSymbol' | 'orderSide'>;
+
+const unanswered = new Map<Promise<unknown>, Ordered>();
 let sentOrders = 0;
 let answeredAt = Number.NEGATIVE_INFINITY;
 
-export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+export const sendPaperOrder = <Answer>(answer: Promise<Answer>, order: Ordered): Promise<Answer> => {
   sentOrders += 1;
-  unanswered.add(answer);
+  unanswered.set(answer, order);
   const forget = () => {
     unanswered.delete(answer);
     answeredAt = performance.now();
@@ -57,6 +59,35 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>): Promise<Answer>
 /** Until then the book may show an order as executed that the account service refuses. */
 export const arePaperOrdersAnswered = (): boolean => unanswered.size === 0;
 
+const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL'): number => {
+  const { data = [] } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
+    data?: PaperOrderRow[];
+  };
+  return data
+    .filter(
+      ({ status, tradingsymbol, transaction_type }) =>
+        status === 'Execute' && tradingsymbol === option && transaction_type === side,
+    )
+    .reduce((sum, { quantity }) => sum + Number(quantity), 0);
+};
+
+/**
+ * How much a paper exit finds to close. An entry that has no answer yet may only pass for executed: the exit waits for that.
+ * Nothing where there is none.
+ */
+export const leftOnPaper = async (
+  cache: QueryClient,
+  { tradingSymbol, orderSide }: Ordered,
+): Promise<number | undefined> => {
+  const entries = [...unanswered].filter(
+    ([, order]) => order.tradingSymbol === tradingSymbol && order.orderSide !== orderSide,
+  );
+  if (entries.length === 0) return undefined;
+  await Promise.allSettled(entries.map(([answer]) => answer));
+  const bought = executedUnits(cache, tradingSymbol, 'BUY') - executedUnits(cache, tradingSymbol, 'SELL');
+  return Math.max(0, orderSide === 'SELL' ? bought : -bought);
+};
+
 /** So long after an answer positions that cannot be built anew hold no exit back. */
 const POSITIONS_PATIENCE_MS = 10_000;
 
@@ -64,22 +95,13 @@ const POSITIONS_PATIENCE_MS = 10_000;
 export const isPaperBookShown = (cache: QueryClient, option: ExitedOption): boolean => {
   if (!arePaperOrdersAnswered()) return false;
   if (performance.now() - answeredAt > POSITIONS_PATIENCE_MS) return true;
-  const { data } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
-    data?: PaperOrderRow[];
-  };
-  const executed = (data ?? []).filter(
-    ({ status, tradingsymbol, transaction_type }) =>
-      status === 'Execute' && tradingsymbol === option.tradingSymbol && transaction_type === option.side,
-  );
-  return (
-    figuresOf(cache, option).closed === executed.reduce((sum, { quantity }) => sum + Number(quantity), 0)
-  );
+  return figuresOf(cache, option).closed === executedUnits(cache, option.tradingSymbol, option.side);
 };
 
 /** A book that was asked for while an order was on its way may lack it, and would open its position again. */
 export const readPaperBook = async <Book>(read: () => Promise<Book>): Promise<Book> => {
   for (;;) {
-    while (unanswered.size > 0) await Promise.allSettled(unanswered);
+    while (unanswered.size > 0) await Promise.allSettled(unanswered.keys());
     const sentBefore = sentOrders;
     const book = await read();
     if (sentOrders === sentBefore) return book;

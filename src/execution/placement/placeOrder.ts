@@ -15,7 +15,7 @@ import { orderQueueManager } from './orderLanes';
 import { netQuantity, sizesOf } from './orderLimits';
 import { openedBeside } from './ordersOnTheirWay';
 import { noteReason } from './owedExits';
-import { appendPaperOrderToBook, sendPaperOrder } from './paperOrder';
+import { appendPaperOrderToBook, leftOnPaper, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 import type { CountedOrder } from './sideOrders';
@@ -135,16 +135,22 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
   const { brokerName } = primary;
   const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
+  const left = ticket.isExit ? await leftOnPaper(cache, decision.request) : undefined;
+  if (left === 0) throw NOTHING_LEFT;
+  if (left && left < slice.quantity) {
+    order.counted?.cutTo(left);
+    order.slice = { ...slice, quantity: left };
+  }
   const request = {
     ...decision.request,
     exchangeInstrumentID: id,
-    orderQuantity: slice.quantity,
+    orderQuantity: order.slice.quantity,
   };
   const takeOut = appendPaperOrderToBook(request, cache);
   const account = { ...primary, brokerName: BrokersAlias.PAPERTRADE };
   const answer = leave(order, request, account, BrokersAlias.PAPERTRADE, logContext);
   answer.catch(takeOut);
-  return sendPaperOrder(answer);
+  return sendPaperOrder(answer, request);
 };
 
 let unclearOrders = 0;

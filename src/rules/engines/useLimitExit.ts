@@ -8,9 +8,9 @@ import { mtmSlTargetKey } from '../keys';
 import { changeMtmRecord } from '../mtm/mtmRecords';
 import { MTM_LIMITS, mtmSettingOf, useSaveMtmLimits } from '../mtm/saveMtmLimits';
 import type { LimitKind, MtmSlTargetRecord } from '../records';
+import { hasOpenedAnew } from '../resetRules';
 import { readAtmLevel, removeAtmLevel } from './atmLimits/atmLevels';
 import { useAtmPremiumNow } from './atmLimits/atmPremium';
-import { storyOf } from './heldPositions';
 import { useBookExit } from './useBookExit';
 
 /** A limit on the whole book whose exit is decided, as the next page finds it. */
@@ -48,10 +48,6 @@ export const endAtmLimit = (cache: QueryClient, kind: LimitKind): void => {
   enqueueSnackbar(`Atm ${kind} executed!`, { variant: 'success' });
 };
 
-const isAnythingHeld = (cache: QueryClient): boolean =>
-  storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0)?.some((row) => row.netQuantity !== 0) ===
-  true;
-
 export const useActingLimits = () => {
   const cache = useQueryClient();
   const followBookExit = useBookExit();
@@ -74,7 +70,7 @@ export const useActingLimits = () => {
     const end = async (isPaid: Promise<boolean>) => {
       if (!(await isPaid)) return;
       // The other limit watches what the trader has opened meanwhile.
-      const ended = { kind, isFullExit: isFullExit && !isAnythingHeld(cache) };
+      const ended = { kind, isFullExit: isFullExit && !hasOpenedAnew(cache) };
       if (at === 'MTM' && (isFullExit || isWanted())) void endMtmLimit(cache, save, ended);
       // Meanwhile the trader may have set another one.
       else if (at === 'ATM' && isWanted()) endAtmLimit(cache, kind);

@@ -81,8 +81,10 @@ export const readForExit = async (
   account: BrokerAccount,
   { since, own }: OpenOrders,
 ): Promise<ExitReading> => {
-  const ownBook = within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
-  const [{ held, lacks }] = await Promise.all([readPositions(cache, account), ownBook.catch(() => {})]);
+  // What the broker has just failed to show it would be asked for in vain, and the exit would leave later.
+  const ownBook =
+    own && within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
+  const [{ held, lacks }] = await Promise.all([readPositions(cache, account), ownBook?.catch(() => {})]);
   const open = openRows(held).filter(({ tradingSymbol }) => !lacks(tradingSymbol));
   return {
     open,
