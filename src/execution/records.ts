@@ -146,6 +146,8 @@ export interface PaperOrderRow {
   tag: string;
   status: 'New' | 'Execute';
   order_id?: string | number;
+  /** Tells those apart that have no id yet. */
+  place?: number;
 }
 
 /** The reply of the broker's order book; where its rows stand depends on the broker kind. */

@@ -32,11 +32,14 @@ const changeBook = (cache: QueryClient, change: (rows: Rows) => Rows): void => {
   });
 };
 
+let appendedRows = 0;
+
 /** Shows a paper order in the order book before the account service has answered. Answers what takes it out again. */
 export const appendPaperOrderToBook = (order: OrderRequest, cache: QueryClient): (() => void) => {
-  const row = rowOf(order);
-  changeBook(cache, (rows) => [...rows, row]);
-  return () => changeBook(cache, (rows) => rows.filter((each) => each !== row));
+  // The cache may put a copy in the place of a row.
+  const place = ++appendedRows;
+  changeBook(cache, (rows) => [...rows, { ...rowOf(order), place }]);
+  return () => changeBook(cache, (rows) => rows.filter((row) => (row as PaperOrderRow).place !== place));
 };
 
 type Ordered = Pick<OrderRequest, 'tradingSymbol' | 'orderSide'>;

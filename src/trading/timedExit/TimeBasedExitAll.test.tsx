@@ -27,6 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   page.close();
+  sessionStorage.clear();
   await sandbox.stop();
   vi.unstubAllGlobals();
 });
@@ -139,7 +140,14 @@ test('a reload names the exits that were scheduled', async () => {
   schedule(25, '02:00:00 PM');
   dispatchEvent(new Event('pagehide'));
   expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
-  sessionStorage.clear();
+});
+
+test('a sign-out names them as well: the dashboard goes before the page is loaded anew', async () => {
+  await open();
+  schedule(25, '02:00:00 PM');
+  page.close();
+  dispatchEvent(new Event('pagehide'));
+  expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
 });
 
 /** Refuses all orders, and counts them. */

@@ -3,7 +3,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { clockText, now, setting, userSettingsKey } from '../../model';
 import { useExitShare, useScheduledExit } from '../../rules/page';
-import { tellAfterReload } from '../../ui/page';
+import { tellAfterReload, tellUntilClosed } from '../../ui/page';
 import { usePause } from '../positions/usePause';
 import { isDue, PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
 
@@ -89,8 +89,9 @@ export const useTimedExits = () => {
     addEventListener('pagehide', tell);
     return () => removeEventListener('pagehide', tell);
   }, [scheduled]);
+  // Whoever signs out leaves the dashboard, and at once the page is loaded anew.
   const tellLeft = useEffectEvent(() => {
-    if (scheduled) enqueueSnackbar(`Scheduled exits have ended with the dashboard: ${scheduled}`, lasting);
+    if (scheduled) tellUntilClosed(`Scheduled exits have ended with the dashboard: ${scheduled}`, 'warning');
   });
   useEffect(
     () => () => {

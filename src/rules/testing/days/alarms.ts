@@ -27,6 +27,9 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
   return isAnyOff || book.hasRejected() || book.orders().some(isWaiting);
 };
 
+/** On paper he may order an option whose price the page does not have yet, and has to hear that nothing was ordered. */
+const isPriceless = (text: string) => text.endsWith('PaperTrade requires a limit price.');
+
 /**
  * Collects the alarms that are false: they name an account with which nothing is wrong then, nor ten seconds later. It is
  * asked once the day has ended flat, when whatever still stands has outlived its cause.
@@ -36,7 +39,7 @@ export const watchAlarms = (desk: DayDesk, day: Day) => {
   const { standing } = watchNotices({
     shown: ({ variant, brokerId, text }) => {
       const alarm = `${variant} [${brokerId}] ${text}`;
-      const isAlarm = variant === 'warning' || variant === 'error';
+      const isAlarm = (variant === 'warning' || variant === 'error') && !isPriceless(text);
       for (const [place, { names }] of desk.books.entries())
         if (
           isAlarm &&
