@@ -96,7 +96,8 @@ export const deeds: Record<string, Deed> = {
   },
   'sells more': {
     isPlain: true,
-    except: ['limit', 'paper'],
+    // Where exits rest his sale does so as well, and the price may leave it behind.
+    except: ['limit', 'paper', 'resting'],
     do: ({ act }) => act((page) => page.sell(symbolOf(CE), 2 * LOT)),
     leaves: ({ due, option, isIdle }) => (option === CE && !isIdle ? due + 2 : due),
   },
