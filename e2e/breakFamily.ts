@@ -29,7 +29,7 @@ export const openFamily = (
       diary.note(`${client.clientCode} ${change} ${side} ${quantity} ${contract.symbol}`),
     );
   return {
-    accounts: isPaper ? all.slice(0, 1) : all,
+    accounts: isPaper ? [{ ...all[0]!, tag: 'PaperTrade' }] : all,
     held: () => (isPaper ? [paperHoldings(user())] : clients.map((client) => client.holdings())),
     hasTraded: (orders: number) =>
       isPaper ? user().paperOrders.length > orders : clients.some((client) => client.orders.length > orders),

@@ -17,6 +17,7 @@ import {
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
 import { leaveOpen, nameLeftOpen } from '../placement/closing';
+import { orderLabel, paperAccount } from '../placement/decideOrders';
 import { noteOwed } from '../placement/exitStory';
 import { noteChange } from '../placement/ledger';
 import { nextPause } from '../placement/nextPause';
@@ -100,17 +101,19 @@ const isBound = (cache: QueryClient, { isPrimary, ofPrimary }: Debt, account: Br
   return isPrimary ? isPrimaryNow : !isPrimaryNow && isFollowing;
 };
 
-const textOf = ({ name }: OwedExit, { reason }: Debt, trouble: Trouble) => {
+const textOf = ({ name, level }: OwedExit, { reason }: Debt, trouble: Trouble) => {
   const why = reason ? ` (${reason})` : '';
   const exitOf = (list: string) => {
     if (name === undefined) return `the exit of ${list}`;
     return `${name} is passed, but ${name.endsWith(list) ? 'its exit' : `the exit of ${list}`}`;
   };
+  // What has a name but no place ends with its page.
+  const advice = name === undefined || level ? ', or press (Ctrl + R)' : '';
   const texts: Record<Trouble, (list: string) => string> = {
     unknown: (list) => `it is not known yet whether ${list} is closed. Check the order book`,
     resting: (list) => `${exitOf(list)} waits at the broker for its price. Change it in the order book`,
     failed: (list) =>
-      `${exitOf(list)} has failed${why}. It is tried again while the market is open. Check the order book, or press (Ctrl + R)`,
+      `${exitOf(list)} has failed${why}. It is tried again while the market is open. Check the order book${advice}`,
   };
   return texts[trouble];
 };
@@ -118,7 +121,8 @@ const textOf = ({ name }: OwedExit, { reason }: Debt, trouble: Trouble) => {
 const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined): void => {
   const { exit, debt } = claim;
   claim.trouble = trouble;
-  claim.say ??= createOptionNotice(accountLabel(account), debt.tradingSymbol);
+  const label = debt.accountId === PAPER_ACCOUNT_ID ? orderLabel(paperAccount) : accountLabel(account);
+  claim.say ??= createOptionNotice(label, debt.tradingSymbol);
   claim.say(trouble && textOf(exit, debt, trouble));
 };
 

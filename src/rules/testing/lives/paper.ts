@@ -31,7 +31,7 @@ export const openPaperBook = (
   };
   accountService.store.save({ id: user.id, paperOrder });
   return {
-    clientCode: 'PRIMARY',
+    clientCode: 'PaperTrade',
     holdings: book.holdings,
     get orders() {
       return book.orders();

@@ -76,6 +76,7 @@ const openScene = async (setup: Setup) => {
   const signedIn = getUserData().access_token;
   const usual = { isNetWise: 1, isPaperMode: +isPaper, open_order_type: 'Market', limit_price: 10 } as const;
   const settings = { ...usual, ...setup.settings };
+  const labelOf = (account: number) => (settings.isPaperMode ? 'PaperTrade' : clients[account]!.clientCode);
   sandbox.accountService.store.save({ id: user.id, settings });
   const { moveTo, close: closeMarket } = openMarket((spot) => sandbox.market.step({ NIFTY: spot }));
   const notices = watchNotices();
@@ -147,7 +148,7 @@ const openScene = async (setup: Setup) => {
         .standing()
         .filter((text) => !text.includes('mismatch'))
         .flatMap((text) => text.split('\n'))
-        .some((line) => line.includes(clients[account]!.clientCode) && line.includes(option)),
+        .some((line) => line.includes(labelOf(account)) && line.includes(option)),
     reload: async ({ isCrash = false, gap = 1000 } = {}) => {
       // What a page has just sent it has not written down yet.
       if (isCrash) await pass(3000, () => now() - Math.max(0, ...asked.flat()) > 200);
