@@ -1,8 +1,8 @@
 import { request } from 'undici';
 import { openSandbox } from '../sandbox/testing/openSandbox';
 import { createOrderPromises } from '../src/execution/placement/createOrderPromises';
-import { decideOrders } from '../src/execution/placement/decideOrders';
-import { takeSnapshot } from '../src/execution/placement/snapshot';
+import { decideOrders } from '../src/execution/placement/decide/decideOrders';
+import { takeSnapshot } from '../src/execution/placement/decide/snapshot';
 import type { OrderTicket } from '../src/execution/records';
 import { fillCache, openTraders } from '../src/execution/testing/tradingPage';
 import { connectGateway, type HttpRequest } from '../src/gateway';

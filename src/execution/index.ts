@@ -1,3 +1,4 @@
+export { copiesItsFills } from './accounts/copiesItsFills';
 export { type CopyTerms, multiplierOf, shiftedSymbol } from './accounts/copyTerms';
 export { type LotsBreakdown, multiplierBreakdown } from './accounts/multiplierBreakdown';
 export {
@@ -17,7 +18,6 @@ export {
   tradeBookKey,
   unrealizedMtmKey,
 } from './keys';
-export { copiesItsFills } from './placement/copiesItsFills';
 export type {
   AccountFunds,
   AccountSlTarget,

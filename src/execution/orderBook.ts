@@ -10,7 +10,7 @@ import {
 import { askBroker } from '../shell/gateway/page';
 import { logError } from '../shell/logging/page';
 import { orderBookKey } from './keys';
-import { readPaperBook } from './placement/paperOrder';
+import { readPaperBook } from './placement/send/paperOrder';
 import type { OrderBookReply } from './records';
 
 /** The paper orders of a primary account are kept apart from those at its broker. */

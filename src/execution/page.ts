@@ -39,6 +39,7 @@ export { type ActingLevel, exitByLevel, isActing } from './flows/actingLevels';
 export { decisionsMade } from './flows/decisions';
 export { exitMultiplePositions } from './flows/exitMultiplePositions';
 export { goOnWithLastPage } from './flows/lastPage';
+export { nextPause } from './flows/nextPause';
 export {
   type CustomBuyInput,
   type CustomSellInput,
@@ -57,13 +58,13 @@ export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
-export { nameHeldAlone } from './placement/heldAlone';
-export { keepLedger, noteChange, openLedger } from './placement/ledger';
-export { watchLeftOver } from './placement/leftOver';
-export { nextPause } from './placement/nextPause';
-export { notifyThrottled } from './placement/notifyThrottled';
-export { isTooLarge, strikeLimitRefusal } from './placement/orderLimits';
-export { listenForExits } from './placement/orderNews';
+export { isTooLarge, strikeLimitRefusal } from './placement/decide/orderLimits';
+export { arePaperOrdersAnswered } from './placement/send/paperOrder';
+export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
+export { nameUnderWay } from './placement/tell/nameUnderWay';
+export { notifyThrottled } from './placement/tell/notifyThrottled';
+export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
+export { listenForExits } from './placement/underway/orderNews';
 export {
   callOffEntriesOf,
   countOutsideTrade,
@@ -85,10 +86,9 @@ export {
   sideOrdersOf,
   takeOverOrders,
   type UnshownTrade,
-} from './placement/ordersOnTheirWay';
-export { noteReason, quantityOwed } from './placement/owedExits';
-export { arePaperOrdersAnswered } from './placement/paperOrder';
-export { isStopped, resumeOrders, stopOrders } from './placement/stopFlag';
-export { isStopPassed } from './placement/ticket';
-export { countTriggeredStops } from './placement/triggeredStops';
-export { nameUnderWay } from './placement/underWay';
+} from './placement/underway/ordersOnTheirWay';
+export { noteReason, quantityOwed } from './placement/underway/owedExits';
+export { countTriggeredStops } from './placement/underway/triggeredStops';
+export { nameHeldAlone } from './placement/watch/heldAlone';
+export { watchLeftOver } from './placement/watch/orphans';
+export { isStopPassed } from './ticket';

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type PositionsStoryRow, positionsStoryKey } from '../../model';
-import { quantityOnItsWay } from '../placement/ordersOnTheirWay';
+import { quantityOnItsWay } from '../placement/underway/ordersOnTheirWay';
 import type { Position } from './positionActions';
 
 type SizeRow = <Row extends Position>(row: Row) => Row;

@@ -1,10 +1,10 @@
 import type { BrokerAccount } from '../../model';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { FlowPage } from '../flows/runExecutors';
-import { type QueuedEntry, sideOrdersOf } from '../placement/ordersOnTheirWay';
-import { takeSnapshot } from '../placement/snapshot';
-import { copiedSymbol, openingSide } from '../placement/ticket';
+import { takeSnapshot } from '../placement/decide/snapshot';
+import { type QueuedEntry, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderLeg } from '../records';
+import { copiedSymbol, openingSide } from '../ticket';
 
 /** The orders of all accounts are decided one after the other. */
 const TOGETHER_MS = 100;

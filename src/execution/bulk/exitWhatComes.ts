@@ -4,9 +4,9 @@ import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
-import { positionsToCome, sideOrdersOf } from '../placement/ordersOnTheirWay';
-import { openingSide } from '../placement/ticket';
+import { positionsToCome, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderLeg } from '../records';
+import { openingSide } from '../ticket';
 import {
   type ActionSize,
   type Lots,

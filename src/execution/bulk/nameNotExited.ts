@@ -1,13 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, takesPart } from '../../model';
-import { orderLabel } from '../placement/decideOrders';
-import { nameApart } from '../placement/nameApart';
-import { readPositionsAtLast } from '../placement/occasions';
-import { netQuantity } from '../placement/orderLimits';
-import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/ordersOnTheirWay';
-import { takeSnapshot } from '../placement/snapshot';
-import { copiedSymbol } from '../placement/ticket';
+import { orderLabel } from '../placement/decide/decideOrders';
+import { netQuantity } from '../placement/decide/orderLimits';
+import { takeSnapshot } from '../placement/decide/snapshot';
+import { nameApart } from '../placement/tell/nameApart';
+import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { readPositionsAtLast } from '../placement/watch/occasions';
+import { copiedSymbol } from '../ticket';
 import { rowsToCome } from './exitWhatComes';
 import { type Position, positionOf } from './positionActions';
 

@@ -11,9 +11,9 @@ import {
   primaryBrokerKey,
   userSettingsKey,
 } from '../../model';
-import { sideOrdersOf } from '../placement/ordersOnTheirWay';
-import { noteDebts } from '../placement/owedExits';
-import { sendPaperOrder } from '../placement/paperOrder';
+import { sendPaperOrder } from '../placement/send/paperOrder';
+import { sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { noteDebts } from '../placement/underway/owedExits';
 import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
 import { exitByLevel, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';

@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, perPage, setting, userSettingsKey } from '../../model';
-import { openLedger } from '../placement/ledger';
-import { nextPause } from '../placement/nextPause';
+import { openLedger } from '../placement/underway/ledger';
 import {
   type Debt,
   keepExits,
@@ -10,8 +9,9 @@ import {
   owedExits,
   readKeptExits,
   registerPayer,
-} from '../placement/owedExits';
+} from '../placement/underway/owedExits';
 import { decisionsMade } from './decisions';
+import { nextPause } from './nextPause';
 import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from './payExits';
 
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */

@@ -12,8 +12,8 @@ import {
 } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { failureText } from '../placement/ticket';
 import type { FlowResult, OrderTicket } from '../records';
+import { failureText } from '../ticket';
 import { whileDeciding } from './decisions';
 import { runLegs, type SetTimestamp } from './runExecutors';
 

@@ -8,9 +8,9 @@ import {
   userSettingsKey,
 } from '../../model';
 import { getExchangeId } from '../../model/page';
-import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
-import { strikeLimitRefusal } from '../placement/orderLimits';
+import { strikeLimitRefusal } from '../placement/decide/orderLimits';
+import { announceOrders } from '../placement/send/countOrders';
 import type { FlowResult, OrderLeg, OrderTicket } from '../records';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';

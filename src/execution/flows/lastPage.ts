@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { brokerAccountsKey, setting, userSettingsKey } from '../../model';
-import { followOrdersLeft } from '../placement/ordersLeft';
-import { takeUpOrders } from '../placement/ordersOnTheirWay';
+import { takeUpOrders } from '../placement/underway/ordersOnTheirWay';
+import { followOrdersLeft } from '../placement/watch/ordersLeft';
 import { type ActingLevel, takeUpExits } from './actingLevels';
 
 /**

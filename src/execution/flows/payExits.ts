@@ -16,20 +16,20 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { leaveOpen, nameLeftOpen } from '../placement/closing';
-import { orderLabel, paperAccount } from '../placement/decideOrders';
-import { noteOwed } from '../placement/exitStory';
-import { noteChange } from '../placement/ledger';
-import { nextPause } from '../placement/nextPause';
-import { createOptionNotice } from '../placement/optionNotice';
-import { listenForStories } from '../placement/orderNews';
+import { orderLabel, paperAccount } from '../placement/decide/decideOrders';
+import { isPaperBookShown } from '../placement/send/paperOrder';
+import { isStopped } from '../placement/send/stopFlag';
+import { noteOwed } from '../placement/tell/exitLog';
+import { createOptionNotice } from '../placement/tell/optionNotice';
+import { noteChange } from '../placement/underway/ledger';
+import { listenForStories } from '../placement/underway/orderNews';
 import {
   outcomeOfExit,
   quantityOnItsWay,
   quantityResting,
   readPositionsAnew,
   sideOrdersOf,
-} from '../placement/ordersOnTheirWay';
+} from '../placement/underway/ordersOnTheirWay';
 import {
   countAnew,
   type Debt,
@@ -42,11 +42,11 @@ import {
   type OwedExit,
   quantityOwed,
   unitsOwed,
-} from '../placement/owedExits';
-import { isPaperBookShown } from '../placement/paperOrder';
-import { isStopped } from '../placement/stopFlag';
+} from '../placement/underway/owedExits';
+import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
+import { nextPause } from './nextPause';
 
 const LOOK_AGAIN_MS = 500;
 

@@ -2,8 +2,8 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
 import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
 import { getExchangeId } from '../../model/page';
-import { announceOrders } from '../placement/countOrders';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { announceOrders } from '../placement/send/countOrders';
 import type { OrderTicket, StreamedOrder } from '../records';
 
 const ticketOf = (

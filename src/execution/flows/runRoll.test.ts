@@ -2,13 +2,13 @@ import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { expect, it, vi } from 'vitest';
 import { primaryBrokerKey } from '../../model';
-import { mayHoldUnseen } from '../placement/mayHoldUnseen';
+import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { OrderExecutor, OrderLeg } from '../records';
 import { CALL, primaryAccount } from '../testing/market';
 import { runRoll } from './runRoll';
 
 vi.mock('notistack', () => ({ enqueueSnackbar: vi.fn() }));
-vi.mock('../placement/mayHoldUnseen', () => ({ mayHoldUnseen: vi.fn() }));
+vi.mock('../placement/watch/mayHoldUnseen', () => ({ mayHoldUnseen: vi.fn() }));
 
 const NEXT = CALL.replace('24500', '24550');
 

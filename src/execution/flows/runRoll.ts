@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { brokerAccountsKey, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
-import { mayHoldUnseen } from '../placement/mayHoldUnseen';
+import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
 import { type FlowPage, isOnPaper, OrderRun } from './runExecutors';
 

@@ -21,9 +21,9 @@ import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
-import { decideOrders } from './decideOrders';
-import { registerBookReader, settleOrders, sideOrdersOf, takeOverOrders } from './ordersOnTheirWay';
-import { takeSnapshot } from './snapshot';
+import { decideOrders } from './decide/decideOrders';
+import { takeSnapshot } from './decide/snapshot';
+import { registerBookReader, settleOrders, sideOrdersOf, takeOverOrders } from './underway/ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));

@@ -1,12 +1,12 @@
 import { enqueueSnackbar } from 'notistack';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
-import { decideOrders, type Remark } from './decideOrders';
-import { executorsOf } from './executors';
-import { noteExits } from './exitStory';
-import { notifyThrottled } from './notifyThrottled';
-import { noteDebts } from './owedExits';
-import { takeSnapshot } from './snapshot';
+import { decideOrders, type Remark } from './decide/decideOrders';
+import { takeSnapshot } from './decide/snapshot';
+import { executorsOf } from './send/executors';
+import { noteExits } from './tell/exitLog';
+import { notifyThrottled } from './tell/notifyThrottled';
+import { noteDebts } from './underway/owedExits';
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {

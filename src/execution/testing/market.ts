@@ -1,8 +1,8 @@
 import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } from '../../model';
 import { primaryOf } from '../../model/stores/instrumentSelection';
-import type { ListOf } from '../placement/buildRequest';
-import type { OrderBook } from '../placement/ordersOnTheirWay';
-import type { OrderSnapshot } from '../placement/snapshot';
+import type { OrderSnapshot } from '../placement/decide/snapshot';
+import type { ListOf } from '../placement/send/buildRequest';
+import type { OrderBook } from '../placement/underway/ordersOnTheirWay';
 import type { OrderTicket } from '../records';
 
 /** NIFTY stands at 24500; its lot is 65, an order takes at most 1755. */

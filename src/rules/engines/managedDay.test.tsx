@@ -29,8 +29,8 @@ await vi.hoisted(() => import('../../marketdata/testing/nodeSockets'));
 
 /** An account whose broker answers no order, and what it has been asked for. */
 const silent = vi.hoisted(() => ({ id: 0, asked: [] as string[] }));
-vi.mock('../../execution/placement/sendOrder', async (original) => {
-  const { sendOrder } = await original<typeof import('../../execution/placement/sendOrder')>();
+vi.mock('../../execution/placement/send/sendOrder', async (original) => {
+  const { sendOrder } = await original<typeof import('../../execution/placement/send/sendOrder')>();
   const send: typeof sendOrder = (request, account, ...rest) => {
     if (account.id !== silent.id) return sendOrder(request, account, ...rest);
     silent.asked.push(`${request.orderSide} ${request.exchangeInstrumentID}`);

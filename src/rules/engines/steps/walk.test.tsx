@@ -25,8 +25,8 @@ await vi.hoisted(() => import('../../../marketdata/testing/nodeSockets'));
 
 /** An account whose broker answers no order. */
 const silent = vi.hoisted(() => ({ id: 0 }));
-vi.mock('../../../execution/placement/sendOrder', async (original) => {
-  const { sendOrder } = await original<typeof import('../../../execution/placement/sendOrder')>();
+vi.mock('../../../execution/placement/send/sendOrder', async (original) => {
+  const { sendOrder } = await original<typeof import('../../../execution/placement/send/sendOrder')>();
   const send: typeof sendOrder = (request, account, ...rest) =>
     account.id === silent.id ? new Promise(() => {}) : sendOrder(request, account, ...rest);
   return { sendOrder: send };

@@ -1,0 +1,479 @@
+import type { OrderRequest } from '../../../gateway';
+import {
+  accountLabel,
+  type BrokerAccount,
+  BrokersAlias,
+  InstrumentSegment,
+  inUserOrder,
+  PAPER_ACCOUNT_ID,
+  readOrderTag,
+  setting,
+  takesPart,
+} from '../../../model';
+import { copiesItsFills } from '../../accounts/copiesItsFills';
+import { multiplierOf } from '../../accounts/copyTerms';
+import type { OrderTicket } from '../../records';
+import {
+  beingClosedText,
+  copiedSymbol,
+  failureText,
+  isBelowMinimum,
+  isPricedByTrader,
+  isStopLoss,
+  openingSide,
+  tagOf,
+} from '../../ticket';
+import type { Newer } from '../underway/ordersOnTheirWay';
+import type { OwedShare } from '../underway/owedExits';
+import {
+  type ExitOfPrimary,
+  type ExitPart,
+  type ExitPlan,
+  exitOfPrimary,
+  type Occasion,
+  planExit,
+  planPart,
+} from './exitPlan';
+import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
+import { computeOrderPrice } from './prices';
+import { type OrderSnapshot, shareIds } from './snapshot';
+
+/** Something that the user or the log hears about an order. */
+export type Remark =
+  | {
+      notice: string;
+      variant: 'error' | 'warning' | 'info';
+      /** The account's label. */
+      brokerId?: string;
+      /** Of the notices that share a key within two seconds only the first is shown. */
+      throttleKey?: ThrottleKey;
+    }
+  | { log: string; context: Record<string, unknown> };
+
+/** An account's placements have notices of their own; so has each option of its order stream and of a strategy. */
+export type ThrottleKey =
+  | number
+  | 'paper'
+  | 'no account'
+  | `unheld ${string}`
+  | `${'stream' | 'leg' | 'entry' | 'exit'} ${number} ${string}`;
+
+/** One order of one account, not larger than the exchange takes. */
+export interface OrderSlice {
+  account: BrokerAccount;
+  /** The option that the account trades. */
+  tradingSymbol: string;
+  quantity: number;
+  /** Of an exit: what it waits for. */
+  after?: Occasion;
+  isLast?: boolean;
+}
+
+/** An exit whose outcome at an account is watched. */
+export interface ExitToWatch {
+  account: BrokerAccount;
+  tradingSymbol: string;
+  leaves: 'flat' | 'rest';
+  /** The story does not tell the outcome: the books have to be read. */
+  isInDoubt: boolean;
+  /** It gets no order now: the primary's stream copies the exit to it when that has filled. */
+  awaitsCopy?: boolean;
+  /** In units, what the account is yet to copy of the primary's entries on their way, and the exit is to close too. */
+  toCopy?: number;
+}
+
+export interface OrderDecision {
+  /** What the requests of all accounts start from. */
+  request: Omit<OrderRequest, 'orderQuantity'>;
+  /** The last price that the order was priced from; 0 when there was none. */
+  contractQuote: number;
+  /** By account and, within an account, in the order in which they go out. */
+  slices: OrderSlice[];
+  remarks: Remark[];
+  toWatch: ExitToWatch[];
+  /** Of an exit: what each account is to close, whether it can take the order now or not. Absent for a refused ticket. */
+  owed?: OwedShare[];
+}
+
+type Share = Pick<OrderDecision, 'slices' | 'remarks' | 'toWatch' | 'owed'>;
+
+/** Stands for the paper account until an order goes out. */
+export const paperAccount: BrokerAccount = {
+  id: PAPER_ACCOUNT_ID,
+  brokerServer: '',
+  brokerName: BrokersAlias.PAPERTRADE,
+  tag: BrokersAlias.PAPERTRADE,
+};
+
+/** "Market Limit" buys go the shortest distance up to this price; orders priced again only up to 0.25. */
+const MARKET_LIMIT_STEP = 0.3;
+
+const defaultOrderParams = {
+  productType: 'NRML',
+  disclosedQuantity: 0,
+  clientID: '*****',
+};
+
+/** The account's label in the notices of its orders. */
+export const orderLabel = ({ tag, interactiveUserId, id }: BrokerAccount): string =>
+  tag || interactiveUserId || String(id);
+
+const priceOf = (
+  ticket: OrderTicket,
+  { isPaperMode, settings }: OrderSnapshot,
+  quote: number,
+): Pick<OrderRequest, 'orderType' | 'limitPrice' | 'stopPrice'> => {
+  if (isStopLoss(ticket)) {
+    const trigger = ticket.limitPrice ?? 0;
+    return { orderType: 'StopLimit', limitPrice: trigger, stopPrice: trigger };
+  }
+  // A paper market order is booked at the price that it sees.
+  if (isPaperMode && quote !== 0 && !isPricedByTrader(ticket)) {
+    return { orderType: 'MARKET', limitPrice: quote, stopPrice: 0 };
+  }
+  return { ...computeOrderPrice(quote, ticket, settings, MARKET_LIMIT_STEP), stopPrice: 0 };
+};
+
+/** The account's orders for the parts of an exit, or for all of an entry. Only what leaves at once is sliced by now. */
+const slicesFor = (
+  account: BrokerAccount,
+  tradingSymbol: string,
+  parts: readonly ExitPart[],
+  sliceSize: number,
+): OrderSlice[] => {
+  const slices: OrderSlice[] = [];
+  for (const { quantity, ...part } of parts) {
+    const most = part.after || !(sliceSize > 0) ? quantity : sliceSize;
+    for (let rest = quantity; rest > 0; rest -= most)
+      slices.push({ account, tradingSymbol, quantity: Math.min(rest, most), ...part });
+  }
+  return slices;
+};
+
+const unitsOf = (parts: readonly ExitPart[]): number => parts.reduce((sum, part) => sum + part.quantity, 0);
+
+const toWatch = (
+  account: BrokerAccount,
+  tradingSymbol: string,
+  { parts, leaves, isInDoubt = false }: ExitPlan,
+): ExitToWatch[] => {
+  const isIdle = leaves === 'rest' && parts.length === 0;
+  return leaves && !isIdle ? [{ account, tradingSymbol, leaves, isInDoubt }] : [];
+};
+
+const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
+  const { underlying, lotSize, cap } = sizes;
+  const { tradingSymbol } = ticket;
+  if (!(ticket.orderQuantity > 0)) return { slices: [], remarks: [], toWatch: [] };
+  const wanted = market.toWholeLots(ticket.orderQuantity, lotSize);
+  const net = netQuantity(market, PAPER_ACCOUNT_ID, tradingSymbol);
+  const quantity = underCap(ticket, wanted, cap, net, lotSize);
+  const about = { brokerId: orderLabel(paperAccount), throttleKey: 'paper' as const };
+  if (quantity === 0) {
+    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for`;
+    return { slices: [], remarks: [{ notice, variant: 'error', ...about }], toWatch: [] };
+  }
+  const notice = `Qty reduced to ${quantity} for (Max: ${cap})`;
+  const single = { ...ticket, isSingleOrder: true };
+  const copy = { account: paperAccount, factor: 1, quantity };
+  const plan: ExitPlan = ticket.isExit
+    ? planExit(single, copy, exitOfPrimary(single, market), market, sizes)
+    : { parts: [{ quantity }] };
+  // The paper book is the page's own: there is nobody to ask.
+  const parts = plan.parts.filter(({ after }) => after !== 'reading');
+  const planned = unitsOf(parts);
+  const share = { account: paperAccount, tradingSymbol, quantity: planned, isPrimary: true, isCopied: false };
+  return {
+    slices: slicesFor(paperAccount, tradingSymbol, parts, 0),
+    owed: planned > 0 ? [share] : [],
+    remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [],
+    toWatch: toWatch(paperAccount, tradingSymbol, plan),
+  };
+};
+
+/** The copying accounts in the user's own order, the others behind them. */
+const inServingOrder = ({ accounts, settings }: OrderSnapshot): BrokerAccount[] =>
+  inUserOrder(accounts.filter(takesPart), settings);
+
+const takesOrder = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean => {
+  const isTaken = ticket.isExitSecondary || (ticket.isExit && market.waitsForUser(account.id));
+  if (market.stopped[account.id] && !isTaken) return false;
+  if (ticket.isSingleOrder && account.id !== ticket.positionBroker?.id) return false;
+  return account.id === market.primary?.id
+    ? !ticket.isThirdPartyOrder && !setting(market.settings, 'disable_primary')
+    : !isStopLoss(ticket);
+};
+
+/**
+ * How much of the ticket's quantity an account gets. The primary's own multipliers are not read: its exits are
+ * sized from its own positions.
+ */
+export const factorOf = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  underlying: string,
+) => {
+  if (ticket.isSingleOrder || account.id === market.primary?.id) return 1;
+  return multiplierOf(account, underlying);
+};
+
+/**
+ * How many times the cap an account may hold. A correction may go as far as the copies that it makes up for, and so may a
+ * copy that is placed again. A safe exit only closes, whatever the story says.
+ */
+const capFactorOf = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  factor: number,
+  underlying: string,
+): number => {
+  if (ticket.isExitSecondary) return 0;
+  const isCopyAgain = account.role !== 'primary' && readOrderTag(tagOf(ticket)).retries > 0;
+  return ticket.corrects || isCopyAgain ? Math.max(multiplierOf(account, underlying), 1) : factor;
+};
+
+/** What the cap leaves of an account's share of the ticket; 0 where it takes none. */
+const shareOf = (
+  ticket: OrderTicket,
+  { account, tradingSymbol, factor }: { account: BrokerAccount; tradingSymbol: string; factor: number },
+  market: OrderSnapshot,
+  { underlying, lotSize, cap }: Sizes,
+): { quantity: number; ownCap: number; remarks: Remark[] } => {
+  const wanted = ticket.orderQuantity * factor;
+  if (!(wanted > 0)) return { quantity: 0, ownCap: 0, remarks: [] };
+  const user = account.interactiveUserId || account.id;
+  const about = { brokerId: orderLabel(account), throttleKey: account.id };
+  const net = ticket.corrects?.held ?? netQuantity(market, account.id, tradingSymbol);
+  const ownCap = cap * capFactorOf(ticket, account, factor, underlying);
+  const quantity = underCap(ticket, wanted, ownCap, net, lotSize);
+  if (quantity === 0) {
+    const notice = `Order Cancelled: ${underlying} ${cap} Limit reached for ${user}`;
+    return { quantity, ownCap, remarks: [{ notice, variant: 'error', ...about }] };
+  }
+  const notice = `Qty reduced to ${quantity} for ${user} (Max: ${Number(ownCap.toFixed(2))})`;
+  return { quantity, ownCap, remarks: quantity < wanted ? [{ notice, variant: 'info', ...about }] : [] };
+};
+
+const noteTooSmall = (ticket: OrderTicket, account: BrokerAccount, quantity: number, lotSize: number) => ({
+  log: 'User thirdPartyLowerCopy Skiped',
+  context: {
+    totalBrokerQty: quantity,
+    lotSize,
+    thirdPartyLowerCopy: account.thirdPartyLowerCopy,
+    isThirdPartyOrder: ticket.isThirdPartyOrder ?? false,
+    Broker: account.marketUserId || account.interactiveUserId,
+  },
+});
+
+const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: number): Remark => {
+  const brokerId = orderLabel(account);
+  const reason = `${quantity} units cannot be right. Please check the positions at the broker.`;
+  return { notice: `${brokerId} : ${failureText(ticket, reason)}`, variant: 'error', brokerId };
+};
+
+interface AccountShare extends Share {
+  /** In units, what the plan of an exit comes to, with what others close of it. */
+  planned?: number;
+  /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
+  losesLegs?: boolean;
+  isOutOfRatio?: boolean;
+}
+
+/** The account has a multiplier of its own for each index. */
+const isAnyLegLost = (ticket: OrderTicket, account: BrokerAccount, market: OrderSnapshot): boolean =>
+  Object.entries(ticket.smallestLegLots ?? {}).some(([underlying, lots]) =>
+    isBelowMinimum(ticket, account, lots * factorOf(ticket, account, market, underlying), 1),
+  );
+
+/** What one account gets, and what there is to say about it. */
+const decideAccount = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  market: OrderSnapshot,
+  sizes: Sizes,
+  atPrimary: ExitOfPrimary | undefined,
+): AccountShare => {
+  if (!takesOrder(ticket, account, market)) return { slices: [], remarks: [], toWatch: [] };
+  const { lotSize } = sizes;
+  const tradingSymbol = copiedSymbol(ticket, account, market);
+  const factor = factorOf(ticket, account, market, sizes.underlying);
+  const { quantity, ownCap, remarks } = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
+  const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
+  const wholeLots = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
+  const plan: ExitPlan = atPrimary
+    ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
+    : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };
+  const all = unitsOf(plan.parts);
+  if (isTooLarge(all, sizes.sliceSize))
+    return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
+  const isOwed = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
+  const planned = atPrimary && unitsOf(plan.parts.filter(isOwed)) + (plan.covered ?? 0);
+  const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
+  if (plan.parts.length === 0) {
+    if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
+    return nothing;
+  }
+  if (isAnyLegLost(ticket, account, market)) return { ...nothing, losesLegs: true };
+  if (!account.token) {
+    const notice = `Broker ${account.interactiveUserId} is not connected. Please Generate Token again.`;
+    remarks.push({ notice, variant: 'error', brokerId: accountLabel(account) });
+    return nothing;
+  }
+  const smallestLots = ticket.smallestLegLots?.[sizes.underlying] ?? 0;
+  const smallestLeg = Math.min(smallestLots * lotSize * factor, ownCap || Number.POSITIVE_INFINITY);
+  const isOutOfRatio =
+    smallestLots > 0 &&
+    wholeLots * smallestLots * lotSize !== market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
+  const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
+  return { slices, remarks, planned, toWatch: nothing.toWatch, isOutOfRatio };
+};
+
+/**
+ * Each account passes an order by in silence, but the user hears of one that none takes. Copies of outside orders
+ * and stop-loss orders come by themselves, also where there is no account for them.
+ */
+const noteNoAccount = (ticket: OrderTicket): Remark[] => {
+  if (ticket.isThirdPartyOrder || isStopLoss(ticket) || !(ticket.orderQuantity > 0)) return [];
+  const notice = failureText(ticket, 'No account takes this order.');
+  return [{ notice, variant: 'error', throttleKey: 'no account' }];
+};
+
+/** Some legs of a strategy alone are another trade. Only where the primary's stream copies can that not be helped. */
+const noteLostLegs = (account: BrokerAccount, isLeftOut: boolean): Remark => {
+  const brokerId = orderLabel(account);
+  const outcome = isLeftOut ? 'was left out: some legs are below one lot.' : 'gets only some of the legs.';
+  return { notice: `${brokerId} ${outcome}`, variant: 'warning', brokerId };
+};
+
+const noteRatio = (account: BrokerAccount): Remark => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} gets the legs in another ratio, by its multiplier or the quantity limit.`;
+  return { notice, variant: 'warning', brokerId };
+};
+
+/** Whether an exit's part is an order of its own, and not one that stands in for others. */
+const isOrder = ({ after }: OrderSlice): boolean =>
+  after !== 'exits' && after !== 'reading' && after !== 'primary';
+
+/**
+ * The exits to watch at an account that copies what the primary fills. It may hold nothing yet, but still copy the
+ * entry that the exit closes. An exit that is to leave a rest is watched only once it is copied.
+ */
+const toWatchAtCopy = (
+  ticket: OrderTicket,
+  { account, toWatch: exits }: AccountShare & { account: BrokerAccount },
+  market: OrderSnapshot,
+  { underlying, lotSize }: Sizes,
+  isLast = false,
+): ExitToWatch[] => {
+  const flat = exits.filter(({ leaves }) => leaves === 'flat').map((exit) => ({ ...exit, awaitsCopy: true }));
+  // What the primary keeps, the account is to open and to keep as well.
+  if (!isLast) return flat;
+  const { primary } = market;
+  const entering = primary ? market.onItsWay(primary.id, ticket.tradingSymbol, openingSide(ticket)) : 0;
+  const share = entering * factorOf(ticket, account, market, underlying);
+  const isCopied = takesOrder(ticket, account, market) && !isBelowMinimum(ticket, account, share, lotSize);
+  const toCopy = isCopied && share > 0 ? market.toWholeLots(share, lotSize) : 0;
+  if (flat.length === 0 && toCopy > 0) {
+    const tradingSymbol = copiedSymbol(ticket, account, market);
+    flat.push({ account, tradingSymbol, leaves: 'flat', isInDoubt: false, awaitsCopy: true });
+  }
+  return flat.map((exit) => ({ ...exit, toCopy }));
+};
+
+const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
+  const atPrimary = ticket.isExit ? exitOfPrimary(ticket, market) : undefined;
+  const decisions = inServingOrder(market).map((account) => ({
+    account,
+    ...decideAccount(ticket, account, market, sizes, atPrimary),
+  }));
+  const ofPrimary = decisions.find(({ account }) => account.id === market.primary?.id);
+  const isCopied = !ticket.isSingleOrder && !ticket.isThirdPartyOrder && copiesItsFills(market.primary);
+  // Without a session the primary places nothing that could be copied.
+  const hasShare = ofPrimary?.account.token && (ofPrimary.slices.length || ofPrimary.toWatch.length);
+  const carriedOut = isCopied && hasShare ? [ofPrimary] : decisions;
+  const slices = carriedOut.flatMap((decision) => decision.slices);
+  const remarks = carriedOut.flatMap((decision) => decision.remarks);
+  for (const decision of decisions) {
+    if (decision.losesLegs) remarks.push(noteLostLegs(decision.account, carriedOut.includes(decision)));
+    if (decision.isOutOfRatio) remarks.push(noteRatio(decision.account));
+  }
+  const toWatch = decisions.flatMap((decision) =>
+    carriedOut.includes(decision)
+      ? decision.toWatch
+      : toWatchAtCopy(ticket, decision, market, sizes, atPrimary?.isLast),
+  );
+  const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
+  const owed = decisions.flatMap(({ account, planned }) =>
+    planned
+      ? {
+          account,
+          tradingSymbol: copiedSymbol(ticket, account, market),
+          quantity: planned,
+          isPrimary: account.id === market.primary?.id,
+          isCopied:
+            isCopied && account.id !== market.primary?.id && hasShare !== undefined && Boolean(hasShare),
+        }
+      : [],
+  );
+  return { slices, toWatch, owed, remarks: isAnswered ? remarks : noteNoAccount(ticket) };
+};
+
+/** What an order starts from, priced by this moment. */
+export const requestOf = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+): Pick<OrderDecision, 'request' | 'contractQuote'> => {
+  const isFeedId = shareIds(ticket.instrumentBroker ?? market.feedBroker, market.feedBroker);
+  const contractQuote = isFeedId ? market.quote(ticket.instrumentID) : 0;
+  const request = {
+    ...defaultOrderParams,
+    exchangeSegment: InstrumentSegment[ticket.instrumentName] === 1 ? ('NSEFO' as const) : ('BSEFO' as const),
+    exchangeInstrumentID: ticket.instrumentID,
+    orderSide: ticket.orderSide,
+    orderUniqueIdentifier: tagOf(ticket),
+    tradingSymbol: ticket.tradingSymbol,
+    lotSize: sizesOf(ticket, market).lotSize,
+    ...priceOf(ticket, market, contractQuote),
+    ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
+    timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),
+  };
+  return { request, contractQuote };
+};
+
+/** Which orders a ticket becomes, on which accounts, and what is said about those it does not become. */
+export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderDecision => {
+  const request = requestOf(ticket, market);
+  const sizes = sizesOf(ticket, market);
+  const refused = refusal(ticket, market, sizes);
+  if (refused)
+    return {
+      ...request,
+      slices: [],
+      toWatch: [],
+      remarks: [{ notice: refused, variant: 'error' }],
+    };
+  const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
+  if (!share.slices.some(isOrder) && share.slices.some((slice) => isBeingClosed(slice, market)))
+    share.remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
+  return { ...request, ...share };
+};
+
+/** Another exit is closing the position, or has closed it. */
+const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: OrderSnapshot): boolean =>
+  after === 'exits' || market.positions(account.id).some((row) => row.tradingSymbol === tradingSymbol);
+
+/** The same for a part of an exit that has waited: what its account gets now, priced by this moment. */
+export const decidePart = (
+  ticket: OrderTicket,
+  { account, tradingSymbol, quantity }: OrderSlice,
+  market: OrderSnapshot,
+  newer: Newer = { newer: 0, unsent: 0 },
+): OrderDecision => {
+  const { lotSize, sliceSize } = sizesOf(ticket, market);
+  const part = { accountId: account.id, tradingSymbol, quantity, ...newer };
+  const parts = planPart(ticket, part, market, lotSize);
+  const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
+  return { ...requestOf(ticket, market), slices, toWatch: [], remarks: [] };
+};

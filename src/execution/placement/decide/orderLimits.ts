@@ -1,0 +1,133 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID, setting } from '../../../model';
+import type { OrderTicket } from '../../records';
+import { failureText, isPricedByTrader, isStopLoss } from '../../ticket';
+import { type OrderSnapshot, takeSnapshot } from './snapshot';
+
+const MOST_PAPER_POSITIONS = 20;
+
+/** Nobody has so many. To make the orders of a wrong number would keep the page from those of the other accounts. */
+const MOST_SLICES = 10_000;
+
+export const isTooLarge = (quantity: number, sliceSize: number): boolean =>
+  sliceSize > 0 && quantity > MOST_SLICES * sliceSize;
+
+/** What the limits and sizes of one ticket are. */
+export interface Sizes {
+  underlying: string;
+  lotSize: number;
+  /** Largest quantity of one order; 0 for no limit. */
+  sliceSize: number;
+  /** Largest net quantity of one option, for a factor of 1; 0 for no limit. */
+  cap: number;
+}
+
+export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnapshot): Sizes => {
+  const [underlying = '', expiry] = ticket.tradingSymbol.split(' ');
+  const { LotSize, FreezeQty } = getInstrumentDetails(contracts, ticket.instrumentName, expiry);
+  const lotsPerSlice = Math.floor(setting(settings, 'order_slice_lot') ?? 0);
+  const ownCap =
+    underlying === 'NIFTY'
+      ? setting(settings, 'max_nifty_qty')
+      : underlying === 'SENSEX' && setting(settings, 'max_sensex_qty');
+  return {
+    underlying,
+    lotSize: LotSize,
+    sliceSize: lotsPerSlice > 0 ? Math.min(FreezeQty, lotsPerSlice * LotSize) : FreezeQty,
+    cap: ownCap || (setting(settings, 'max_common_qty') ?? 0),
+  };
+};
+
+/** Why the strike lies too near the money for the user's own limit. An option that is held may always be traded. */
+const strikeRefusal = (
+  ticket: Pick<OrderTicket, 'tradingSymbol' | 'strikePrice'>,
+  market: OrderSnapshot,
+  holders: (number | undefined)[],
+): string | undefined => {
+  if (holders.some((id) => id !== undefined && netQuantity(market, id, ticket.tradingSymbol) !== 0))
+    return undefined;
+  const steps = setting(market.settings, 'max_strike');
+  const [underlying = '', , type, strike] = ticket.tradingSymbol.split(' ');
+  const atmStrike = market.atmStrike(underlying);
+  if (!atmStrike || steps === null) return undefined;
+
+  const distance = steps * (InstrumentIntervals[underlying] ?? 0);
+  const isTooNear =
+    type === 'CE' ? Number(strike) < atmStrike + distance : Number(strike) > atmStrike - distance;
+  if (!isTooNear) return undefined;
+  const range = steps === 0 ? 'ATM' : `${steps > 0 ? 'OTM' : 'ITM'}${steps}`;
+  return `Selected strike ${ticket.strikePrice} exceeds your allowed max strike range ${range}`;
+};
+
+/**
+ * Why the user's own strike limit would refuse one of several legs that belong together, in the words of its notice;
+ * nothing when it lets all of them through. Who places them asks before he sends any.
+ */
+export const strikeLimitRefusal = (
+  cache: QueryClient,
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'strikePrice' | 'isExit'>[],
+): string | undefined => {
+  const market = takeSnapshot(cache);
+  const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id;
+  const openings = legs.filter(({ isExit }) => !isExit);
+  return openings.map((leg) => strikeRefusal(leg, market, [holder])).find(Boolean);
+};
+
+/** The most that the fields allow, in percent. */
+const MOST_PROTECTION = 50;
+
+/** Why the ticket places nothing on any account. */
+export const refusal = (
+  ticket: OrderTicket,
+  market: OrderSnapshot,
+  { lotSize }: Sizes,
+): string | undefined => {
+  const { isPaperMode, primary } = market;
+  if (isPaperMode && isStopLoss(ticket)) {
+    return failureText(ticket, 'Paper trading has no stop-loss orders.');
+  }
+  if (Number.isNaN(ticket.orderQuantity)) return failureText(ticket, 'The quantity is unknown.');
+  const { orderType, limitPrice = 0 } = ticket;
+  const needsPrice = isStopLoss(ticket) || isPricedByTrader(ticket);
+  if (Number.isNaN(limitPrice) || (needsPrice && limitPrice <= 0)) {
+    return failureText(ticket, 'The price is unknown.');
+  }
+  if (orderType === 'Market Protection' && limitPrice > MOST_PROTECTION) {
+    return failureText(ticket, `${limitPrice} % is too far from the market.`);
+  }
+
+  const holder = isPaperMode
+    ? PAPER_ACCOUNT_ID
+    : ticket.isSingleOrder
+      ? ticket.positionBroker?.id
+      : primary?.id;
+  const open = market.positions(holder ?? PAPER_ACCOUNT_ID).filter((row) => row.netQuantity !== 0);
+  const isOpen = open.some((row) => row.tradingSymbol === ticket.tradingSymbol);
+  if (isPaperMode && !isOpen && !ticket.isExit && open.length >= MOST_PAPER_POSITIONS) {
+    return 'You can not open more than 20 open positions, please close some positions before placing new orders. or switch to live trading';
+  }
+  // An exit only closes. A correction trades what the account or the primary holds, by readings newer than the stories.
+  if (!ticket.isExit && !ticket.corrects && !ticket.isThirdPartyOrder && !ticket.isExitSecondary) {
+    const tooNear = strikeRefusal(ticket, market, isPaperMode ? [holder] : [holder, primary?.id]);
+    if (tooNear) return tooNear;
+  }
+  return lotSize ? undefined : failureText(ticket, 'The lot size of this contract is unknown.');
+};
+
+export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>
+  market.positions(accountId).find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
+
+/**
+ * What a cap leaves of a quantity. A quantity that is cut goes down to whole lots, so that rounding does not
+ * lift it above the cap again.
+ */
+export const underCap = (
+  { orderSide }: OrderTicket,
+  quantity: number,
+  cap: number,
+  net: number,
+  lotSize: number,
+): number => {
+  const room = orderSide === 'BUY' ? cap - net : cap + net;
+  return cap === 0 || quantity <= room ? quantity : Math.max(0, Math.floor(room / lotSize) * lotSize);
+};

@@ -1,0 +1,105 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { atmValuesKey, quoteKey } from '../../../marketdata';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  brokerAccountsKey,
+  type ContractExpirations,
+  type InstrumentId,
+  indexContractExpirationsKey,
+  isOn,
+  type PositionsStoryRow,
+  primaryBrokerKey,
+  primaryOf,
+  roundingOf,
+  roundToLot,
+  type UserSettings,
+  userSettingsKey,
+} from '../../../model';
+import { stories } from '../../accounts/stories';
+import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
+import { quantityOnItsWay, quantityResting, sideOrdersOf } from '../underway/ordersOnTheirWay';
+import { hasExitFailed, quantityOwed } from '../underway/owedExits';
+
+/**
+ * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
+ * orders and prices of now, on purpose: an exit that has waited is cut by what its account holds by then.
+ */
+export interface OrderSnapshot {
+  settings: UserSettings;
+  isPaperMode: boolean;
+  /** As the account service lists them. */
+  accounts: readonly BrokerAccount[];
+  primary?: BrokerAccount;
+  /** Broker kind whose feed the quotes come from. */
+  feedBroker?: BrokersAlias;
+  /** Ids of the accounts that take no new orders. */
+  stopped: Record<number, boolean>;
+  /** Whether no safe exit runs on a stopped account: then the primary's exits still reach it. */
+  waitsForUser: (accountId: number) => boolean;
+  contracts: ContractExpirations;
+  /** Nothing while it is unknown. */
+  atmStrike: (underlying: string) => number | undefined;
+  positions: (accountId: number) => readonly PositionsStoryRow[];
+  /** False while the account's positions have never been read: it may hold anything. */
+  hasStory: (accountId: number) => boolean;
+  /** The units that an account has ordered and its positions do not show yet. */
+  onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, what somebody else has traded. */
+  outsideOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, the exits that still wait for their occasion. */
+  waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** The units of the program's exits that wait at the account's broker for their price. */
+  resting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, the stop orders. */
+  restingStops: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Whether an exit has failed there, and nothing has made up for it. */
+  hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
+  /** The units that an account owes to exits that are repeated. */
+  owed: (accountId: number, tradingSymbol: string) => number;
+  /** Last price by the feed's id; 0 when there is none. */
+  quote: (id: InstrumentId) => number;
+  toWholeLots: (quantity: number, lotSize: number) => number;
+}
+
+export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
+  const settings = cache.getQueryData(userSettingsKey) ?? {};
+  const accounts = cache.getQueryData(brokerAccountsKey)?.data ?? [];
+  const primary = primaryOf(accounts);
+  const atmValues = cache.getQueryData(atmValuesKey);
+  const failed = cache.getQueryData(failedBrokersKey) ?? [];
+  return {
+    settings,
+    isPaperMode: isOn(settings.isPaperMode),
+    accounts,
+    primary,
+    feedBroker: (primary ?? cache.getQueryData(primaryBrokerKey))?.brokerName,
+    stopped: cache.getQueryData(stopOrderPlacementKey) ?? {},
+    waitsForUser: (accountId) => failed.some(({ broker }) => broker.id === accountId),
+    contracts: cache.getQueryData(indexContractExpirationsKey) ?? {},
+    atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
+    positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
+    hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
+    onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
+    outsideOnItsWay: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,
+    waiting: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
+    resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
+    restingStops: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
+    hasExitFailed: (accountId, tradingSymbol, side) =>
+      hasExitFailed(cache, { accountId, tradingSymbol, side }),
+    owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
+    quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
+    toWholeLots: (quantity, lotSize) => roundToLot(roundingOf(settings), quantity, lotSize),
+  };
+};
+
+/** Paper trading goes by MultiTrade's ids. */
+const idsOf = (brokerName: BrokersAlias | undefined): BrokersAlias | undefined =>
+  brokerName === BrokersAlias.PAPERTRADE ? BrokersAlias.MULTITRADE : brokerName;
+
+/** Whether an instrument id means the same at both kinds of broker. */
+export const shareIds = (one: BrokersAlias | undefined, other: BrokersAlias | undefined): boolean =>
+  idsOf(one) === idsOf(other);

@@ -1,0 +1,17 @@
+import { QueryClient } from '@tanstack/react-query';
+import { expect, it } from 'vitest';
+import type { OrderRequest } from '../../../gateway';
+import { PAPER_ACCOUNT_ID } from '../../../model';
+import { orderBookKey } from '../../keys';
+import { CALL } from '../../testing/market';
+import { appendPaperOrderToBook } from './paperOrder';
+
+it('takes out each order that is refused, though others have gone before it', () => {
+  const cache = new QueryClient();
+  const order = { tradingSymbol: CALL, orderSide: 'SELL', orderType: 'MARKET' } as OrderRequest;
+  const ends = [65, 130, 195].map((orderQuantity) =>
+    appendPaperOrderToBook({ ...order, orderQuantity }, cache),
+  );
+  for (const end of ends) end();
+  expect(cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data).toEqual({ data: [] });
+});

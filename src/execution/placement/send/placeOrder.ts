@@ -1,0 +1,244 @@
+import { enqueueSnackbar } from 'notistack';
+import {
+  BrokerServerMapper,
+  getOrderId,
+  type LogContext,
+  type OrderRequest,
+  reasonOf,
+} from '../../../gateway';
+import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../../model';
+import { getInstrumentData, instrumentsOf } from '../../../model/page';
+import { logError, logInfo } from '../../../shell/logging/page';
+import { refreshOrderBook, verifyPaperBook } from '../../orderBook';
+import type { OrderResult, OrderTicket } from '../../records';
+import { failureText, isExitByHand } from '../../ticket';
+import { type OrderDecision, type OrderSlice, orderLabel, requestOf } from '../decide/decideOrders';
+import { type Occasion, stillToClose } from '../decide/exitPlan';
+import { netQuantity, sizesOf } from '../decide/orderLimits';
+import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
+import { noteQueued } from '../tell/exitLog';
+import { notifyThrottled } from '../tell/notifyThrottled';
+import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
+import { openedBeside } from '../underway/ordersOnTheirWay';
+import { noteReason } from '../underway/owedExits';
+import type { CountedOrder } from '../underway/sideOrders';
+import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { countOrder } from './countOrders';
+import { orderQueueManager } from './orderLanes';
+import { appendPaperOrderToBook, leftOnPaper, sendPaperOrder } from './paperOrder';
+import { type OrderFailure, retryOrderCall } from './retryOrderCall';
+import { sendOrder } from './sendOrder';
+
+/** What an exit has waited for by now: for each occasion once, but for entries until their time is up. */
+export interface Waited {
+  for: readonly Occasion[];
+  /** On the page's clock. What is ordered later is none of its business. */
+  since: number;
+}
+
+/** One order on its way, with all that was decided about it. */
+export interface Order {
+  ticket: OrderTicket;
+  decision: OrderDecision;
+  slice: OrderSlice;
+  market: OrderSnapshot;
+  /** Absent for what stands in for other orders. */
+  counted?: CountedOrder;
+  /** Whether its account has been stopped or exited since the decision. The orders of a safe exit pass that. */
+  isCalledOff?: () => boolean;
+  /** On the page's clock. */
+  decidedAt: number;
+  waited?: Waited;
+  /** Has so many of its units wait for the other exits that are closing them now. */
+  standIn: (order: Order, quantity: number) => void;
+  /** It has been refused, and is sent again. */
+  isRefused?: boolean;
+  /** It has failed, but the broker may have taken it all the same. */
+  noteUnclear: () => void;
+}
+
+/** Thrown in place of sending, so that the lane takes no rest for the order. */
+const CALLED_OFF = Symbol('called off');
+const NOTHING_LEFT = Symbol('nothing left to close');
+
+type Addressee = [account: BrokerAccount, brokerAlias: BrokersAlias, logContext?: LogContext];
+
+const loadLists = async (): Promise<ListOf> => {
+  const instruments = await getInstrumentData();
+  return (brokerName) => instrumentsOf(instruments, brokerName);
+};
+
+/** An account that has been switched off gets no exit later. What closes goes on, also without an exit's mark. */
+const opensWhileOff = ({ ticket, slice: { account, tradingSymbol } }: Order): boolean => {
+  const { queryClient: cache, isExit, isExitSecondary, orderSide } = ticket;
+  if (isExit || isExitSecondary || !isSwitchedOff(cache, account)) return false;
+  const held = netQuantity(takeSnapshot(cache), account.id, tradingSymbol);
+  return orderSide === 'BUY' ? held >= 0 : held <= 0;
+};
+
+/** Sooner than that nothing can have changed. */
+const WAITED_MS = 50;
+const hasWaited = ({ decidedAt }: Order): boolean => performance.now() - decidedAt > WAITED_MS;
+
+/** What an order is sent for that has waited in its lane. An exit is cut once more. */
+const presentQuantity = (order: Order): number => {
+  const { ticket, slice, counted, decidedAt, waited } = order;
+  const { account, tradingSymbol, quantity } = slice;
+  // A paper order stands in its book by now.
+  if (account.id === PAPER_ACCOUNT_ID) return quantity;
+  if (opensWhileOff(order)) throw CALLED_OFF;
+  if (!ticket.isExit || !counted) return quantity;
+  const market = takeSnapshot(ticket.queryClient);
+  const { lotSize } = sizesOf(ticket, market);
+  const newer = -openedBeside(ticket, account.id, tradingSymbol, waited?.since ?? decidedAt);
+  const part = { accountId: account.id, tradingSymbol, quantity, newer };
+  const { now, afterExits } = stillToClose(ticket, part, market, lotSize);
+  noteQueued(ticket, slice, { now, afterExits }, { since: decidedAt, isRefused: order.isRefused });
+  if (afterExits > 0) order.standIn(order, afterExits);
+  if (now === 0) throw NOTHING_LEFT;
+  if (now < quantity) {
+    counted.cutTo(now);
+    // Refused, it is sent again for no more than that.
+    order.slice = { ...slice, quantity: now };
+  }
+  return now;
+};
+
+/** Here an order leaves. Its answer is counted at once: the lane's rest comes after it. */
+const leave = async (order: Order, request: OrderRequest, ...to: Addressee): Promise<OrderResult> => {
+  const { counted, isCalledOff } = order;
+  if (isCalledOff?.()) throw CALLED_OFF;
+  const sent = hasWaited(order) ? { ...request, orderQuantity: presentQuantity(order) } : request;
+  counted?.leaves();
+  const outcome = await sendOrder(sent, ...to);
+  const isPaper = outcome.brokerAlias === BrokersAlias.PAPERTRADE;
+  counted?.answered(isPaper ? '' : getOrderId(outcome.result, outcome.brokerAlias));
+  return outcome;
+};
+
+const placeOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice, market } = order;
+  const { account } = slice;
+  const brokerName = BrokerServerMapper[account.brokerServer]?.brokerName ?? account.brokerName;
+  const listOf = await loadLists();
+  const send = async () => {
+    // The market may have left the price behind at which it was decided: there it would only rest.
+    const priced = hasWaited(order) ? requestOf(ticket, market) : decision;
+    const { request, logContext } = buildRequest(ticket, priced, slice, brokerName, market, listOf);
+    return leave(order, request, account, brokerName, logContext);
+  };
+  const rate = Number(account.rate_limit);
+  if (!rate) return send();
+  const isRepeat = order.isRefused || ticket.logContext?.isRepeat;
+  return orderQueueManager.getQueue(account.id, rate).add(send, isRepeat);
+};
+
+const placePaperOrder = async (order: Order): Promise<OrderResult> => {
+  const { ticket, decision, slice } = order;
+  const { queryClient: cache, tradingSymbol, logContext } = ticket;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!primary) throw new Error('No primary broker selected.');
+  if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
+  const { brokerName } = primary;
+  const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
+  const left = ticket.isExit ? await leftOnPaper(cache, decision.request) : undefined;
+  if (left === 0) throw NOTHING_LEFT;
+  if (left && left < slice.quantity) {
+    order.counted?.cutTo(left);
+    order.slice = { ...slice, quantity: left };
+  }
+  const request = {
+    ...decision.request,
+    exchangeInstrumentID: id,
+    orderQuantity: order.slice.quantity,
+  };
+  const takeOut = appendPaperOrderToBook(request, cache);
+  const account = { ...primary, brokerName: BrokersAlias.PAPERTRADE };
+  const answer = leave(order, request, account, BrokersAlias.PAPERTRADE, logContext);
+  answer.catch(takeOut);
+  return sendPaperOrder(answer, request);
+};
+
+let unclearOrders = 0;
+
+/** Says which order failed and why. One that may stand at the broker is always named, and its order book read again. */
+const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void => {
+  const { account, quantity, tradingSymbol } = slice;
+  const { orderSide, queryClient: cache } = ticket;
+  const options = { variant: 'error' as const, brokerId: orderLabel(account) };
+  const isPaper = account.id === PAPER_ACCOUNT_ID;
+  const reason = reasonOf(failure) || (isPaper ? 'Network Error , Please try again later' : 'Network Error');
+  logError('Order Failed', { account: options.brokerId, orderSide, quantity, tradingSymbol, failure });
+
+  if (failure.isUnclear) {
+    const order = `${orderSide} ${quantity} ${tradingSymbol}`;
+    const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
+    enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
+    void (isPaper ? verifyPaperBook(cache) : refreshOrderBook(cache, account));
+  } else if (ticket.isExit && noteReason(cache, account.id, tradingSymbol, reason)) {
+    // A standing notice says so.
+  } else if (isPaper) {
+    enqueueSnackbar(failureText(ticket, reason), options);
+  } else if (failure.isSnackbar) {
+    const user = account.interactiveUserId || account.id;
+    // The trader has to know every leg that his strategy lacks, and every position that stays open.
+    const key =
+      ticket.smallestLegLots || ticket.isExit
+        ? (`leg ${account.id} ${ticket.tradingSymbol}` as const)
+        : account.id;
+    notifyThrottled(`${user} : ${failureText(ticket, reason)}`, key, options);
+  }
+};
+
+/** An order that was held back on purpose is not tried again. Any other failure goes on to `retryOrderCall`. */
+const dropIfCalledOff = (order: Order, failure: unknown): null => {
+  const { ticket, slice, counted, isCalledOff } = order;
+  if (failure === NOTHING_LEFT) {
+    counted?.takeBack();
+    return null;
+  }
+  if (failure !== CALLED_OFF) throw failure;
+  const { account, tradingSymbol, quantity } = slice;
+  counted?.drop();
+  if (!isCalledOff?.()) {
+    nameSwitchedOff(slice);
+    return null;
+  }
+  const { orderSide } = ticket;
+  const context = { account: orderLabel(account), orderSide, quantity, tradingSymbol };
+  logInfo('Order dropped, it was called off', context);
+  return null;
+};
+
+/** Its row has left the paper book, which had shown it as executed, so it is on its way once more. */
+const countUnclear = ({ ticket, slice, counted }: Order): void => {
+  counted?.takeBack();
+  countOrder(ticket, slice).answered('');
+};
+
+/** Sends an order, again where it was refused. Never fails: the user has heard of the failure then. */
+export const carryOut = async (order: Order): Promise<OrderResult | null> => {
+  const { counted } = order;
+  const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
+  const { ticket } = order;
+  const send = () => {
+    if (order.isRefused) counted?.returns();
+    return place(order).catch((failure) => {
+      order.isRefused = true;
+      return dropIfCalledOff(order, failure);
+    });
+  };
+  try {
+    // What is tried again later is not tried three times each time.
+    const attempts = ticket.logContext?.isRepeat ? 1 : undefined;
+    return await retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
+  } catch (raised) {
+    const failure = (raised ?? {}) as OrderFailure;
+    if (!failure.isUnclear) counted?.drop();
+    else if (order.slice.account.id === PAPER_ACCOUNT_ID) countUnclear(order);
+    else counted?.answered('');
+    if (failure.isUnclear) order.noteUnclear();
+    reportFailure(order, failure);
+    return null;
+  }
+};

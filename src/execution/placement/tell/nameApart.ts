@@ -1,0 +1,25 @@
+import { enqueueSnackbar } from 'notistack';
+import type { BrokerAccount } from '../../../model';
+import { orderLabel } from '../decide/decideOrders';
+import type { Position } from '../underway/ordersOnTheirWay';
+
+const lastNamed = new Map<string, number>();
+let notices = 0;
+
+/**
+ * Names what a family account holds and no exit can be copied to, once for an exit that has begun at that moment of the
+ * page's clock: that of all positions and that of the one option may both find it.
+ */
+export const nameApart = (account: BrokerAccount, held: readonly Position[], exitedAt: number): void => {
+  const news = held.filter(({ tradingSymbol }) => {
+    const key = `${account.id} ${tradingSymbol}`;
+    const isNews = (lastNamed.get(key) ?? Number.NEGATIVE_INFINITY) < exitedAt;
+    if (isNews) lastNamed.set(key, performance.now());
+    return isNews;
+  });
+  if (news.length === 0) return;
+  const brokerId = orderLabel(account);
+  const list = news.map(({ netQuantity, tradingSymbol }) => `${netQuantity} ${tradingSymbol}`).join(', ');
+  const notice = `${brokerId} : holds ${list}, which the primary account does not. It got no exit.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `apart-${++notices}` });
+};

@@ -1,0 +1,20 @@
+import { enqueueSnackbar } from 'notistack';
+import type { ThrottleKey } from '../decide/decideOrders';
+
+const QUIET_MS = 2000;
+
+const lastShown = new Map<ThrottleKey, number>();
+
+interface NoticeOptions {
+  variant: 'error' | 'warning' | 'info';
+  /** Label of the account that the notice is about. */
+  brokerId?: string;
+}
+
+/** Of the notices that share a key in a short time, only the first is shown. */
+export const notifyThrottled = (message: string, key: ThrottleKey, options: NoticeOptions): void => {
+  const present = performance.now();
+  if (present - (lastShown.get(key) ?? Number.NEGATIVE_INFINITY) <= QUIET_MS) return;
+  lastShown.set(key, present);
+  enqueueSnackbar(message, options);
+};

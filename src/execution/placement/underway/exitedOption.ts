@@ -1,0 +1,26 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { stories } from '../../accounts/stories';
+import { openingSide } from '../../ticket';
+import { type Side, sideOrdersOf } from './ordersOnTheirWay';
+import type { SideOrders } from './sideOrders';
+
+/** An option of an account, as an exit sees it. */
+export interface ExitedOption {
+  accountId: number;
+  tradingSymbol: string;
+  /** The side that closes. */
+  side: Side;
+}
+
+/** By the story, in units: what the account has traded to close the option today, and to open it, and what it holds. */
+export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) => {
+  const row = stories.read(cache, accountId)?.data.find((each) => each.tradingSymbol === tradingSymbol);
+  const [closed = 0, opened = 0] =
+    side === 'BUY'
+      ? [row?.closedBuyQuantity, row?.closedSellQuantity]
+      : [row?.closedSellQuantity, row?.closedBuyQuantity];
+  return { closed, opened, held: (row?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) };
+};
+
+export const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
+  sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));

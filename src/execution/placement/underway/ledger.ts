@@ -1,0 +1,102 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { utcDay } from '../../../model';
+import { userDataKey } from '../../../model/user/keys';
+import { logError } from '../../../shell/logging/page';
+
+/** Each user has an entry of his own, which outlives the window: a page may crash, or its user sign out. */
+const ENTRY = 'underWay';
+/** By then the orders of a ticket have left, and one writing does for all of their answers. */
+const PAUSE_MS = 50;
+
+interface Part {
+  /** When it was written. */
+  day: string;
+  value: unknown;
+}
+
+type Parts = Record<string, Part>;
+
+/** What a live page has begun and the next one has to see to its end. Paper orders are over at once. */
+interface Ledger {
+  entry: string;
+  collectors: Map<string, () => unknown>;
+  /** What the last page has left of the parts that nobody has taken up yet. */
+  left: Parts;
+  isDue?: boolean;
+  isOver?: boolean;
+}
+
+const read = (entry: string): Parts => {
+  try {
+    return JSON.parse(localStorage.getItem(entry) ?? '{}');
+  } catch {
+    return {};
+  }
+};
+
+const ledgers = new WeakMap<QueryClient, Ledger>();
+/** One that a newer page has followed has nothing to say any more. */
+let newest: Ledger | undefined;
+
+const write = (ledger: Ledger): void => {
+  ledger.isDue = false;
+  if (ledger !== newest || ledger.isOver) return;
+  const day = utcDay();
+  const parts = [...ledger.collectors].map(([name, collect]) => [name, { day, value: collect() }]);
+  try {
+    localStorage.setItem(ledger.entry, JSON.stringify({ ...ledger.left, ...Object.fromEntries(parts) }));
+  } catch (failure) {
+    logError('What is under way could not be stored', { failure });
+  }
+};
+
+const end = (ledger: Ledger): void => {
+  write(ledger);
+  ledger.isOver = true;
+};
+
+const newLedger = (cache: QueryClient): Ledger => {
+  const entry = `${ENTRY} ${cache.getQueryData(userDataKey)?.data.user_id ?? ''}`;
+  const ledger: Ledger = { entry, collectors: new Map(), left: read(entry) };
+  newest = ledger;
+  addEventListener('pagehide', () => end(ledger), { once: true });
+  return ledger;
+};
+
+/**
+ * To be called before anything trades; a second call for the same part does nothing. Answers what the last page has left
+ * of it today, or on any day where it outlives the night.
+ */
+export const openLedger = <Value>(
+  cache: QueryClient,
+  name: string,
+  collect: () => Value,
+  { outlivesNight = false } = {},
+): Value | undefined => {
+  const known = ledgers.get(cache);
+  const ledger = known && !known.isOver ? known : newLedger(cache);
+  ledgers.set(cache, ledger);
+  const { collectors, left } = ledger;
+  if (collectors.has(name)) return undefined;
+  collectors.set(name, collect);
+  const part = left[name];
+  delete left[name];
+  return part && (outlivesNight || part.day === utcDay()) ? (part.value as Value) : undefined;
+};
+
+/** Has the next page know of a change, whatever becomes of this one. */
+export const noteChange = (cache: QueryClient): void => {
+  const ledger = ledgers.get(cache);
+  if (!ledger || ledger.isDue) return;
+  ledger.isDue = true;
+  setTimeout(() => write(ledger), PAUSE_MS);
+};
+
+/** To be called around whatever deletes all that is stored and all that the page knows: it has nothing to tell then. */
+export const keepLedger = (clear: () => void): void => {
+  if (newest) end(newest);
+  const isKept = ([name]: [string, string]) => name.startsWith(ENTRY);
+  const kept = Object.entries<string>({ ...localStorage }).filter(isKept);
+  clear();
+  for (const [name, text] of kept) localStorage.setItem(name, text);
+};

@@ -1,0 +1,139 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, expect, it, vi } from 'vitest';
+import { positionsStoryKey } from '../../../model';
+import { accountOf, CALL, emptyBook } from '../../testing/market';
+import { awaitOpenEntry, withdrawResting } from '../watch/occasions';
+import {
+  quantityResting,
+  readAccountBooks,
+  registerBookReader,
+  registerOrderBook,
+  settleOrders,
+  sideOrdersOf,
+} from './ordersOnTheirWay';
+
+afterEach(() => vi.useRealTimers());
+
+const resting = { account: accountOf(1), tradingSymbol: CALL };
+
+it('judges no exit by positions that were asked for before the open orders', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const asked: string[] = [];
+  const ask = (book: string) => asked.push(book);
+  registerBookReader(cache, 1, async () => ask('positions') > 0);
+  registerOrderBook(cache, 1, {
+    ...emptyBook,
+    open: () => [],
+    waiting: () => [],
+    readOpen: async () => (ask('orders') > 0 ? [] : undefined),
+    unfilledOf: () => undefined,
+    withdraw: async () => {},
+  });
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).answered('1');
+  await vi.advanceTimersByTimeAsync(3500);
+  await readAccountBooks(cache, 1);
+  await vi.advanceTimersByTimeAsync(600);
+  expect(asked).toEqual(['positions', 'orders', 'positions']);
+});
+
+it('counts no exit that the order book lists as cancelled, but one that it lacks', () => {
+  const cache = new QueryClient();
+  registerOrderBook(cache, 1, {
+    ...emptyBook,
+    open: () => [],
+    waiting: () => [],
+    readOpen: async () => [],
+    unfilledOf: (id) => (id === 'cancelled' ? 650 : undefined),
+    withdraw: async () => {},
+  });
+  const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+  exits.addWorking({ id: 'cancelled', quantity: 650, unfilled: 650 });
+  exits.addWorking({ id: 'missing', quantity: 65, unfilled: 65 });
+  expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
+  exits.takeOff({ id: 'missing', quantity: 65, unfilled: 65, state: 'cancelled' });
+  expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(0);
+});
+
+it('begins each day anew, though nobody has told of the end of yesterday’s orders', () => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T15:00:00') });
+  const cache = new QueryClient();
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  sideOrdersOf(cache, 1, CALL, 'BUY').addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).drop();
+  const standing = () => {
+    settleOrders(cache, 1);
+    const { goal } = sideOrdersOf(cache, 1, CALL, 'BUY');
+    return [quantityResting(cache, 1, CALL, 'BUY'), goal.isMissed];
+  };
+  expect(standing()).toEqual([65, true]);
+  vi.setSystemTime(new Date('2026-08-11T09:00:00'));
+  expect(standing()).toEqual([0, false]);
+});
+
+it('gives up a broker who never answers, so that no exit waits for him', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const never = () => new Promise<never>(() => {});
+  registerBookReader(cache, 1, never);
+  registerOrderBook(cache, 1, {
+    ...emptyBook,
+    open: () => [],
+    waiting: () => [],
+    readOpen: never,
+    unfilledOf: () => undefined,
+    withdraw: async () => {},
+  });
+  const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+  exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, resting, exits)]);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await answers).toEqual([false, false]);
+});
+
+it.each([
+  [CALL, 3000],
+  ['another option', 0],
+])(
+  'after a withdrawal an exit waits until the positions show the trades of its own option: %s',
+  async (late, wait) => {
+    vi.useFakeTimers();
+    const cache = new QueryClient();
+    const begunAt = performance.now();
+    const lacks = (option: string) => option === late && performance.now() < begunAt + 3000;
+    registerBookReader(cache, 1, async () => true, lacks);
+    registerOrderBook(cache, 1, {
+      ...emptyBook,
+      open: () => [],
+      waiting: () => [],
+      readOpen: async () => [],
+      unfilledOf: () => 65,
+      withdraw: async () => {},
+    });
+    const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+    exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+    const answer = withdrawResting(cache, resting, exits).then((isOver) => [
+      isOver,
+      performance.now() - begunAt,
+    ]);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await answer).toEqual([true, wait]);
+  },
+);
+
+it('an exit waits for the positions that its entry has opened, also where they come a while later', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const begunAt = performance.now();
+  registerBookReader(
+    cache,
+    1,
+    async () => true,
+    () => performance.now() < begunAt + 1500,
+  );
+  const part = { ...resting, quantity: 65 };
+  const answer = awaitOpenEntry(cache, part, 'SELL', { since: begunAt, until: begunAt + 10_000 });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await Promise.race([answer, 'waits'])).toBe(true);
+});

@@ -1,0 +1,88 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { pause } from '../../../model';
+import type { ExitedOption } from './exitedOption';
+import { orderBookOf, readPositionsAnew, sideOrdersOf } from './ordersOnTheirWay';
+import type { SideOrders } from './sideOrders';
+import type { OpenOrder } from './trackedOrder';
+
+/*
+ * A stop order whose price has been passed may fill at any moment. It is limited to its stop price, so that it often
+ * waits for the price to come back, and its fill may be heard of late: no exit may leave beside it.
+ */
+
+const LOOK_AGAIN_MS = 2000;
+
+interface Option extends ExitedOption {
+  cache: QueryClient;
+}
+
+const followed = new WeakSet<SideOrders>();
+
+/** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
+const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOrders): Promise<void> => {
+  let before: string[] = [];
+  while (stops.workingStops.ids.length > 0) {
+    await pause(LOOK_AGAIN_MS);
+    const book = orderBookOf(cache, accountId);
+    // Without a stream nobody can tell.
+    if (!book) return stops.forgetWorking(stops.workingStops.ids);
+    const notIn = (open: readonly OpenOrder[]) =>
+      stops.workingStops.ids.filter((id) => !open.some((order) => order.id === id));
+    const gone = notIn(book.open());
+    const isDue = gone.some((id) => before.includes(id));
+    before = gone;
+    const open = isDue && (await book.readOpen());
+    // In this order: what fills between the two readings is in the positions.
+    if (!open || !(await readPositionsAnew(cache, accountId, tradingSymbol))) continue;
+    stops.endWorking(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+  }
+};
+
+const count = (option: Option, order: OpenOrder): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  exits.addWorking({ ...order, isStop: true });
+  if (followed.has(exits)) return;
+  followed.add(exits);
+  void follow(option, exits).finally(() => followed.delete(exits));
+};
+
+/** A stop order that the broker has taken. */
+interface PlacedStop {
+  id: string;
+  quantity: number;
+  /** By the last price. */
+  isPassed: () => boolean;
+}
+
+/** Those that the order book has not shown yet, and whose price was not passed when they were last looked at. */
+const unshownStops = new WeakMap<SideOrders, PlacedStop[]>();
+
+const countUnshown = (option: Option): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const book = orderBookOf(cache, accountId);
+  const unshown = (unshownStops.get(exits) ?? []).filter(({ id }) => book?.unfilledOf(id) === undefined);
+  const passed = unshown.filter(({ isPassed }) => isPassed());
+  unshownStops.set(
+    exits,
+    unshown.filter((stop) => !passed.includes(stop)),
+  );
+  for (const { id, quantity } of passed) count(option, { id, quantity, unfilled: quantity });
+};
+
+/** Counts an option's stop orders among the exits that rest, if the price has passed them. */
+export const countTriggeredStops = (option: Option): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  for (const order of orderBookOf(cache, accountId)?.open() ?? [])
+    if (order.isStop && order.tradingSymbol === tradingSymbol && order.side === side) count(option, order);
+  countUnshown(option);
+};
+
+/** The same with one that the broker has taken just now: the order book may show it only later. */
+export const countPlacedStop = (option: Option, stop: PlacedStop): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  unshownStops.set(exits, [...(unshownStops.get(exits) ?? []), stop]);
+  countTriggeredStops(option);
+};

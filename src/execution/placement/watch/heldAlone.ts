@@ -1,0 +1,69 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, pause, perPage, setting, type TradingSymbol, takesPart } from '../../../model';
+import { copiedSymbol } from '../../ticket';
+import { orderLabel } from '../decide/decideOrders';
+import { netQuantity } from '../decide/orderLimits';
+import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
+import { tellOfOption } from '../tell/optionNotice';
+import { noteChange, openLedger } from '../underway/ledger';
+
+const LOOK_AGAIN_MS = 1000;
+
+const textOf = (options: string): string =>
+  `holds ${options}, which the primary account does not: no stop loss watches it there. Close it in the positions of the account`;
+
+/** What is not filled yet may still be held by all. */
+const isOnItsWay = (market: OrderSnapshot, tradingSymbol: TradingSymbol): boolean =>
+  market.accounts.some((account) => {
+    const copied = copiedSymbol({ tradingSymbol }, account, market);
+    return market.onItsWay(account.id, copied, 'BUY') + market.onItsWay(account.id, copied, 'SELL') > 0;
+  });
+
+const holdersOf = (market: OrderSnapshot, tradingSymbol: TradingSymbol): BrokerAccount[] =>
+  market.accounts.filter(
+    (account) =>
+      account.id !== market.primary?.id &&
+      takesPart(account) &&
+      netQuantity(market, account.id, copiedSymbol({ tradingSymbol }, account, market)) !== 0,
+  );
+
+/** The options that are watched. The next page goes on with them. */
+const watchedOn = perPage(() => new Set<TradingSymbol>());
+
+/**
+ * To be called when the orders of a move are answered. Where the primary alone has refused its own, names the accounts that
+ * hold the new option without it, for as long as they do.
+ */
+export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSymbol): Promise<void> => {
+  const watched = watchedOn(cache);
+  const { isPaperMode, settings } = takeSnapshot(cache);
+  if (isPaperMode || setting(settings, 'disable_primary') || watched.has(tradingSymbol)) return;
+  watched.add(tradingSymbol);
+  const told = new Map<number, () => void>();
+  for (;;) {
+    const market = takeSnapshot(cache);
+    const primaryId = market.primary?.id ?? 0;
+    const isHeld = netQuantity(market, primaryId, tradingSymbol) !== 0;
+    const isUndecided = isOnItsWay(market, tradingSymbol);
+    const holders = isHeld || isUndecided ? [] : holdersOf(market, tradingSymbol);
+    for (const account of holders)
+      if (!told.has(account.id))
+        told.set(account.id, tellOfOption(orderLabel(account), tradingSymbol, textOf));
+    for (const [id, takeBack] of told)
+      if (!holders.some((account) => account.id === id)) {
+        takeBack();
+        told.delete(id);
+      }
+    if (holders.length === 0 && !isUndecided) break;
+    noteChange(cache);
+    await pause(LOOK_AGAIN_MS);
+  }
+  watched.delete(tradingSymbol);
+  noteChange(cache);
+};
+
+/** What the last page has named may still be held alone. */
+export const goOnNaming = (cache: QueryClient): void => {
+  for (const tradingSymbol of openLedger(cache, 'heldAlone', () => [...watchedOn(cache)]) ?? [])
+    void nameHeldAlone(cache, tradingSymbol);
+};

@@ -1,0 +1,164 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { pause, within } from '../../../model';
+import { type OrderSlice, orderLabel } from '../decide/decideOrders';
+import { notifyThrottled } from '../tell/notifyThrottled';
+import {
+  type ListedOrder,
+  type OrderBook,
+  orderBookOf,
+  readAccountBooks,
+  readPositionsAnew,
+  type Side,
+  sideOrdersOf,
+} from '../underway/ordersOnTheirWay';
+import type { SideOrders } from '../underway/sideOrders';
+
+const LOOK_AGAIN_MS = 500;
+const WITHDRAWAL_PATIENCE_MS = 5000;
+const READING_PATIENCE_MS = 10_000;
+const STORY_PATIENCE_MS = 2000;
+
+/**
+ * Until other orders that close the position have ended. A rejection ends one flight, and its retry begins the next.
+ * Answers whether the story shows what has become of them.
+ */
+export const awaitExits = async (exits: SideOrders): Promise<boolean> => {
+  let isKnown = true;
+  while (exits.inFlight() > 0) isKnown = await exits.ended();
+  return isKnown;
+};
+
+/** For an account whose positions have never been read. */
+export const awaitStory = async (cache: QueryClient, accountId: number): Promise<void> => {
+  await within(STORY_PATIENCE_MS, readAccountBooks(cache, accountId)).catch(() => {});
+};
+
+/** Asks again and again until it is so, or for a while. */
+export const insist = async (patience: number, ask: () => Promise<boolean>): Promise<boolean> => {
+  const end = performance.now() + patience;
+  for (let rest = patience; rest > 0; rest = end - performance.now()) {
+    if (await within(rest, ask()).catch(() => false)) return true;
+    await pause(LOOK_AGAIN_MS);
+  }
+  return false;
+};
+
+type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
+
+/** Reads the positions until the broker answers with all that was traded of the option, or for a while. */
+export const readPositionsAtLast = (
+  cache: QueryClient,
+  { account, tradingSymbol }: Option,
+): Promise<boolean> => insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, account.id, tradingSymbol));
+
+/** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
+export const awaitEntry = async (entries: SideOrders, until: number): Promise<void> => {
+  await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
+  // Two exits may wait for each other's sales: the page must get its turn in between.
+  await pause(0);
+};
+
+/**
+ * Where the page's order book shows more of the exits open than are left by the story, somebody else's trade has passed
+ * for their fill. Then the broker tells what is open and what is held, before another exit leaves.
+ */
+export const settleMistaken = async (
+  cache: QueryClient,
+  { account, tradingSymbol }: OrderSlice,
+  side: Side,
+): Promise<void> => {
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  const book = orderBookOf(cache, account.id);
+  const mistakenIn = (open: readonly ListedOrder[]) =>
+    exits.mistakenIn(open.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side));
+  if (!book || mistakenIn(book.open()) <= 0) return;
+  const settle = async () => {
+    const open = await book.readOpen();
+    if (open && (await readPositionsAnew(cache, account.id, tradingSymbol))) exits.disown(mistakenIn(open));
+  };
+  await within(STORY_PATIENCE_MS, settle()).catch(() => {});
+};
+
+/**
+ * Whether an order that would open more is on its way, or may wait at the broker: he is asked until he answers. What has
+ * been ordered since then and has not left may itself wait for this exit.
+ */
+const isEntryOpen = async (
+  cache: QueryClient,
+  { account, tradingSymbol }: OrderSlice,
+  side: Side,
+  since: number,
+): Promise<boolean> => {
+  const entries = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  if (entries.inFlight() > entries.day.unsentSince(since)) return true;
+  const book = orderBookOf(cache, account.id);
+  const open = book ? await book.readOpen() : [];
+  return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+};
+
+/**
+ * An entry that rests is on its way no more, but it may fill while its exit still waits. Answers whether it has ended
+ * in time and the story shows what it has filled, for which a broker may need a while.
+ */
+export const awaitOpenEntry = async (
+  cache: QueryClient,
+  part: OrderSlice,
+  side: Side,
+  { since, until }: { since: number; until: number },
+): Promise<boolean> => {
+  while (await isEntryOpen(cache, part, side, since)) {
+    if (performance.now() >= until) return false;
+    await pause(LOOK_AGAIN_MS);
+  }
+  return readPositionsAtLast(cache, part);
+};
+
+export const nameOpenEntry = ({ account, tradingSymbol }: OrderSlice): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : an entry of ${tradingSymbol} is not filled and got no exit. Please check the order book.`;
+  notifyThrottled(notice, `entry ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
+};
+
+/** Nobody knows what has become of the exits before it, and both together could turn the account round. */
+export const nameHeldBack = ({ account, tradingSymbol }: Option): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : an earlier exit of ${tradingSymbol} may still be open, so no other was sent. Please check the order book.`;
+  notifyThrottled(notice, `exit ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
+};
+
+const withdrawals = new WeakMap<SideOrders, Promise<boolean>>();
+
+/** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
+const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
+  insist(WITHDRAWAL_PATIENCE_MS, async () => {
+    const open = await book.readOpen();
+    return open !== undefined && !open.some(({ id }) => ids.includes(id));
+  });
+
+const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
+  const book = orderBookOf(cache, option.account.id);
+  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameWorking()))) return false;
+  const ids = exits.workingIds;
+  // Without a stream nobody can tell whether they still rest.
+  if (book) {
+    // One that the broker has taken just now is withdrawn as his book tells of it.
+    if (ids.some((id) => book.unfilledOf(id) === undefined))
+      await within(WITHDRAWAL_PATIENCE_MS, book.readOpen()).catch(() => {});
+    await Promise.all(ids.map((id) => book.withdraw(id)));
+    // They may have filled in part, or after all.
+    if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, option))) return false;
+  }
+  exits.endWorking(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
+  return true;
+};
+
+/** Answers whether the broker has confirmed that none of the exits that rested is open any more. */
+export const withdrawResting = (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
+  const withdrawal =
+    withdrawals.get(exits) ??
+    withdraw(cache, option, exits)
+      .catch(() => false)
+      .finally(() => withdrawals.delete(exits));
+  withdrawals.set(exits, withdrawal);
+  return withdrawal;
+};

@@ -1,0 +1,82 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type BrokerAccount, pause } from '../../../model';
+import { tellUntilClosed } from '../../../ui/page';
+import { copiesItsFills } from '../../accounts/copiesItsFills';
+import { stories } from '../../accounts/stories';
+import { orderLabel } from '../decide/decideOrders';
+import { figuresOf } from '../underway/exitedOption';
+import {
+  isSent,
+  type OrderLeft,
+  openOrdersOf,
+  ordersOfLastPage,
+  sideOrdersOf,
+} from '../underway/ordersOnTheirWay';
+import { isOwedAt } from '../underway/owedExits';
+import { goOnNaming } from './heldAlone';
+import { followExitLeft, nameStillOpen } from './watchExit';
+
+const LOOK_AGAIN_MS = 500;
+
+/** Slices of one order are one for the trader. */
+const textsOf = (orders: readonly OrderLeft[]): string[] => {
+  const units = new Map<string, number>();
+  const keyOf = ({ side, tradingSymbol, purpose }: OrderLeft) =>
+    `${side} # ${tradingSymbol}${purpose ? ` (${purpose})` : ''}`;
+  for (const order of orders) units.set(keyOf(order), (units.get(keyOf(order)) ?? 0) + order.open);
+  return [...units].map(([text, sum]) => text.replace('#', String(sum)));
+};
+
+const name = (what: string, orders: readonly OrderLeft[], accounts: readonly BrokerAccount[]): void => {
+  const texts = accounts.flatMap((account) => {
+    const own = textsOf(orders.filter(({ accountId }) => accountId === account.id));
+    return own.length > 0 ? `${orderLabel(account)}: ${own.join(', ')}` : [];
+  });
+  // One for all: standing notices take the places of those that wait.
+  if (texts.length > 0) tellUntilClosed(`${what} ${texts.join('; ')}`, 'error');
+};
+
+/** Whether it has come to nothing, once nothing of it is on its way. An entry may wait at the broker for its price. */
+const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean> => {
+  const { accountId, tradingSymbol, side, isExit } = order;
+  const orders = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  while (!stories.read(cache, accountId) || orders.inFlight() > 0) await pause(LOOK_AGAIN_MS);
+  if (orders.hasFilledLeft) return false;
+  if (isExit) return figuresOf(cache, order).held > 0;
+  return !openOrdersOf(cache, accountId).some(
+    (open) => open.tradingSymbol === tradingSymbol && open.side === side,
+  );
+};
+
+/**
+ * Says what has become of the orders that the last page has not seen to their end. What its accounts owe is followed in its
+ * own way, and of a safe exit the trader is asked.
+ */
+export const followOrdersLeft = async (
+  cache: QueryClient,
+  accounts: readonly BrokerAccount[],
+): Promise<void> => {
+  nameStillOpen(cache, accounts);
+  goOnNaming(cache);
+  const ids = accounts.map(({ id }) => id);
+  const isOwed = ({ isExit, accountId, tradingSymbol }: OrderLeft) =>
+    isExit && isOwedAt(cache, accountId, tradingSymbol);
+  const all = ordersOfLastPage(cache, ids);
+  const keyOf = ({ accountId, tradingSymbol, side }: OrderLeft) => `${accountId} ${tradingSymbol} ${side}`;
+  const exits = new Map(all.filter(({ isExit }) => isExit).map((order) => [keyOf(order), order]));
+  for (const order of exits.values())
+    void followExitLeft(cache, accounts.find(({ id }) => id === order.accountId)!, order);
+  const left = all.filter((order) => !order.isSafeExit && !isOwed(order));
+  const sent = left.filter(isSent);
+  const unsent = left.filter((order) => !isSent(order));
+  name('These orders were not sent before the reload. Please check the positions.', unsent, accounts);
+  const primary = accounts.find(({ role }) => role === 'primary');
+  const copied = sent.filter(({ isExit, accountId }) => isExit && accountId === primary?.id);
+  if (copiesItsFills(primary))
+    name('The family may not have copied these exits. Please check the positions.', copied, accounts);
+  const missing = await Promise.all(
+    sent.map(async (order) => ((await isMissing(cache, order)) ? order : [])),
+  );
+  const what = 'These orders were sent before the reload and have not filled. Please check the order book.';
+  name(what, missing.flat(), accounts);
+};

@@ -1,0 +1,403 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { isMarketOpen } from '../../../marketdata/page';
+import { type BrokerAccount, pause, perPage, within } from '../../../model';
+import { stories } from '../../accounts/stories';
+import type { OrderTicket } from '../../records';
+import { type ExitToWatch, orderLabel } from '../decide/decideOrders';
+import { createLateNotice } from '../tell/lateNotice';
+import { createOptionNotice } from '../tell/optionNotice';
+import { type ExitedOption, entriesOf, figuresOf } from '../underway/exitedOption';
+import { noteChange, openLedger } from '../underway/ledger';
+import {
+  type ListedOrder,
+  openOrdersOf,
+  orderBookOf,
+  readAccountBooks,
+  readOpenOrders,
+  readPositionsAnew,
+  sideOrdersOf,
+} from '../underway/ordersOnTheirWay';
+import { isInsistedOn } from '../underway/owedExits';
+import type { SideOrders } from '../underway/sideOrders';
+import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
+
+/** How long after the last answer the books tell what has become of an exit, and how long they may take. */
+const BOOKS_DUE_MS = 4000;
+const BOOKS_PATIENCE_MS = 6000;
+/** For so long after a trade a broker's positions may lack it. */
+const LATE_BOOKS_PATIENCE_MS = 12_000;
+const LOOK_AGAIN_MS = 500;
+/** A reading asks the broker for his whole order book. */
+const READ_AGAIN_MS = 5000;
+
+/** What is known of the exits of an option. */
+interface Closing {
+  /** Parts that wait for their occasion. */
+  waiting: Set<Promise<unknown>>;
+  watch?: Watch;
+  /** By this it is named as open. */
+  say?: ReturnType<typeof createOptionNotice>;
+}
+
+interface Watch {
+  isInDoubt: boolean;
+  /** When the last exit was decided, on the page's clock. */
+  begunAt: number;
+  /**
+   * Of an exit that is to leave nothing: all that had been opened by then, or was about to be, in units. What is ordered
+   * later is none of its business.
+   */
+  openedBefore?: number;
+  /** When that exit was decided, and the units of entries that had rested at the broker until then. */
+  flatSince: number;
+  rested: number;
+  /**
+   * How far the account may stand on the other side without an exit being to blame, less what had been ordered there by
+   * then: what is ordered later may stand there too.
+   */
+  opposite: number;
+}
+
+const closings = new WeakMap<SideOrders, Closing>();
+
+const closingOf = (exits: SideOrders): Closing => {
+  const closing = closings.get(exits) ?? { waiting: new Set() };
+  closings.set(exits, closing);
+  return closing;
+};
+
+/** No account is named while a part of its exit is still to come. */
+export const awaitPart = <Result>(exits: SideOrders, part: Promise<Result>): Promise<Result> => {
+  const { waiting } = closingOf(exits);
+  waiting.add(part);
+  return part.finally(() => waiting.delete(part));
+};
+
+interface Option extends ExitedOption {
+  cache: QueryClient;
+}
+
+const hasStory = ({ cache, accountId }: Option): boolean => stories.read(cache, accountId) !== undefined;
+
+/** In units, above 0 for what the exit is to close. */
+const netOf = (option: Option): number => figuresOf(option.cache, option).held;
+
+/** What stands on the other side by now, and what orders are opening there that are no exits. */
+const oppositeOf = (option: Option, exits: SideOrders): number =>
+  Math.max(0, -netOf(option)) + exits.entriesInFlight - exits.enteredToday;
+
+/** What has been opened since a turn was seen does not undo it. */
+const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch, openedSince = 0): boolean =>
+  openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
+
+const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
+  if (openedBefore === undefined) return false;
+  const { opened, held } = figuresOf(option.cache, option);
+  const more = Math.max(0, opened - openedBefore);
+  // An entry that has rested may have filled, unheard of at first. What has been ordered since is meant to stay.
+  const newer = Math.max(
+    more - rested,
+    Math.min(more, entriesOf(option.cache, option).day.enteredSince(flatSince)),
+  );
+  return held > newer;
+};
+
+type Outcome = 'open' | 'turned';
+
+const outcomeOf = (
+  option: Option,
+  exits: SideOrders,
+  watch: Watch,
+  openedSince: number,
+): Outcome | undefined => {
+  if (isTurned(option, exits, watch, openedSince)) return 'turned';
+  return isOpen(option, watch) ? 'open' : undefined;
+};
+
+/** Whether all exits of the option have ended and had the time to show. */
+const haveEnded = (exits: SideOrders, { waiting }: Closing, { begunAt }: Watch): boolean =>
+  exits.inFlight() === 0 &&
+  waiting.size === 0 &&
+  performance.now() >= Math.max(begunAt, exits.answeredAt) + BOOKS_DUE_MS;
+
+/** Counts the exits as resting that the broker still has open, though somebody else's trade has passed for their fill. */
+const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): Promise<void> => {
+  const isMistaken = (order: ListedOrder) => exits.isMistaken(order);
+  if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
+  const open = (await readOpenOrders(cache, accountId)) ?? [];
+  for (const order of open.filter(isMistaken)) exits.addWorking(order);
+};
+
+/**
+ * Where no book could be read, exits count as resting that the broker may never have had, or has ended unheard. They
+ * would hold others back.
+ */
+const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: SideOrders): Promise<void> => {
+  const book = orderBookOf(cache, accountId);
+  const isListed = ({ id }: ListedOrder) => exits.workingIds.includes(id);
+  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.nameWorking())) return;
+  const open = await book.readOpen();
+  // An order that the broker has confirmed may still be open when his book lacks it.
+  const isKnown = (id: string) => id === '' || book.unfilledOf(id) !== undefined;
+  const ended =
+    open && exits.workingIds.filter((id) => isKnown(id) && !open.some((order) => order.id === id));
+  if (!ended?.length || !(await readPositionsAnew(cache, accountId, tradingSymbol))) return;
+  exits.endWorking(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+};
+
+/** What rests at an account that holds nothing for it to close could only turn it round. */
+const isNeedless = (option: Option, exits: SideOrders): boolean => {
+  const isHeld = netOf(option) > 0 || entriesOf(option.cache, option).inFlight() > 0;
+  return exits.working() > 0 && !isHeld;
+};
+
+const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
+  const { cache, tradingSymbol } = option;
+  if (isNeedless(option, exits) && !(await withdrawResting(cache, { account, tradingSymbol }, exits)))
+    nameHeldBack({ account, tradingSymbol });
+};
+
+/** Whether an exit waits at the broker, also where somebody else's trade has passed for its fill. */
+const isResting = async (option: Option, exits: SideOrders): Promise<boolean> => {
+  if (exits.working() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
+  return exits.working() > 0;
+};
+
+/** An exit may rest for longer than it is watched, and its position be closed in another way. */
+const followResting = async (
+  option: Option,
+  account: BrokerAccount,
+  exits: SideOrders,
+  closing: Closing,
+): Promise<void> => {
+  const { cache, accountId, tradingSymbol } = option;
+  let readAt = performance.now();
+  while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
+    if (performance.now() - readAt > READ_AGAIN_MS) {
+      await forgetEnded(option, exits).catch(() => {});
+      readAt = performance.now();
+    }
+    if (isNeedless(option, exits)) {
+      const reading = within(BOOKS_PATIENCE_MS, readAccountBooks(cache, accountId, tradingSymbol));
+      const isRead = await reading.catch(() => false);
+      if (isRead && isNeedless(option, exits)) return withdrawNeedless(option, account, exits);
+    }
+    await pause(LOOK_AGAIN_MS);
+  }
+};
+
+/**
+ * Of an exit of the last page that had no answer the broker may know nothing: it would hold all others back. The trader has to
+ * know why none leaves.
+ */
+export const followExitLeft = async (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { tradingSymbol, side }: Pick<Option, 'tradingSymbol' | 'side'>,
+): Promise<void> => {
+  const option = { cache, accountId: account.id, tradingSymbol, side };
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  const notice = createLateNotice(orderLabel(account), tradingSymbol);
+  while (!hasStory(option) || exits.inFlight() > 0) {
+    // What has no answer by now never gets one here.
+    notice.look({ unansweredExits: netOf(option) > 0 ? exits.inFlight() : 0, unsentExits: 0 });
+    await pause(LOOK_AGAIN_MS);
+  }
+  notice.takeBack();
+  await followResting(option, account, exits, closingOf(exits));
+};
+
+/**
+ * Gives the question how much has been opened since this call, less what has been closed of that, in units. Only orders
+ * that were decided later count.
+ */
+const watchOpened = (option: Option, exits: SideOrders): (() => number) => {
+  const since = performance.now();
+  const entries = entriesOf(option.cache, option).day;
+  const before = figuresOf(option.cache, option);
+  return () => {
+    const now = figuresOf(option.cache, option);
+    const ordered = entries.enteredSince(since) + entries.exitedSince(since);
+    const opened = Math.min(now.opened - before.opened, ordered);
+    const closed = Math.min(now.closed - before.closed, exits.day.exitedSince(since));
+    return Math.max(0, opened - Math.max(0, closed));
+  };
+};
+
+/** Withdraws what is needless, and answers what is left. On a sound day the story tells it, and no book is read. */
+const settleOutcome = async (option: Option, account: BrokerAccount, exits: SideOrders, watch: Watch) => {
+  // The readings may take seconds.
+  const openedSince = isTurned(option, exits, watch) ? watchOpened(option, exits) : () => 0;
+  await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
+  const outcome = outcomeOf(option, exits, watch, openedSince());
+  if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
+  const { cache, accountId, tradingSymbol } = option;
+  // A shared reading may be that by which a fill has been counted twice.
+  const readAnew = () => within(BOOKS_PATIENCE_MS, readPositionsAnew(cache, accountId, tradingSymbol));
+  const isRead =
+    outcome === 'turned'
+      ? await readAnew().catch(() => false)
+      : await insist(LATE_BOOKS_PATIENCE_MS, () => readAccountBooks(cache, accountId, tradingSymbol));
+  if (!isRead) return outcome ?? 'open';
+  await withdrawNeedless(option, account, exits);
+  return outcomeOf(option, exits, watch, openedSince());
+};
+
+const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
+  const brokerId = orderLabel(account);
+  const notice = `${brokerId} : ${tradingSymbol} has been turned round by an exit. Please check the order book.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `turned-${++notices}` });
+};
+
+let notices = 0;
+
+const openText = (options: string): string => `${options} may still be open. Check the order book`;
+const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
+
+/** What is named as open: the next page names it as well. */
+const namedOn = perPage(() => new Set<ExitedOption>());
+
+/**
+ * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
+ * asked until they tell.
+ */
+const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: Closing): Promise<void> => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const named = { accountId, tradingSymbol, side };
+  namedOn(cache).add(named);
+  noteChange(cache);
+  closing.say?.(undefined);
+  const say = createOptionNotice(orderLabel(account), tradingSymbol);
+  closing.say = say;
+  let held = netOf(option);
+  let isBeingPaid = false;
+  const isClosed = async () =>
+    held > 0
+      ? netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid)
+      : (await readAccountBooks(cache, accountId, tradingSymbol)) && netOf(option) <= 0;
+  do {
+    say(isMarketOpen() ? openText : closedText);
+    // What an earlier exit closes meanwhile is not what this one has left open.
+    held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
+    isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
+    await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
+  } while (closing.say === say && !(await isClosed()));
+  say(undefined);
+  namedOn(cache).delete(named);
+  noteChange(cache);
+};
+
+/** The trader keeps what an exit was to close: nobody names it as open. */
+export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
+  const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
+  if (watch) watch.openedBefore = undefined;
+};
+
+/** Nobody insists on the exit any more, and it may not have closed: from now on it is named like any other. */
+export const nameLeftOpen = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { tradingSymbol, side }: Omit<ExitedOption, 'accountId'>,
+): void => {
+  const option = { cache, accountId: account.id, tradingSymbol, side };
+  void nameUntilClosed(option, account, closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side)));
+};
+
+/** What the last page has named as open may still be so. */
+export const nameStillOpen = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
+  for (const open of openLedger(cache, 'open', () => [...namedOn(cache)]) ?? []) {
+    const account = accounts.find(({ id }) => id === open.accountId);
+    if (account) nameLeftOpen(cache, account, open);
+  }
+};
+
+/** A broker may take half a minute to answer, and until then nobody else says that the position is still open. */
+const createDelayWatch = (option: Option, account: BrokerAccount, exits: SideOrders) => {
+  const notice = createLateNotice(orderLabel(account), option.tradingSymbol);
+  const look = () => notice.look(netOf(option) > 0 ? exits : { unansweredExits: 0, unsentExits: 0 });
+  return { look, end: notice.takeBack };
+};
+
+/** Names at once what an exit has turned round, for it may not stay so, and in the end what is still open. */
+const watchExits = async (
+  option: Option,
+  account: BrokerAccount,
+  exits: SideOrders,
+  closing: Closing,
+  watch: Watch,
+): Promise<Outcome | undefined> => {
+  const delay = createDelayWatch(option, account, exits);
+  for (;;) {
+    delay.look();
+    const { begunAt } = watch;
+    const isOver = haveEnded(exits, closing, watch);
+    if (!isOver && !isTurned(option, exits, watch)) {
+      await pause(LOOK_AGAIN_MS);
+      continue;
+    }
+    const outcome = await settleOutcome(option, account, exits, watch);
+    if (outcome === 'turned') {
+      exits.goal.noteReversal();
+      nameTurned(account, option.tradingSymbol);
+      watch.opposite = oppositeOf(option, exits);
+    }
+    // Another exit may have come meanwhile.
+    else if (isOver && begunAt === watch.begunAt) {
+      delay.end();
+      return outcome;
+    }
+  }
+};
+
+/** The page's order book is long, so the exit leaves first. */
+const noteRested = async (option: Option, watch: Watch): Promise<void> => {
+  await pause(0);
+  const { cache, accountId, tradingSymbol, side } = option;
+  const isEntry = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side !== side;
+  watch.rested = entriesOf(option.cache, option).workingEntriesIn(
+    openOrdersOf(cache, accountId).filter(isEntry),
+  );
+  watch.isInDoubt ||= watch.rested > 0;
+};
+
+/**
+ * After an exit: an error notice names its account if exits turn it round or if, where it is to hold none of the option,
+ * it is not flat.
+ */
+export const watchExit = async (
+  ticket: OrderTicket,
+  { account, tradingSymbol, leaves, isInDoubt, toCopy = 0 }: ExitToWatch,
+): Promise<void> => {
+  const { queryClient: cache } = ticket;
+  const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
+  if (!hasStory(option)) await awaitStory(cache, account.id);
+  const exits = sideOrdersOf(cache, account.id, tradingSymbol, option.side);
+  const closing = closingOf(exits);
+  const opposite = oppositeOf(option, exits);
+  const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
+  watch.begunAt = performance.now();
+  watch.isInDoubt ||= isInDoubt;
+  if (leaves === 'flat') {
+    // Whatever a later first story shows has been there by now.
+    const opened = hasStory(option) ? figuresOf(cache, option).opened : Number.POSITIVE_INFINITY;
+    const coming = entriesOf(option.cache, option).inFlight() + toCopy;
+    watch.openedBefore = opened + coming;
+    watch.flatSince = watch.begunAt;
+    void noteRested(option, watch);
+    // In the end the story may still lack it.
+    watch.isInDoubt ||= coming > 0;
+  }
+  if (closing.watch) return;
+  closing.watch = watch;
+  const outcome = await watchExits(option, account, exits, closing, watch)
+    .catch(() => 'open' as const)
+    .finally(() => {
+      closing.watch = undefined;
+    });
+  if (outcome === 'turned') nameTurned(account, tradingSymbol);
+  // Of an exit that is insisted on another notice tells.
+  else if (outcome && !isInsistedOn(cache, account.id, tradingSymbol))
+    void nameUntilClosed(option, account, closing);
+  if (exits.working() > 0) void followResting(option, account, exits, closing);
+};

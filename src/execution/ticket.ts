@@ -1,0 +1,72 @@
+import { type BrokerAccount, isOn, ORDER_TAG, priceRuleTag } from '../model';
+import { shiftedSymbol } from './accounts/copyTerms';
+import type { OrderTicket } from './records';
+
+/** The option that an account trades for a ticket: a copy is shifted, an order of its own is not. */
+export const copiedSymbol = (
+  ticket: Pick<OrderTicket, 'tradingSymbol' | 'isSingleOrder'>,
+  account: BrokerAccount,
+  { primary }: { primary?: BrokerAccount },
+): string =>
+  // The primary may still carry the shift of its time as a family account.
+  ticket.isSingleOrder || account.id === primary?.id
+    ? ticket.tradingSymbol
+    : shiftedSymbol(account, ticket.tradingSymbol);
+
+/** A copy of less than a lot becomes one lot only where the account wants that. */
+export const isBelowMinimum = (
+  ticket: OrderTicket,
+  account: BrokerAccount,
+  quantity: number,
+  lotSize: number,
+): boolean => {
+  const isCopy = ticket.isThirdPartyOrder || (!ticket.isSingleOrder && !ticket.isExitSecondary);
+  return quantity < lotSize && isCopy && !isOn(account.thirdPartyLowerCopy);
+};
+
+/** 650 times 1.1 is a little more than eleven lots. */
+export const upToLots = (units: number, lotSize: number): number =>
+  Math.ceil(Number((units / lotSize).toFixed(6))) * lotSize;
+
+/** The side that opens what an exit closes. */
+export const openingSide = ({ orderSide }: Pick<OrderTicket, 'orderSide'>) =>
+  orderSide === 'BUY' ? 'SELL' : 'BUY';
+
+/** By the last price; 0 when there is none. */
+export const isStopPassed = (
+  { side, stopPrice }: { side: 'BUY' | 'SELL'; stopPrice: number },
+  price: number,
+): boolean => price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
+
+/** What the user reads when an order is not placed. */
+export const failureText = (
+  { orderSide, tradingSymbol }: Pick<OrderTicket, 'orderSide' | 'tradingSymbol'>,
+  reason: string,
+): string => `${orderSide} Order Failed for ${tradingSymbol}, message : ${reason}`;
+
+export const beingClosedText = (tradingSymbol: string): string => `${tradingSymbol} is being closed already`;
+
+/** It may wait all day, and is meant to. */
+export const isPricedByTrader = (ticket: OrderTicket): boolean => ticket.orderType === 'Limit';
+
+/** Stop-loss orders wait at the primary account's broker alone. */
+export const isStopLoss = (ticket: OrderTicket): boolean => ticket.orderType === 'SL';
+
+/** Tells the broker, and whoever reads its books, what the order is for. */
+export const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {
+  if (orderUniqueIdentifier) return orderUniqueIdentifier;
+  const { strategy, targetStrike } = logContext ?? {};
+  return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
+};
+
+/** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
+export const isByHand = (ticket: OrderTicket): boolean =>
+  !ticket.isPartOfRoll &&
+  !ticket.isExitSecondary &&
+  tagOf(ticket) === ORDER_TAG &&
+  !isPricedByTrader(ticket) &&
+  !isStopLoss(ticket);
+
+/** Whether the trader closes by the order himself: no level repeats it, and no copy. */
+export const isExitByHand = (ticket: OrderTicket): boolean =>
+  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);
