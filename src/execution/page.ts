@@ -82,13 +82,13 @@ export {
   refuseIfLeaving,
   registerBookReader,
   registerOrderBook,
+  registerOrdersLeft,
   settleOrders,
   sideOrdersOf,
-  takeOverOrders,
   type UnshownTrade,
 } from './placement/underway/ordersOnTheirWay';
 export { noteReason, quantityOwed } from './placement/underway/owedExits';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { nameHeldAlone } from './placement/watch/heldAlone';
-export { watchLeftOver } from './placement/watch/orphans';
+export { watchOrphans } from './placement/watch/orphans';
 export { isStopPassed } from './ticket';

@@ -345,7 +345,7 @@ test('an exit that rests is withdrawn when its position has been closed in anoth
   await vi.waitFor(() => expect(owner.orders[0]?.status).toBe('cancelled'), 10_000);
   expect(clients.map(({ orders }) => orders.length)).toEqual([1, 2, 1]);
   // A page that is closed before the broker has confirmed it would name the account.
-  await vi.waitUntil(() => sideOrdersOf(page.cache, 2, call(0), 'BUY').working() === 0, 10_000);
+  await vi.waitUntil(() => sideOrdersOf(page.cache, 2, call(0), 'BUY').resting() === 0, 10_000);
 });
 
 test('an exit that the broker does not withdraw gets none beside it, and the accounts are named', async () => {

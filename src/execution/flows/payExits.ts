@@ -19,7 +19,7 @@ import { multiplierOf } from '../accounts/copyTerms';
 import { orderLabel, paperAccount } from '../placement/decide/decideOrders';
 import { isPaperBookShown } from '../placement/send/paperOrder';
 import { isStopped } from '../placement/send/stopFlag';
-import { noteOwed } from '../placement/tell/exitLog';
+import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { noteChange } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
@@ -38,7 +38,7 @@ import {
   isKnown,
   isPaid,
   isPaidByLater,
-  leftOf,
+  leftToPay,
   type OwedExit,
   quantityOwed,
   unitsOwed,
@@ -128,7 +128,7 @@ const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined
 
 /** What can be sent now, beside what waits at the broker. Stop orders give way to an exit. */
 const unitsDue = (cache: QueryClient, { accountId, tradingSymbol, side }: Debt, owed: number): number => {
-  const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units;
+  const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).restingStops.units;
   return Math.max(0, owed - (quantityResting(cache, accountId, tradingSymbol, side) - stops));
 };
 
@@ -217,7 +217,7 @@ const sendAgain = async (
 /** Yesterday's figures are over. What is left is owed by those of a new reading. */
 const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
   const { debt } = claim;
-  const left = leftOf(cache, debt);
+  const left = leftToPay(cache, debt);
   if (!isMarketOpen() || !(await readPositionsAnew(cache, debt.accountId).catch(() => false))) return;
   claim.day = utcDay();
   debt.since = performance.now();
@@ -275,7 +275,7 @@ const look = (cache: QueryClient, claim: Claim): void => {
   if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
   const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };
   const state = 'end' in verdict ? verdict.end : debt.isWaiting ? 'waiting' : verdict.trouble;
-  if (account) noteOwed(cache, claim.exit, debt, account, state);
+  if (account) logDebt(cache, claim.exit, debt, account, state);
   if ('end' in verdict) return void end(cache, claim, account, verdict.end);
   if (!account) return;
   tell(claim, account, verdict.trouble);

@@ -23,7 +23,12 @@ import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '..
 import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decide/decideOrders';
 import { takeSnapshot } from './decide/snapshot';
-import { registerBookReader, settleOrders, sideOrdersOf, takeOverOrders } from './underway/ordersOnTheirWay';
+import {
+  registerBookReader,
+  registerOrdersLeft,
+  settleOrders,
+  sideOrdersOf,
+} from './underway/ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -425,7 +430,7 @@ describe('live orders', () => {
       const cache = cacheWith([primaryAccount()]);
       const left = { tradingSymbol: CALL, quantity: 65, unfilled: 65 };
       const findOrders = () =>
-        takeOverOrders(cache, 1, () => [
+        registerOrdersLeft(cache, 1, () => [
           { ...left, id: '7', side: 'BUY' },
           { ...left, id: '8', side: 'SELL' },
         ]);
@@ -446,8 +451,8 @@ describe('live orders', () => {
       const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
       const open = [order];
       if (what.startsWith('the trader'))
-        exits.add({ quantity: 65, isExit: true, isResting: true }).answered('7');
-      takeOverOrders(cache, 1, () => open);
+        exits.add({ quantity: 65, isExit: true, isAtOwnPrice: true }).answered('7');
+      registerOrdersLeft(cache, 1, () => open);
       if (what.startsWith('filled')) open.pop();
       cache.setQueryData(positionsStoryKey(1), holding(-130));
       settleOrders(cache, 1);

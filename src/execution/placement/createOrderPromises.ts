@@ -4,7 +4,7 @@ import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { decideOrders, type Remark } from './decide/decideOrders';
 import { takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
-import { noteExits } from './tell/exitLog';
+import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
 import { noteDebts } from './underway/owedExits';
 
@@ -28,7 +28,7 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   const market = takeSnapshot(ticket.queryClient);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
-  noteExits(ticket, decision, market);
+  logExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());

@@ -3,7 +3,7 @@ import {
   isStopPassed,
   type ListedOrder,
   registerOrderBook,
-  takeOverOrders,
+  registerOrdersLeft,
   type UnshownTrade,
 } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
@@ -66,7 +66,7 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
     (areLimitsOwn || !order.limitPrice) &&
     mayFill(cache, order);
   const ordersLeft = () => sidedOrders(books).filter(isLeft).map(asListed);
-  takeOverOrders(cache, account.id, ordersLeft, () => unshownTrades(books));
+  registerOrdersLeft(cache, account.id, ordersLeft, () => unshownTrades(books));
 };
 
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */

@@ -52,7 +52,7 @@ export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
   const placed = sideFor(desk, order);
   // Of the stop orders only those whose price has been passed count.
-  if (!order.stopPrice || placed?.workingIds.includes(order.id)) placed?.takeOff(order);
+  if (!order.stopPrice || placed?.restingIds.includes(order.id)) placed?.takeOff(order);
 };
 
 export const after = (milliseconds: number, run: () => void): void => {

@@ -8,7 +8,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent } from 'react';
-import { registerBookReader, settleOrders, watchLeftOver } from '../../execution/page';
+import { registerBookReader, settleOrders, watchOrphans } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -102,7 +102,7 @@ export const usePositionsStory = (
         if (!isMounted) return false;
         overwrite(cache, key, story);
         settleOrders(cache, account.id);
-        watchLeftOver(cache, account);
+        watchOrphans(cache, account);
         return true;
       } catch (failure) {
         logError('A positions story cannot be built', { failure: String(failure) });

@@ -29,7 +29,7 @@ export const leftOf = (
   const { instrumentId, tradingSymbol, netQuantity } = row;
   const side = netQuantity > 0 ? 'SELL' : 'BUY';
   const exits = sideOrdersOf(cache, primary.id, tradingSymbol, side);
-  const triggered = exits.workingStops.units;
+  const triggered = exits.restingStops.units;
   const open = triggered > 0 ? ordersOf(cache, primary).filter(isOpenStopOrder) : [];
   const unfilled = open
     .filter((order) => order.instrumentId === instrumentId && order.side === side)

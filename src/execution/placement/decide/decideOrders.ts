@@ -73,7 +73,7 @@ export interface OrderSlice {
 export interface ExitToWatch {
   account: BrokerAccount;
   tradingSymbol: string;
-  leaves: 'flat' | 'rest';
+  aim: 'flat' | 'rest';
   /** The story does not tell the outcome: the books have to be read. */
   isInDoubt: boolean;
   /** It gets no order now: the primary's stream copies the exit to it when that has filled. */
@@ -155,10 +155,10 @@ const unitsOf = (parts: readonly ExitPart[]): number => parts.reduce((sum, part)
 const toWatch = (
   account: BrokerAccount,
   tradingSymbol: string,
-  { parts, leaves, isInDoubt = false }: ExitPlan,
+  { parts, aim, isInDoubt = false }: ExitPlan,
 ): ExitToWatch[] => {
-  const isIdle = leaves === 'rest' && parts.length === 0;
-  return leaves && !isIdle ? [{ account, tradingSymbol, leaves, isInDoubt }] : [];
+  const isIdle = aim === 'rest' && parts.length === 0;
+  return aim && !isIdle ? [{ account, tradingSymbol, aim, isInDoubt }] : [];
 };
 
 const decidePaper = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): Share => {
@@ -307,8 +307,8 @@ const decideAccount = (
   const all = unitsOf(plan.parts);
   if (isTooLarge(all, sizes.sliceSize))
     return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
-  const isOwed = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
-  const planned = atPrimary && unitsOf(plan.parts.filter(isOwed)) + (plan.covered ?? 0);
+  const isPlanned = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
+  const planned = atPrimary && unitsOf(plan.parts.filter(isPlanned)) + (plan.covered ?? 0);
   const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
@@ -367,7 +367,7 @@ const toWatchAtCopy = (
   { underlying, lotSize }: Sizes,
   isLast = false,
 ): ExitToWatch[] => {
-  const flat = exits.filter(({ leaves }) => leaves === 'flat').map((exit) => ({ ...exit, awaitsCopy: true }));
+  const flat = exits.filter(({ aim }) => aim === 'flat').map((exit) => ({ ...exit, awaitsCopy: true }));
   // What the primary keeps, the account is to open and to keep as well.
   if (!isLast) return flat;
   const { primary } = market;
@@ -377,7 +377,7 @@ const toWatchAtCopy = (
   const toCopy = isCopied && share > 0 ? market.toWholeLots(share, lotSize) : 0;
   if (flat.length === 0 && toCopy > 0) {
     const tradingSymbol = copiedSymbol(ticket, account, market);
-    flat.push({ account, tradingSymbol, leaves: 'flat', isInDoubt: false, awaitsCopy: true });
+    flat.push({ account, tradingSymbol, aim: 'flat', isInDoubt: false, awaitsCopy: true });
   }
   return flat.map((exit) => ({ ...exit, toCopy }));
 };

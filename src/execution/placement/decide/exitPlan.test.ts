@@ -236,7 +236,7 @@ it.each<Case>([
     ({ account, quantity, after = '' }) => `${account.id}:${quantity}${after}`,
   );
   const exits = decision.toWatch.map(
-    ({ account, leaves, isInDoubt }) => `${account.id}${leaves === 'rest' ? '+' : ''}${isInDoubt ? '?' : ''}`,
+    ({ account, aim, isInDoubt }) => `${account.id}${aim === 'rest' ? '+' : ''}${isInDoubt ? '?' : ''}`,
   );
   expect([listed.join(' '), exits.join(' ')]).toEqual([orders, watched]);
 });

@@ -34,7 +34,7 @@ export interface ExitPlan {
   /** What exits that are leaving already close of its share, in units: should they fail, it owes that all the same. */
   covered?: number;
   /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
-  leaves?: 'flat' | 'rest';
+  aim?: 'flat' | 'rest';
   /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
   isInDoubt?: boolean;
 }
@@ -76,7 +76,7 @@ const standingOf = (
 };
 
 /** What is left to close once all orders have filled. A stop order gives way to an exit. */
-const leftOf = ({ held, entering, leaving, resting, stops }: Standing): number =>
+const leftToClose = ({ held, entering, leaving, resting, stops }: Standing): number =>
   Math.max(0, held + entering - leaving - (resting - stops));
 
 /** What an exit does at the primary, for the accounts that follow it. */
@@ -103,8 +103,8 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   // A single order does not concern the primary, and a copy follows what the primary has done already.
   if (isSingleOrder) return { isLast: false, quantity: orderQuantity, hasHeld: false, isResting: false };
   const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
-  const left = standing && leftOf(standing);
-  const surelyLeft = standing && leftOf({ ...standing, resting: 0, stops: 0 });
+  const left = standing && leftToClose(standing);
+  const surelyLeft = standing && leftToClose({ ...standing, resting: 0, stops: 0 });
   const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
   const { resting = 0, stops = 0, leaving = 0 } = standing ?? {};
   const isBehind =
@@ -240,16 +240,16 @@ export const planExit = (
   if (!standing) {
     const most = Math.min(quantity, atPrimary.quantity * factor);
     const part = { quantity: copyOf(most), after: 'story' as const, isLast };
-    return { parts: part.quantity > 0 ? [part] : [], leaves: isLast ? 'flat' : 'rest', isInDoubt: true };
+    return { parts: part.quantity > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const shown = Math.max(0, standing.held + standing.entering);
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
   const follows = factor > 0 && !ticket.isSingleOrder;
-  const beyond = follows ? beyondCopy(share, copy, leftOf(standing), atPrimary, lotSize) : 0;
+  const beyond = follows ? beyondCopy(share, copy, leftToClose(standing), atPrimary, lotSize) : 0;
   const asked = isResting ? copy : copy + beyond;
   const isKeeping = isBehind && follows && account.id !== market.primary?.id;
   const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
-  const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftOf(from) - own));
+  const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftToClose(from) - own));
   const wanted = isKeeping ? beyondOwn(standing) : asked;
   const covered = isKeeping ? beyondOwn({ ...standing, leaving: 0 }) - wanted : undefined;
   const parts = partsOf(standing, wanted, lotSize);
@@ -257,9 +257,9 @@ export const planExit = (
   if (shown === 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
-  if (quantity - lotSize >= shown) return { parts, covered, leaves: 'flat', isInDoubt: true };
+  if (quantity - lotSize >= shown) return { parts, covered, aim: 'flat', isInDoubt: true };
   // What the family alone holds may be closed in parts.
-  const isPart = !atPrimary.hasHeld && !ticket.isWhole && ticket.orderQuantity < leftOf(standing);
-  const isToBeFlat = (isLast && !isPart) || wanted >= leftOf(standing);
-  return { parts, covered, leaves: isToBeFlat ? 'flat' : 'rest' };
+  const isPart = !atPrimary.hasHeld && !ticket.isWhole && ticket.orderQuantity < leftToClose(standing);
+  const isToBeFlat = (isLast && !isPart) || wanted >= leftToClose(standing);
+  return { parts, covered, aim: isToBeFlat ? 'flat' : 'rest' };
 };

@@ -87,7 +87,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
       sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),
     restingStops: (accountId, tradingSymbol, side) =>
-      sideOrdersOf(cache, accountId, tradingSymbol, side).workingStops.units,
+      sideOrdersOf(cache, accountId, tradingSymbol, side).restingStops.units,
     hasExitFailed: (accountId, tradingSymbol, side) =>
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),

@@ -84,15 +84,15 @@ const purposeOf = ({ logContext }: OrderTicket): string | undefined => {
 /** Counts an order as on its way. */
 export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder => {
   if (isStopLoss(ticket)) return countStop(ticket, slice);
-  const isResting = isPricedByTrader(ticket);
+  const isAtOwnPrice = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
   const orders = sideOrdersOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, isExitSecondary: isSafeExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
   const exitId = isExit ? ticket.logContext?.exitId : undefined;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
-  const isWaiting = slice.after !== undefined;
+  const awaitsOccasion = slice.after !== undefined;
   // A paper order is in its book at once.
-  const isQueued = !isWaiting && account.id !== PAPER_ACCOUNT_ID;
+  const isQueued = !awaitsOccasion && account.id !== PAPER_ACCOUNT_ID;
   const counted = orders.add({
     quantity,
     isExit,
@@ -100,14 +100,14 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
     exitId,
     isForeseen,
     isRetry,
-    isWaiting,
+    awaitsOccasion,
     isQueued,
-    isResting,
-    ownPrice: isResting ? ticket.limitPrice : undefined,
+    isAtOwnPrice,
+    ownPrice: isAtOwnPrice ? ticket.limitPrice : undefined,
     purpose: purposeOf(ticket),
     rule: ticket.rule,
   });
-  if (ticket.isExit && !isResting) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
+  if (ticket.isExit && !isAtOwnPrice) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
   const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
   if (!callOffSale) return counted;

@@ -11,7 +11,7 @@ import {
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
-import { noteWaited } from '../tell/exitLog';
+import { logWaited } from '../tell/exitLog';
 import { nameApart } from '../tell/nameApart';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
@@ -127,7 +127,7 @@ const placeNow = (
   const isDue = ({ after: next }: OrderSlice) =>
     next === 'entry' ? performance.now() < entriesDue(waited) : !next || !waited.for.includes(next);
   const slices = decision.slices.filter(isDue);
-  noteWaited(ticket, part, slices, waited);
+  logWaited(ticket, part, slices, waited);
   const orders = slices.map(async (slice): Promise<Outcome> => {
     const executor = executorOf(ticket, decision, slice, market, waited);
     return { answer: await executor.execute(), isUnclear: executor.isUnclear };
@@ -206,19 +206,19 @@ const exitIfHeld = async (ticket: OrderTicket, part: OrderSlice): Promise<boolea
   const isNewer = quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0;
   const market = takeSnapshot(cache);
   const row = market.positions(account.id).find((position) => position.tradingSymbol === tradingSymbol);
-  if (isNewer || !row?.netQuantity) noteWaited(ticket, part, [], { since: begunAt });
+  if (isNewer || !row?.netQuantity) logWaited(ticket, part, [], { since: begunAt });
   if (isNewer) return false;
   const { wasCalledOff } = sideOrdersOf(cache, account.id, tradingSymbol, openingSide(ticket)).day;
   if (!row?.netQuantity) {
-    if (!isKnown) void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: true });
+    if (!isKnown) void watchExit(ticket, { account, tradingSymbol, aim: 'flat', isInDoubt: true });
     return isKnown && !row && !wasCalledOff;
   }
   nameIfApart(ticket, part, begunAt);
   const decision = decidePart(ticket, part, market);
   const slices = decision.slices.filter(({ after }) => after !== 'reading');
-  noteWaited(ticket, part, slices, { since: begunAt });
+  logWaited(ticket, part, slices, { since: begunAt });
   for (const slice of slices) void executorOf(ticket, decision, slice, market).execute();
-  void watchExit(ticket, { account, tradingSymbol, leaves: 'flat', isInDoubt: false });
+  void watchExit(ticket, { account, tradingSymbol, aim: 'flat', isInDoubt: false });
   return false;
 };
 
@@ -265,9 +265,9 @@ const followToFlat = async (ticket: OrderTicket, part: OrderSlice): Promise<void
   const exits = sideOrdersOf(cache, primary.id, tradingSymbol, orderSide);
   const isExit = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side === orderSide;
   const isOpen = () => netQuantity(takeSnapshot(cache), primary.id, tradingSymbol) !== 0;
-  const isWaiting = () => exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit);
+  const mayFill = () => exits.inFlight() > 0 || openOrdersOf(cache, primary.id).some(isExit);
   // Its order book may show it late.
-  for (let missing = 0; isOpen() && missing < MOST_MISSING; missing = isWaiting() ? 0 : missing + 1)
+  for (let missing = 0; isOpen() && missing < MOST_MISSING; missing = mayFill() ? 0 : missing + 1)
     await pause(LOOK_AGAIN_MS);
   if (!isOpen()) placeNow(ticket, part, waited);
 };

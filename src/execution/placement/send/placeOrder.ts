@@ -16,7 +16,7 @@ import { type OrderDecision, type OrderSlice, orderLabel, requestOf } from '../d
 import { type Occasion, stillToClose } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
-import { noteQueued } from '../tell/exitLog';
+import { logQueued } from '../tell/exitLog';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { openedBeside } from '../underway/ordersOnTheirWay';
@@ -93,7 +93,7 @@ const presentQuantity = (order: Order): number => {
   const newer = -openedBeside(ticket, account.id, tradingSymbol, waited?.since ?? decidedAt);
   const part = { accountId: account.id, tradingSymbol, quantity, newer };
   const { now, afterExits } = stillToClose(ticket, part, market, lotSize);
-  noteQueued(ticket, slice, { now, afterExits }, { since: decidedAt, isRefused: order.isRefused });
+  logQueued(ticket, slice, { now, afterExits }, { since: decidedAt, isRefused: order.isRefused });
   if (afterExits > 0) order.standIn(order, afterExits);
   if (now === 0) throw NOTHING_LEFT;
   if (now < quantity) {

@@ -106,7 +106,7 @@ const noteSwitchedOff = (ticket: OrderTicket, market: OrderSnapshot): void => {
 };
 
 /** Names each account whose exit does not leave at once and whole. To be called before the orders count. */
-export const noteExits = (
+export const logExits = (
   ticket: OrderTicket,
   { slices, owed }: OrderDecision,
   market: OrderSnapshot,
@@ -145,7 +145,7 @@ interface Waited {
 }
 
 /** What becomes of a part of an exit that has waited. To be called before its orders count. */
-export const noteWaited = (
+export const logWaited = (
   ticket: OrderTicket,
   part: OrderSlice,
   orders: readonly Order[],
@@ -160,7 +160,7 @@ export const noteWaited = (
 };
 
 /** The same for an order that has waited to be sent. One that leaves whole and soon has its own line alone. */
-export const noteQueued = (
+export const logQueued = (
   ticket: OrderTicket,
   slice: OrderSlice,
   { now, afterExits }: { now: number; afterExits: number },
@@ -171,7 +171,7 @@ export const noteQueued = (
   const waitedFor = isRefused ? 'the broker, who had refused it' : 'its turn among the orders of the account';
   const parts: Order[] = [{ quantity: now }, { quantity: afterExits, after: 'exits' }];
   const orders = parts.filter(({ quantity }) => quantity > 0);
-  noteWaited(ticket, slice, orders, { since, waitedFor, ownUnits });
+  logWaited(ticket, slice, orders, { since, waitedFor, ownUnits });
 };
 
 const OWED = {
@@ -188,7 +188,7 @@ const OWED = {
 const lastStates = new WeakMap<Debt, keyof typeof OWED>();
 
 /** How an exit goes on that an account owes. Of one that is paid at once there is nothing to tell. */
-export const noteOwed = (
+export const logDebt = (
   cache: QueryClient,
   { name: by = 'the trader' }: OwedExit,
   debt: Debt,

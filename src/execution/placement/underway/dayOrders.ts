@@ -69,7 +69,7 @@ export class DayOrders {
   takeUpAtOwnPrice(orders: readonly OrderAtOwnPrice[] = []): void {
     for (const { at, ...order } of orders) {
       const begunAt = performance.now() - (now() - at);
-      this.add({ ...order, isResting: true, hasLeft: true, begunAt, endedAt: begunAt });
+      this.add({ ...order, isAtOwnPrice: true, hasLeft: true, begunAt, endedAt: begunAt });
     }
   }
 
@@ -118,7 +118,7 @@ export class DayOrders {
   /** Before its answer has told the id it is the last of that size that has left. */
   #reported({ id, quantity }: OrderReport): TrackedOrder | undefined {
     const mayBeMeant = (order: TrackedOrder) =>
-      !order.id && !order.isQueued && !order.isWaiting && order.open > 0 && order.quantity === quantity;
+      !order.id && !order.isQueued && !order.awaitsOccasion && order.open > 0 && order.quantity === quantity;
     return this.find(id) ?? this.#placed.findLast(mayBeMeant);
   }
 

@@ -42,7 +42,7 @@ it('hands on which order waits at the trader’s own price, however long it does
     takeUpOrders(cache);
     return sideOrdersOf(cache, 1, 'NIFTY 18AUG2026 CE 24500', 'BUY');
   };
-  ordersOfNextPage().add({ quantity: 65, isResting: true, ownPrice: 80 }).answered('7');
+  ordersOfNextPage().add({ quantity: 65, isAtOwnPrice: true, ownPrice: 80 }).answered('7');
   for (const _ of ['the first reload', 'the second one']) {
     vi.advanceTimersByTime(3_600_000);
     leave();

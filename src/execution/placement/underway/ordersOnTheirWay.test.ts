@@ -49,8 +49,8 @@ it('counts no exit that the order book lists as cancelled, but one that it lacks
     withdraw: async () => {},
   });
   const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
-  exits.addWorking({ id: 'cancelled', quantity: 650, unfilled: 650 });
-  exits.addWorking({ id: 'missing', quantity: 65, unfilled: 65 });
+  exits.addResting({ id: 'cancelled', quantity: 650, unfilled: 650 });
+  exits.addResting({ id: 'missing', quantity: 65, unfilled: 65 });
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(65);
   exits.takeOff({ id: 'missing', quantity: 65, unfilled: 65, state: 'cancelled' });
   expect(quantityResting(cache, 1, CALL, 'BUY')).toBe(0);
@@ -60,7 +60,7 @@ it('begins each day anew, though nobody has told of the end of yesterday’s ord
   vi.useFakeTimers({ now: new Date('2026-08-10T15:00:00') });
   const cache = new QueryClient();
   cache.setQueryData(positionsStoryKey(1), { data: [] });
-  sideOrdersOf(cache, 1, CALL, 'BUY').addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  sideOrdersOf(cache, 1, CALL, 'BUY').addResting({ id: '1', quantity: 65, unfilled: 65 });
   sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 65, isExit: true }).drop();
   const standing = () => {
     settleOrders(cache, 1);
@@ -86,7 +86,7 @@ it('gives up a broker who never answers, so that no exit waits for him', async (
     withdraw: async () => {},
   });
   const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
-  exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+  exits.addResting({ id: '1', quantity: 65, unfilled: 65 });
   const answers = Promise.all([readAccountBooks(cache, 1), withdrawResting(cache, resting, exits)]);
   await vi.advanceTimersByTimeAsync(11_000);
   expect(await answers).toEqual([false, false]);
@@ -112,7 +112,7 @@ it.each([
       withdraw: async () => {},
     });
     const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
-    exits.addWorking({ id: '1', quantity: 65, unfilled: 65 });
+    exits.addResting({ id: '1', quantity: 65, unfilled: 65 });
     const answer = withdrawResting(cache, resting, exits).then((isOver) => [
       isOver,
       performance.now() - begunAt,

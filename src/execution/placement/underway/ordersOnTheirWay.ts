@@ -234,7 +234,7 @@ export const readPositionsAnew = async (
  * Has the exits count that an earlier page has left at the broker, and those that have filled but are not shown yet, so
  * that no other leaves beside them.
  */
-export const takeOverOrders = (
+export const registerOrdersLeft = (
   cache: QueryClient,
   accountId: number,
   ordersLeft: () => readonly ListedOrder[],
@@ -253,8 +253,8 @@ const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
     // After an account has been switched off and on, some of them are this page's own.
     if (exits.day.hasPlaced(id)) continue;
-    if (orders.isTakenUp) exits.nameLeft(order);
-    else if (row?.netQuantity && closingSide(row) === side) exits.addWorking(order);
+    if (orders.isTakenUp) exits.identifyLeft(order);
+    else if (row?.netQuantity && closingSide(row) === side) exits.addResting(order);
   }
   for (const trade of orders.tradesLeft?.() ?? []) countOutsideTrade(cache, accountId, trade);
   if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.settleLeft();
@@ -266,7 +266,7 @@ const beginDay = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   if (orders.day === utcDay()) return;
   orders.day = utcDay();
-  for (const exits of allSidesOf(cache, accountId)) exits.forgetWorking(exits.workingIds);
+  for (const exits of allSidesOf(cache, accountId)) exits.forgetResting(exits.restingIds);
   for (const side of Object.values(orders.sides)) side.clear();
 };
 
@@ -372,23 +372,23 @@ export const quantityResting = (
   side: Side,
 ): number => {
   const exits = knownSide(cache, accountId, tradingSymbol, side);
-  if (!exits || exits.working() === 0) return 0;
+  if (!exits || exits.resting() === 0) return 0;
   takeOffCancelled(cache, accountId, exits);
-  return exits.working();
+  return exits.resting();
 };
 
 /** Nobody may have told of their end while the account's line was lost. An order that is not listed may still be open. */
 const takeOffCancelled = (cache: QueryClient, accountId: number, exits: SideOrders): void => {
   const notIn = (open: readonly ListedOrder[]) => (id: string) => !open.some((order) => order.id === id);
   // A stop order is not open before its price has been passed.
-  const isStop = (id: string) => exits.workingStops.ids.includes(id);
-  const ended = exits.workingIds.filter(notIn(openOrdersOf(cache, accountId))).filter((id) => !isStop(id));
+  const isStop = (id: string) => exits.restingStops.ids.includes(id);
+  const ended = exits.restingIds.filter(notIn(openOrdersOf(cache, accountId))).filter((id) => !isStop(id));
   const book = orderBookOf(cache, accountId);
   if (!book || ended.length === 0) return;
   // The list that several share may be older than the order.
   for (const id of ended.filter(notIn(book.open()))) {
     const unfilled = book.unfilledOf(id);
-    if (unfilled) exits.takeOffWorking(id, unfilled);
+    if (unfilled) exits.takeOffResting(id, unfilled);
   }
 };
 

@@ -143,14 +143,14 @@ const debtsOf = (cache: QueryClient, accountId: number, tradingSymbol: string, i
   );
 
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
-const isSent: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
+const isRepeatedNow: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
 /** An exit by hand, or a copy, waits for nothing but the primary. */
 const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { name, debts }) =>
   !isPrimary &&
   (name === undefined ||
     [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting));
 /** Later ones come on top of these. */
-const isStacked: IsMeant = (debt, exit) => isSent(debt, exit) || awaitsPrimary(debt, exit);
+const isStacked: IsMeant = (debt, exit) => isRepeatedNow(debt, exit) || awaitsPrimary(debt, exit);
 
 /** Whether an account owes any exit of the option. */
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
@@ -165,13 +165,13 @@ export const quantityOwed = (
   cache: QueryClient,
   accountId: number,
   tradingSymbol: string,
-  isMeant = isSent,
+  isMeant = isRepeatedNow,
 ): number =>
   Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
 
 /** Whether a later exit pays this debt with its own. */
 export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
-  debtsOf(cache, debt.accountId, debt.tradingSymbol, isSent).some(
+  debtsOf(cache, debt.accountId, debt.tradingSymbol, isRepeatedNow).some(
     ({ goal, since }) => goal > debt.goal || (goal === debt.goal && since > debt.since),
   );
 
@@ -352,7 +352,7 @@ interface Left {
   held?: number;
 }
 
-export const leftOf = (cache: QueryClient, debt: Debt): Left =>
+export const leftToPay = (cache: QueryClient, debt: Debt): Left =>
   debt.untold === undefined
     ? { owed: unitsOwed(cache, debt), held: figuresOf(cache, debt).held }
     : { owed: debt.untold, held: debt.heldBefore };
@@ -372,7 +372,7 @@ export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
     const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
-    const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftOf(cache, debt) }));
+    const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftToPay(cache, debt) }));
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });
   return { day: utcDay(), isNetWise: isNetWise(cache), exits };

@@ -1,7 +1,7 @@
 import { fillOrder, type OpenOrder, openUnits, resizeOrder, type TrackedOrder } from './trackedOrder';
 
-/** The exits that work at the broker: they wait there for their price, and close what they may still fill. */
-export class WorkingExits {
+/** The exits that rest at the broker: they wait there for their price, and close what they may still fill. */
+export class RestingExits {
   #orders: TrackedOrder[] = [];
 
   get orders(): readonly TrackedOrder[] {
@@ -26,7 +26,7 @@ export class WorkingExits {
   }
 
   /** Some answers name no order. */
-  get hasUnnamed(): boolean {
+  get hasUnidentified(): boolean {
     return this.#orders.some(({ id }) => !id);
   }
 
@@ -51,7 +51,7 @@ export class WorkingExits {
   }
 
   /** Those without an id are the ones of their size among the orders that the broker lists. */
-  name(listed: readonly OpenOrder[]): void {
+  identify(listed: readonly OpenOrder[]): void {
     const left = [...listed];
     for (const order of this.#orders.filter(({ id }) => !id)) {
       const place = left.findIndex(({ quantity }) => quantity === order.quantity);

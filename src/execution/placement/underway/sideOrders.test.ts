@@ -41,11 +41,11 @@ it('takes an exit of which no book has told for open, and learns its id from the
   orders.add({ quantity: 130, isExit: true }).answered('');
   orders.add({ quantity: 65 }).answered('2');
   await vi.advanceTimersByTimeAsync(15_000);
-  expect([orders.inFlight(), orders.working()]).toEqual([0, 130]);
+  expect([orders.inFlight(), orders.resting()]).toEqual([0, 130]);
   readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);
-  expect([await orders.nameWorking(), orders.workingIds]).toEqual([true, ['1']]);
+  expect([await orders.identifyResting(), orders.restingIds]).toEqual([true, ['1']]);
   shown = 390;
-  expect(orders.working()).toBe(0);
+  expect(orders.resting()).toBe(0);
 });
 
 it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {
@@ -105,7 +105,7 @@ it('does not take the day of a story that comes late for its own fills', () => {
 it('takes off what is dropped, what a rejection leaves, and a resting order at its answer', () => {
   orders.add({ quantity: 650 }).answered('1');
   orders.add({ quantity: 65 }).drop();
-  const resting = orders.add({ quantity: 130, isResting: true });
+  const resting = orders.add({ quantity: 130, isAtOwnPrice: true });
   expect(orders.inFlight()).toBe(780);
   resting.answered('2');
   orders.takeOff({ ...rejection('2', 130), state: 'cancelled' });
@@ -144,8 +144,8 @@ it.each(['1', ''])('keeps a new order when one that rested is cancelled (id "%s"
 
 it('keeps what is sent anew for an order of an earlier page when that one is heard to be cancelled', () => {
   vi.advanceTimersByTime(1000);
-  orders.addWorking({ id: '1', quantity: 130, unfilled: 130 });
-  orders.endWorking([{ id: '1', unfilled: 130 }]);
+  orders.addResting({ id: '1', quantity: 130, unfilled: 130 });
+  orders.endResting([{ id: '1', unfilled: 130 }]);
   orders.add({ quantity: 130, isExit: true });
   orders.takeOff({ ...rejection('1', 130), state: 'cancelled' });
   expect(orders.inFlight()).toBe(130);
@@ -161,15 +161,15 @@ it('does not take a trade of somebody else for the fill of an order that has not
 });
 
 it('nor the fill of an exit that rests', () => {
-  orders.addWorking({ id: '1', quantity: 130, unfilled: 130 });
+  orders.addResting({ id: '1', quantity: 130, unfilled: 130 });
   orders.add({ quantity: 130, isExit: true, isQueued: true });
   shown = 390;
-  expect([orders.inFlight(), orders.working()]).toEqual([130, 0]);
+  expect([orders.inFlight(), orders.resting()]).toEqual([130, 0]);
 });
 
 it('counts an order again that is open, though somebody else has traded as much', () => {
   orders.add({ quantity: 130, isExit: true }).answered('');
-  orders.add({ quantity: 65, isExit: true, isWaiting: true });
+  orders.add({ quantity: 65, isExit: true, awaitsOccasion: true });
   shown = 390;
   const open = [{ id: '1', quantity: 130, unfilled: 130 }];
   expect([orders.inFlight(), orders.mistakenIn(open)]).toEqual([65, 130]);
@@ -188,38 +188,38 @@ it('knows an exit as unfilled until others have closed as much, and not only a s
 });
 
 it.each([
-  { place: 'beside', isWaiting: false, missing: 130 },
-  { place: 'in place of', isWaiting: true, missing: 65 },
-])('knows what is missing once an exit has failed $place one that rests', ({ isWaiting, missing }) => {
-  orders.addWorking({ id: '1', quantity: 65, unfilled: 65 });
-  orders.add({ quantity: 65, isExit: true, isWaiting }).drop();
+  { place: 'beside', awaitsOccasion: false, missing: 130 },
+  { place: 'in place of', awaitsOccasion: true, missing: 65 },
+])('knows what is missing once an exit has failed $place one that rests', ({ awaitsOccasion, missing }) => {
+  orders.addResting({ id: '1', quantity: 65, unfilled: 65 });
+  orders.add({ quantity: 65, isExit: true, awaitsOccasion }).drop();
   expect([orders.goal.missing, orders.restingExits]).toEqual([missing, 65]);
 });
 
 it('follows an order that rests when it is made larger or smaller', () => {
   const order = { id: '1', quantity: 65, unfilled: 65 };
-  orders.addWorking(order);
-  orders.addWorking({ ...order, quantity: 195, unfilled: 195 });
+  orders.addResting(order);
+  orders.addResting({ ...order, quantity: 195, unfilled: 195 });
   shown = 325;
-  orders.addWorking({ ...order, quantity: 130 });
-  expect(orders.working()).toBe(65);
+  orders.addResting({ ...order, quantity: 130 });
+  expect(orders.resting()).toBe(65);
 });
 
 it.each([
   { what: 'was made smaller first', quantity: 65 },
   { what: 'has filled in part, which the story does not show yet', quantity: 130 },
 ])('counts an exit once that waited for another to be withdrawn, which $what', ({ quantity }) => {
-  orders.addWorking({ id: '1', quantity: 130, unfilled: 130, isStop: true });
-  const exit = orders.add({ quantity: 65, isExit: true, isWaiting: true });
+  orders.addResting({ id: '1', quantity: 130, unfilled: 130, isStop: true });
+  const exit = orders.add({ quantity: 65, isExit: true, awaitsOccasion: true });
   orders.takeOff({ id: '1', quantity, unfilled: 65, state: 'cancelled' });
-  orders.endWorking([{ id: '1', unfilled: 65 }]);
+  orders.endResting([{ id: '1', unfilled: 65 }]);
   expect(orders.inFlight()).toBe(65);
   exit.drop();
   expect(orders.inFlight()).toBe(0);
 });
 
 it('has no more exits waiting than are left once an outside order has filled beside them', () => {
-  orders.add({ quantity: 130, isExit: true, isWaiting: true });
+  orders.add({ quantity: 130, isExit: true, awaitsOccasion: true });
   shown = 325;
   expect([orders.inFlight(), orders.waitingExits]).toEqual([65, 65]);
 });
@@ -269,16 +269,16 @@ const rest = async () => {
 
 it('keeps an exit that rests apart, until it has filled or is taken off', async () => {
   await rest();
-  expect([orders.inFlight(), orders.working(), orders.workingIds]).toEqual([0, 130, ['0']]);
+  expect([orders.inFlight(), orders.resting(), orders.restingIds]).toEqual([0, 130, ['0']]);
   shown = 260 + 130;
-  expect(orders.working()).toBe(65);
+  expect(orders.resting()).toBe(65);
   // What fills now belongs to the new order first.
   orders.add({ quantity: 65, isExit: true }).answered('3');
-  expect([orders.inFlight(), orders.working()]).toEqual([65, 65]);
+  expect([orders.inFlight(), orders.resting()]).toEqual([65, 65]);
   shown = 260 + 195;
-  expect([orders.inFlight(), orders.working()]).toEqual([0, 65]);
+  expect([orders.inFlight(), orders.resting()]).toEqual([0, 65]);
   orders.takeOff({ ...rejection('0', 130, 65), state: 'cancelled' });
-  expect(orders.working()).toBe(0);
+  expect(orders.resting()).toBe(0);
 });
 
 describe('an exit of 130 that rests is withdrawn while a newer one of 65 is on its way', () => {
@@ -297,10 +297,10 @@ describe('an exit of 130 that rests is withdrawn while a newer one of 65 is on i
     orders.add({ quantity: 65, isExit: true }).answered('1');
     shown = 260 + filled;
     orders.settle();
-    expect(orders.inFlight() + orders.working()).toBe(195 - filled);
+    expect(orders.inFlight() + orders.resting()).toBe(195 - filled);
     if (heard) orders.takeOff({ ...rejection('0', 130, heard), state: 'cancelled' });
-    orders.endWorking([{ id: '0', unfilled: heard ?? unfilled }]);
-    expect([orders.inFlight(), orders.working()]).toEqual([left, 0]);
+    orders.endResting([{ id: '0', unfilled: heard ?? unfilled }]);
+    expect([orders.inFlight(), orders.resting()]).toEqual([left, 0]);
     shown = 260 + filled + left;
     expect(orders.inFlight()).toBe(0);
   });
@@ -315,9 +315,9 @@ describe('the fill of an exit that rested passes for that of a newer one', () =>
     await vi.advanceTimersByTimeAsync(4000);
     orders.add({ quantity: 130, isExit: true }).answered('2');
     shown = 390;
-    expect([orders.inFlight(), orders.working()]).toEqual([0, 130]);
+    expect([orders.inFlight(), orders.resting()]).toEqual([0, 130]);
   });
-  const counts = () => [orders.inFlight(), orders.working()];
+  const counts = () => [orders.inFlight(), orders.resting()];
 
   it('and nothing is left of either when that one is cancelled', () => {
     orders.takeOff({ ...rejection('2', 130), state: 'cancelled' });
@@ -330,7 +330,7 @@ describe('the fill of an exit that rested passes for that of a newer one', () =>
   ])('which the order book knows: it %s', async (_, isOpen, unfilled, expected) => {
     await vi.advanceTimersByTimeAsync(20_000);
     stateOf.mockReturnValue({ unfilled, isOpen });
-    orders.endWorking([{ id: '1', unfilled: 0 }]);
+    orders.endResting([{ id: '1', unfilled: 0 }]);
     expect(counts()).toEqual(expected);
   });
 });
@@ -340,7 +340,7 @@ it('finds each of several exits that rest, also where their answers named no ord
   shown = 260 + 65;
   readOpenOrders.mockResolvedValue(['7', '8'].map((id) => ({ id, quantity: 65, unfilled: 65 })));
   await vi.advanceTimersByTimeAsync(4000);
-  expect([orders.inFlight(), orders.working(), orders.workingIds]).toEqual([0, 130, ['7', '8']]);
+  expect([orders.inFlight(), orders.resting(), orders.restingIds]).toEqual([0, 130, ['7', '8']]);
 });
 
 it('tells whoever waits for some of the fills, and for the end', async () => {
@@ -428,7 +428,7 @@ describe('the next page', () => {
     goOn();
     shown = 390;
     expect(orders.inFlight()).toBe(0);
-    orders.nameLeft({ id: '7', quantity: 130, unfilled: 130 });
+    orders.identifyLeft({ id: '7', quantity: 130, unfilled: 130 });
     expect(orders.isMistaken({ id: '7' })).toBe(true);
   });
 
@@ -439,6 +439,6 @@ describe('the next page', () => {
     await vi.advanceTimersByTimeAsync(7900);
     expect(orders.inFlight()).toBe(130);
     await vi.advanceTimersByTimeAsync(200);
-    expect([orders.inFlight(), orders.working()]).toEqual([0, 0]);
+    expect([orders.inFlight(), orders.resting()]).toEqual([0, 0]);
   });
 });

@@ -1,7 +1,7 @@
 import { now } from '../../../model';
 import { DayOrders } from './dayOrders';
 import { ExitGoal } from './exitGoal';
-import { WorkingExits } from './restingExits';
+import { RestingExits } from './restingExits';
 import {
   fillOrder,
   type KeptOrder,
@@ -68,13 +68,13 @@ export interface ExitOutcome {
  * The orders of one account on one side of one option. Every exit is cut by what they are still about to trade:
  *
  * - An order is **in flight** from its decision until the story shows its fill.
- * - An exit that the broker has open by then is in flight no more. It **works** there, and may fill all day.
+ * - An exit that the broker has open by then is in flight no more. It **rests** there, and may fill all day.
  * - A position is **reversed** when exits have closed more than there was.
  *
  * The story tells how much has been traded on a side today, but not by which orders. So two figures are compared: what has
  * been ordered, and what the story has gained since. An example, for the buys of an option that is sold short:
  *
- * | what happens                                             | the story shows | in flight | working |
+ * | what happens                                             | the story shows | in flight | resting |
  * | -------------------------------------------------------- | --------------- | --------- | ------- |
  * | 260 have been bought today                               | 260             | 0         | 0       |
  * | one exit buys 130, another 65                            | 260             | 195       | 0       |
@@ -87,7 +87,7 @@ export class SideOrders {
   readonly day = new DayOrders();
   /** For those who judge whether exits have closed what they were to close. */
   readonly goal: ExitGoal;
-  readonly #working = new WorkingExits();
+  readonly #resting = new RestingExits();
   #flying: TrackedOrder[] = [];
   /** Of what is in flight: orders that are yet to follow others. */
   #foreseen: TrackedOrder[] = [];
@@ -129,22 +129,23 @@ export class SideOrders {
     return 0;
   }
 
-  /** The units of exits that work at the broker. What fills goes to the orders in flight first. */
-  working(): number {
-    if (this.#working.isEmpty) return 0;
-    const units = this.#working.units - Math.max(0, this.#gained - this.#ordered);
-    if (units <= 0) this.#working.clear();
+  /** The units of exits that rest at the broker. What fills goes to the orders in flight first. */
+  resting(): number {
+    if (this.#resting.isEmpty) return 0;
+    const units = this.#resting.units - Math.max(0, this.#gained - this.#ordered);
+    if (units <= 0) this.#resting.clear();
     return Math.max(0, units);
   }
 
   add(terms: OrderTerms): CountedOrder {
-    const { quantity, isExit, isSafeExit, isForeseen, isRetry, isWaiting, isQueued, isResting } = terms;
+    const { quantity, isExit, isSafeExit, isForeseen, isRetry, awaitsOccasion, isQueued, isAtOwnPrice } =
+      terms;
     this.#isKept = true;
     this.books.changed?.();
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     // One that waits may take the place of what rests.
-    const resting = isWaiting ? 0 : this.restingExits;
+    const resting = awaitsOccasion ? 0 : this.restingExits;
     const takeBackGoal = isExit ? this.goal.add(inFlight + resting, quantity) : undefined;
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recounted = this.#recounted?.isExit === isExit ? this.#recounted : undefined;
@@ -159,9 +160,9 @@ export class SideOrders {
       isExit,
       isSafeExit,
       exitId,
-      isWaiting,
+      awaitsOccasion,
       isQueued,
-      isResting,
+      isAtOwnPrice,
       ownPrice: terms.ownPrice,
       purpose: terms.purpose,
       rule: replaced?.rule ?? terms.rule,
@@ -286,9 +287,9 @@ export class SideOrders {
     const inFlight = this.inFlight();
     const openOf = ({ id, open, isOutside }: TrackedOrder) =>
       isOutside ? 0 : Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
-    const known = [...this.#flying, ...this.#working.orders];
+    const known = [...this.#flying, ...this.#resting.orders];
     const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
-    const units = unshown + stillOpen - inFlight - this.working();
+    const units = unshown + stillOpen - inFlight - this.resting();
     if (units <= 0) return;
     if (inFlight === 0) this.#beginFlight();
     this.#flying.push({ quantity: units, open: units, id: 'outside', isOutside: true, begunAt: 0 });
@@ -300,22 +301,22 @@ export class SideOrders {
   takeOff(report: OrderReport): void {
     const order = this.#reported(report);
     if (order?.endedAt && !order.isExit) this.#leftOpen.units -= report.unfilled;
-    if (order && this.#working.has(order)) this.#working.takeOff(order, report.unfilled, report.quantity);
+    if (order && this.#resting.has(order)) this.#resting.takeOff(order, report.unfilled, report.quantity);
     else if (order) {
       const units = Math.min(order.open, report.unfilled);
-      // Fills of those that work have passed for its own.
-      if (order.isTakenForFilled) this.#working.fill(units);
+      // Fills of those that rest have passed for its own.
+      if (order.isTakenForFilled) this.#resting.fill(units);
       this.#reduce(order, units);
     }
     this.settle();
   }
 
   /**
-   * Counts an exit that works at the broker and may fill at any moment, such as a stop order whose price has been passed.
+   * Counts an exit that rests at the broker and may fill at any moment, such as a stop order whose price has been passed.
    * One that is known already may have been changed.
    */
-  addWorking({ id, quantity, unfilled, isStop }: OpenOrder): void {
-    const known = this.#working.find(id);
+  addResting({ id, quantity, unfilled, isStop }: OpenOrder): void {
+    const known = this.#resting.find(id);
     if (known) resizeOrder(known, quantity);
     if (known || this.#flying.some((order) => order.id === id)) return;
     const placed = this.day.find(id);
@@ -324,23 +325,23 @@ export class SideOrders {
     const now = performance.now();
     const terms = { id, quantity, isStop, isExit: true };
     const order: TrackedOrder = { ...terms, open: unfilled, begunAt: now, endedAt: now };
-    this.#working.add(order);
+    this.#resting.add(order);
     this.day.addFound(order);
   }
 
-  get workingIds(): string[] {
-    return this.#working.ids;
+  get restingIds(): string[] {
+    return this.#resting.ids;
   }
 
   /** What the next page has to know, should this one end now. */
   get kept(): KeptSide {
     if (!this.#isKept) return {};
     this.inFlight();
-    this.working();
+    this.resting();
     const { newest } = this.day;
     this.#isKept =
       this.#flying.length > 0 ||
-      !this.#working.isEmpty ||
+      !this.#resting.isEmpty ||
       performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS;
     if (!this.#isKept) return {};
     const keep = (order: TrackedOrder, isWorking?: true): KeptOrder => {
@@ -349,11 +350,11 @@ export class SideOrders {
       return { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft, isWorking, at };
     };
     // One at the trader's own price is meant to wait.
-    const isDue = ({ open, isOutside, isResting, hasLeft }: TrackedOrder) =>
-      open > 0 && !isOutside && !(isResting && hasLeft);
+    const isDue = ({ open, isOutside, isAtOwnPrice, hasLeft }: TrackedOrder) =>
+      open > 0 && !isOutside && !(isAtOwnPrice && hasLeft);
     const orders = [
       ...this.#flying.filter(isDue).map((order) => keep(order)),
-      ...this.#working.orders.filter(isDue).map((order) => keep(order, true)),
+      ...this.#resting.orders.filter(isDue).map((order) => keep(order, true)),
     ];
     const outside = openUnits(this.#flying.filter(({ isOutside }) => isOutside));
     const before = this.#shownBefore ?? this.books.shown();
@@ -364,7 +365,7 @@ export class SideOrders {
   }
 
   /** The broker has an order open that may be one of the last page's which had no answer. */
-  nameLeft({ id, quantity }: OpenOrder): void {
+  identifyLeft({ id, quantity }: OpenOrder): void {
     // Where somebody else has closed the position since, it passes for filled by now.
     const unnamed = this.day.newestFirst.find((order) => order.id === '' && order.quantity === quantity);
     if (unnamed) unnamed.id = id;
@@ -409,7 +410,7 @@ export class SideOrders {
       this.day.add(order);
       if (isWorking) {
         order.endedAt = begunAt;
-        this.#working.add(order);
+        this.#resting.add(order);
         continue;
       }
       this.#flying.push(order);
@@ -418,46 +419,46 @@ export class SideOrders {
     this.#awaitBooks();
   }
 
-  get workingStops(): { ids: string[]; units: number } {
-    const { ids, units } = this.#working.stops;
-    return { ids, units: Math.min(units, this.working()) };
+  get restingStops(): { ids: string[]; units: number } {
+    const { ids, units } = this.#resting.stops;
+    return { ids, units: Math.min(units, this.resting()) };
   }
 
-  /** The units of exits that work at the broker, less the stop orders: those give way to an exit. */
+  /** The units of exits that rest at the broker, less the stop orders: those give way to an exit. */
   get restingExits(): number {
-    return this.working() - this.workingStops.units;
+    return this.resting() - this.restingStops.units;
   }
 
-  /** Answers whether all that work are known by their ids now, or are not open any more. */
-  async nameWorking(): Promise<boolean> {
-    if (!this.#working.hasUnnamed) return true;
+  /** Answers whether all that rest are known by their ids now, or are not open any more. */
+  async identifyResting(): Promise<boolean> {
+    if (!this.#resting.hasUnidentified) return true;
     const open = await this.books.readOpenOrders();
-    const isOther = ({ id }: OpenOrder) => !this.workingIds.includes(id) && !this.day.hasPlaced(id);
-    this.#working.name(open?.filter(isOther) ?? []);
+    const isOther = ({ id }: OpenOrder) => !this.restingIds.includes(id) && !this.day.hasPlaced(id);
+    this.#resting.identify(open?.filter(isOther) ?? []);
     return open !== undefined;
   }
 
-  takeOffWorking(id: string, unfilled: number): void {
-    const order = this.#working.find(id);
-    if (order) this.#working.takeOff(order, unfilled);
+  takeOffResting(id: string, unfilled: number): void {
+    const order = this.#resting.find(id);
+    if (order) this.#resting.takeOff(order, unfilled);
   }
 
-  forgetWorking(ids: readonly string[]): void {
-    this.#working.forget(ids);
+  forgetResting(ids: readonly string[]): void {
+    this.#resting.forget(ids);
   }
 
   /**
-   * They work no more, and the story shows what they have filled. Until now that may have passed for the fills of newer
+   * They rest no more, and the story shows what they have filled. Until now that may have passed for the fills of newer
    * orders: those are in flight again then. `unfilled` is absent where the broker does not tell.
    */
-  endWorking(orders: readonly { id: string; unfilled?: number }[]): void {
+  endResting(orders: readonly { id: string; unfilled?: number }[]): void {
     const ended: TrackedOrder[] = [];
     for (const { id, unfilled } of orders) {
-      const order = this.#working.find(id);
-      if (order && unfilled !== undefined) this.#working.takeOff(order, unfilled);
+      const order = this.#resting.find(id);
+      if (order && unfilled !== undefined) this.#resting.takeOff(order, unfilled);
       if (order?.isOver) ended.push(order);
     }
-    this.forgetWorking(orders.map(({ id }) => id));
+    this.forgetResting(orders.map(({ id }) => id));
     if (this.#shownBefore === undefined) return;
     this.#shownBefore += openUnits(ended);
     const mistaken = -this.#gained;
@@ -486,8 +487,8 @@ export class SideOrders {
   /** The same for a single exit whose flight has ended. */
   isMistaken({ id }: Pick<OrderReport, 'id'>): boolean {
     const order = this.day.hasPlaced(id) ? this.day.find(id) : undefined;
-    const isExit = order?.isExit && !order.isResting && order.endedAt !== undefined;
-    return isExit === true && !this.workingIds.includes(id);
+    const isExit = order?.isExit && !order.isAtOwnPrice && order.endedAt !== undefined;
+    return isExit === true && !this.restingIds.includes(id);
   }
 
   /** So many units that have passed for fills were somebody else's. */
@@ -499,7 +500,7 @@ export class SideOrders {
    * The units of entries that the broker has open, but that have waited too long to be in flight, or pass for filled. The
    * book may know of a fill that the story lacks.
    */
-  workingEntriesIn(open: readonly OpenOrder[]): number {
+  restingEntriesIn(open: readonly OpenOrder[]): number {
     const others = open.filter((order) => !this.mayBeInFlight(order));
     const listed = others.reduce((sum, { unfilled }) => sum + unfilled, 0);
     const { units, shown } = this.#leftOpen;
@@ -509,7 +510,7 @@ export class SideOrders {
 
   /** Of what is in flight: exits that wait for their occasion, and close nothing yet. */
   get waitingExits(): number {
-    return this.#unitsInFlight(({ isWaiting }) => isWaiting);
+    return this.#unitsInFlight(({ awaitsOccasion }) => awaitsOccasion);
   }
 
   get entriesInFlight(): number {
@@ -537,7 +538,8 @@ export class SideOrders {
   get unsentExits(): number {
     return openUnits(
       this.#flying.filter(
-        ({ isExit, isWaiting, hasLeft, id }) => isExit && !isWaiting && !hasLeft && id === undefined,
+        ({ isExit, awaitsOccasion, hasLeft, id }) =>
+          isExit && !awaitsOccasion && !hasLeft && id === undefined,
       ),
     );
   }
@@ -560,12 +562,12 @@ export class SideOrders {
   /** What has become of an exit's orders, in units. What is missing there was refused. */
   outcomeOf(exitId: string): ExitOutcome {
     this.inFlight();
-    this.working();
+    this.resting();
     const outcome = { closed: 0, resting: 0, leaving: 0 };
     for (const order of this.day.newestFirst.filter((each) => each.exitId === exitId)) {
       const isOver = order.endedAt !== undefined;
       outcome.closed += Math.max(0, order.filled ?? 0);
-      outcome[this.#working.has(order) ? 'resting' : isOver ? 'closed' : 'leaving'] += order.open;
+      outcome[this.#resting.has(order) ? 'resting' : isOver ? 'closed' : 'leaving'] += order.open;
     }
     return outcome;
   }
@@ -602,9 +604,9 @@ export class SideOrders {
     return Math.min(openUnits(this.#flying.filter(isMeant)), this.inFlight());
   }
 
-  /** With nothing in flight, the working exits have filled what the story has gained. */
+  /** With nothing in flight, the resting exits have filled what the story has gained. */
   #beginFlight(): void {
-    if (this.working() > 0) this.#working.fill(this.#gained);
+    if (this.resting() > 0) this.#resting.fill(this.#gained);
     this.#shownBefore = this.books.shown();
   }
 
@@ -628,7 +630,7 @@ export class SideOrders {
     if (this.#queued === 0) return;
     const units = this.#gained - (this.#ordered - this.#queued);
     if (units <= 0) return;
-    this.#working.fill(units);
+    this.#resting.fill(units);
     this.#shownBefore = (this.#shownBefore ?? 0) + units;
   }
 
@@ -647,7 +649,7 @@ export class SideOrders {
     if (isFlying && order.id === undefined) this.#unanswered -= 1;
     order.id = id;
     this.#answeredAt = performance.now();
-    if (isFlying && order.isResting) {
+    if (isFlying && order.isAtOwnPrice) {
       this.#ordered -= order.open;
       order.endedAt = performance.now();
       this.#flying = this.#flying.filter((other) => other !== order);
@@ -699,7 +701,7 @@ export class SideOrders {
   }
 
   /**
-   * So many units have been taken for filled that are not. Exits that the order book lists as open work at the broker. The
+   * So many units have been taken for filled that are not. Exits that the order book lists as open rest at the broker. The
    * others are the last orders that it does not know yet.
    */
   #flyAgain(units: number): void {
@@ -716,7 +718,7 @@ export class SideOrders {
       order.isTakenForFilled = false;
       if (order.isExit && listed.includes(order)) {
         fillOrder(order, order.open - open);
-        this.#working.add(order);
+        this.#resting.add(order);
         continue;
       }
       Object.assign(order, { open, endedAt: undefined, isQueued: false });
@@ -751,7 +753,7 @@ export class SideOrders {
       const open = await this.books.readOpenOrders();
       const isRead = await this.books.read();
       if (!isRead || this.#stopWaiting !== stop) return;
-      if (open) this.#keepWorking(open);
+      if (open) this.#keepResting(open);
       finish(true);
     }, readAfter);
     const stop = () => {
@@ -762,7 +764,7 @@ export class SideOrders {
       stop();
       // Nobody knows of these, so they may still be open.
       if (!isRead)
-        this.#keepWorking(
+        this.#keepResting(
           this.#flying.map(({ id = '', quantity, open }) => ({ id, quantity, unfilled: open })),
         );
       this.#leftOpen = { units: this.entriesInFlight, shown: this.books.shown() ?? 0 };
@@ -775,9 +777,9 @@ export class SideOrders {
   }
 
   /** The exits that the broker's book still shows as open: of those in flight, and of those taken for filled meanwhile. */
-  #keepWorking(open: readonly OpenOrder[]): void {
+  #keepResting(open: readonly OpenOrder[]): void {
     let unfilled = this.inFlight();
-    const listed = open.filter(({ id }) => !id || !this.workingIds.includes(id));
+    const listed = open.filter(({ id }) => !id || !this.restingIds.includes(id));
     const mistaken = this.day.newestFirst.filter(({ isTakenForFilled, id }) => isTakenForFilled && id);
     for (const order of [...this.#flying, ...mistaken]) {
       // Some brokers' answers name no order: then one of its size stands for it.
@@ -790,7 +792,7 @@ export class SideOrders {
       fillOrder(order, order.open - Math.min(found.unfilled, unfilled));
       unfilled -= order.open;
       order.isTakenForFilled = false;
-      this.#working.add(order);
+      this.#resting.add(order);
     }
   }
 }

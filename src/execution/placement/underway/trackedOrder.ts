@@ -29,11 +29,11 @@ export interface OrderTerms {
   /** It has been counted already, by `foresee`. */
   isForeseen?: boolean;
   /** An exit that waits for its occasion, and closes nothing yet. */
-  isWaiting?: boolean;
+  awaitsOccasion?: boolean;
   /** It has not left, so nothing that the story gains can be its fill. */
   isQueued?: boolean;
   /** It waits for the trader's own price, so it is in flight only until it is answered. */
-  isResting?: boolean;
+  isAtOwnPrice?: boolean;
   /** That price. */
   ownPrice?: number;
   /** What has asked for it, as the log names it. */
@@ -58,11 +58,11 @@ export interface TrackedOrder extends OrderTerms {
   /** When it came into flight and when it ceased to be, on the page's clock. */
   begunAt: number;
   endedAt?: number;
-  /** Of an exit that works at the broker, or has worked there: what is not open any more because it has filled. */
+  /** Of an exit that rests at the broker, or has rested there: what is not open any more because it has filled. */
   filled?: number;
   /** Its flight has ended because the story had gained as much: by its own fills, or by those of others. */
   isTakenForFilled?: boolean;
-  /** It has worked at the broker, and what it has left unfilled is taken off. */
+  /** It has rested at the broker, and what it has left unfilled is taken off. */
   isOver?: boolean;
 }
 
@@ -87,6 +87,7 @@ export interface KeptOrder
     'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop'
   > {
   hasLeft?: boolean;
+  /** It rests at the broker. An earlier version may have written this ledger, and calls it so. */
   isWorking?: boolean;
   /** When it was decided, in milliseconds since 1970. */
   at: number;

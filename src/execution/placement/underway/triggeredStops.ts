@@ -21,27 +21,27 @@ const followed = new WeakSet<SideOrders>();
 /** Ends what has been filled, cancelled or not triggered after all: all that is not open at its price, twice in a row. */
 const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOrders): Promise<void> => {
   let before: string[] = [];
-  while (stops.workingStops.ids.length > 0) {
+  while (stops.restingStops.ids.length > 0) {
     await pause(LOOK_AGAIN_MS);
     const book = orderBookOf(cache, accountId);
     // Without a stream nobody can tell.
-    if (!book) return stops.forgetWorking(stops.workingStops.ids);
+    if (!book) return stops.forgetResting(stops.restingStops.ids);
     const notIn = (open: readonly OpenOrder[]) =>
-      stops.workingStops.ids.filter((id) => !open.some((order) => order.id === id));
+      stops.restingStops.ids.filter((id) => !open.some((order) => order.id === id));
     const gone = notIn(book.open());
     const isDue = gone.some((id) => before.includes(id));
     before = gone;
     const open = isDue && (await book.readOpen());
     // In this order: what fills between the two readings is in the positions.
     if (!open || !(await readPositionsAnew(cache, accountId, tradingSymbol))) continue;
-    stops.endWorking(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+    stops.endResting(notIn(open).map((id) => ({ id, unfilled: book.unfilledOf(id) })));
   }
 };
 
 const count = (option: Option, order: OpenOrder): void => {
   const { cache, accountId, tradingSymbol, side } = option;
   const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-  exits.addWorking({ ...order, isStop: true });
+  exits.addResting({ ...order, isStop: true });
   if (followed.has(exits)) return;
   followed.add(exits);
   void follow(option, exits).finally(() => followed.delete(exits));

@@ -137,8 +137,8 @@ const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
 
 const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
   const book = orderBookOf(cache, option.account.id);
-  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.nameWorking()))) return false;
-  const ids = exits.workingIds;
+  if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.identifyResting()))) return false;
+  const ids = exits.restingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     // One that the broker has taken just now is withdrawn as his book tells of it.
@@ -148,7 +148,7 @@ const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): 
     // They may have filled in part, or after all.
     if (!(await areOver(book, ids)) || !(await readPositionsAtLast(cache, option))) return false;
   }
-  exits.endWorking(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
+  exits.endResting(ids.map((id) => ({ id, unfilled: book?.unfilledOf(id) })));
   return true;
 };
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
 import { type ListedOrder, registerOrderBook } from '../underway/ordersOnTheirWay';
-import { watchLeftOver } from './orphans';
+import { watchOrphans } from './orphans';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 
@@ -26,7 +26,7 @@ afterEach(() => vi.useRealTimers());
 const hold = (netQuantity: number) => {
   const row = { tradingSymbol: CALL, netQuantity } as PositionsStoryRow;
   cache.setQueryData(positionsStoryKey(account.id), { data: [row] });
-  watchLeftOver(cache, account);
+  watchOrphans(cache, account);
 };
 const order = (id: string, terms: Partial<ListedOrder> = {}): ListedOrder => ({
   ...{ id, tradingSymbol: CALL, side: 'BUY', quantity: 65, unfilled: 65 },

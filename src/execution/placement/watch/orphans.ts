@@ -14,7 +14,7 @@ const lastHeld = new WeakMap<QueryClient, Map<number, PositionsStoryRow[]>>();
 
 let notices = 0;
 
-const nameLeftOver = async (
+const nameOrphans = async (
   cache: QueryClient,
   account: BrokerAccount,
   { tradingSymbol, netQuantity }: PositionsStoryRow,
@@ -38,7 +38,7 @@ const nameLeftOver = async (
     if (list.length === 0 || !isFlat) return;
     const brokerId = orderLabel(account);
     const notice = `${brokerId} : ${list.join(', ')} still waits at the broker and may open a position.`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId, key: `left-over-${++notices}` });
+    enqueueSnackbar(notice, { variant: 'error', brokerId, key: `orphan-${++notices}` });
   };
   if (known.length === 0) return;
   await Promise.all([
@@ -51,12 +51,12 @@ const nameLeftOver = async (
  * To be called with every new story: once a position is closed, however that came, an order that was to close it would
  * open one. Of the program's own orders only those are named that the broker has not let go.
  */
-export const watchLeftOver = (cache: QueryClient, account: BrokerAccount): void => {
+export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void => {
   const accounts = lastHeld.get(cache) ?? new Map<number, PositionsStoryRow[]>();
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
   const symbols = new Set(held.map(({ tradingSymbol }) => tradingSymbol));
   for (const row of accounts.get(account.id) ?? [])
-    if (!symbols.has(row.tradingSymbol)) void nameLeftOver(cache, account, row).catch(() => {});
+    if (!symbols.has(row.tradingSymbol)) void nameOrphans(cache, account, row).catch(() => {});
   lastHeld.set(cache, accounts.set(account.id, held));
 };

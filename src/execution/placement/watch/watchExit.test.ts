@@ -54,7 +54,7 @@ const order = (quantity: number, isExit: boolean) =>
 const exitHalf = () => {
   show(130, 0);
   order(65, true);
-  const exit = { account, tradingSymbol: CALL, leaves: 'rest' as const, isInDoubt: false };
+  const exit = { account, tradingSymbol: CALL, aim: 'rest' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
 };
 
@@ -80,7 +80,7 @@ it.each([
   show(130, 0);
   const sent = sideOrdersOf(cache, account.id, CALL, 'BUY').add({ quantity: 130, isExit: true });
   if (hasLeft) sent.leaves();
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(5000);
   expect(told()).toEqual([]);
@@ -94,7 +94,7 @@ it.each([
 
 it('says of what is left open whether the market is closed', async () => {
   show(130, 0);
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(told()).toEqual([OPEN]);
@@ -142,7 +142,7 @@ it.each([
     show(sold, bought);
     return true;
   });
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: true };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(told()).toEqual(wanted);
@@ -157,7 +157,7 @@ it('names a position that the story has lacked until the end, where its entry wa
     return true;
   });
   await vi.advanceTimersByTimeAsync(3000);
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(told()).toEqual([OPEN]);
@@ -166,7 +166,7 @@ it('names a position that the story has lacked until the end, where its entry wa
 it('says nothing of a closed position where the broker is a while behind with his books', async () => {
   show(130, 0);
   order(130, true);
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: true };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   show(130, 130);
   const upToDateAt = performance.now() + 7000;
@@ -178,7 +178,7 @@ it('says nothing of a closed position where the broker is a while behind with hi
 it('takes back that a position may be open once the books can be read again, and show it closed', async () => {
   show(130, 0);
   order(130, true);
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: true };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: true };
   void watchExit(ticketOf({ queryClient: cache }), exit);
   show(130, 130);
   registerBookReader(cache, account.id, async () => false);
@@ -204,7 +204,7 @@ const listSale = (id: string) => {
   });
 };
 const exitAll = () => {
-  const exit = { account, tradingSymbol: CALL, leaves: 'flat' as const, isInDoubt: false };
+  const exit = { account, tradingSymbol: CALL, aim: 'flat' as const, isInDoubt: false };
   void watchExit(ticketOf({ queryClient: cache }), exit);
 };
 const sell = (id: string) =>

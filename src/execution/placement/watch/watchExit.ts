@@ -126,7 +126,7 @@ const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): P
   const isMistaken = (order: ListedOrder) => exits.isMistaken(order);
   if (!openOrdersOf(cache, accountId).some(isMistaken)) return;
   const open = (await readOpenOrders(cache, accountId)) ?? [];
-  for (const order of open.filter(isMistaken)) exits.addWorking(order);
+  for (const order of open.filter(isMistaken)) exits.addResting(order);
 };
 
 /**
@@ -135,21 +135,21 @@ const countMistaken = async ({ cache, accountId }: Option, exits: SideOrders): P
  */
 const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: SideOrders): Promise<void> => {
   const book = orderBookOf(cache, accountId);
-  const isListed = ({ id }: ListedOrder) => exits.workingIds.includes(id);
-  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.nameWorking())) return;
+  const isListed = ({ id }: ListedOrder) => exits.restingIds.includes(id);
+  if (!book || openOrdersOf(cache, accountId).some(isListed) || !(await exits.identifyResting())) return;
   const open = await book.readOpen();
   // An order that the broker has confirmed may still be open when his book lacks it.
   const isKnown = (id: string) => id === '' || book.unfilledOf(id) !== undefined;
   const ended =
-    open && exits.workingIds.filter((id) => isKnown(id) && !open.some((order) => order.id === id));
+    open && exits.restingIds.filter((id) => isKnown(id) && !open.some((order) => order.id === id));
   if (!ended?.length || !(await readPositionsAnew(cache, accountId, tradingSymbol))) return;
-  exits.endWorking(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
+  exits.endResting(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };
 
 /** What rests at an account that holds nothing for it to close could only turn it round. */
 const isNeedless = (option: Option, exits: SideOrders): boolean => {
   const isHeld = netOf(option) > 0 || entriesOf(option.cache, option).inFlight() > 0;
-  return exits.working() > 0 && !isHeld;
+  return exits.resting() > 0 && !isHeld;
 };
 
 const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
@@ -160,8 +160,8 @@ const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: S
 
 /** Whether an exit waits at the broker, also where somebody else's trade has passed for its fill. */
 const isResting = async (option: Option, exits: SideOrders): Promise<boolean> => {
-  if (exits.working() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
-  return exits.working() > 0;
+  if (exits.resting() === 0) await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
+  return exits.resting() > 0;
 };
 
 /** An exit may rest for longer than it is watched, and its position be closed in another way. */
@@ -231,7 +231,7 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   const openedSince = isTurned(option, exits, watch) ? watchOpened(option, exits) : () => 0;
   await within(BOOKS_PATIENCE_MS, countMistaken(option, exits)).catch(() => {});
   const outcome = outcomeOf(option, exits, watch, openedSince());
-  if (!outcome && !watch.isInDoubt && exits.working() === 0) return undefined;
+  if (!outcome && !watch.isInDoubt && exits.resting() === 0) return undefined;
   const { cache, accountId, tradingSymbol } = option;
   // A shared reading may be that by which a fill has been counted twice.
   const readAnew = () => within(BOOKS_PATIENCE_MS, readPositionsAnew(cache, accountId, tradingSymbol));
@@ -355,7 +355,7 @@ const noteRested = async (option: Option, watch: Watch): Promise<void> => {
   await pause(0);
   const { cache, accountId, tradingSymbol, side } = option;
   const isEntry = (order: ListedOrder) => order.tradingSymbol === tradingSymbol && order.side !== side;
-  watch.rested = entriesOf(option.cache, option).workingEntriesIn(
+  watch.rested = entriesOf(option.cache, option).restingEntriesIn(
     openOrdersOf(cache, accountId).filter(isEntry),
   );
   watch.isInDoubt ||= watch.rested > 0;
@@ -367,7 +367,7 @@ const noteRested = async (option: Option, watch: Watch): Promise<void> => {
  */
 export const watchExit = async (
   ticket: OrderTicket,
-  { account, tradingSymbol, leaves, isInDoubt, toCopy = 0 }: ExitToWatch,
+  { account, tradingSymbol, aim, isInDoubt, toCopy = 0 }: ExitToWatch,
 ): Promise<void> => {
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
@@ -378,7 +378,7 @@ export const watchExit = async (
   const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
   watch.begunAt = performance.now();
   watch.isInDoubt ||= isInDoubt;
-  if (leaves === 'flat') {
+  if (aim === 'flat') {
     // Whatever a later first story shows has been there by now.
     const opened = hasStory(option) ? figuresOf(cache, option).opened : Number.POSITIVE_INFINITY;
     const coming = entriesOf(option.cache, option).inFlight() + toCopy;
@@ -399,5 +399,5 @@ export const watchExit = async (
   // Of an exit that is insisted on another notice tells.
   else if (outcome && !isInsistedOn(cache, account.id, tradingSymbol))
     void nameUntilClosed(option, account, closing);
-  if (exits.working() > 0) void followResting(option, account, exits, closing);
+  if (exits.resting() > 0) void followResting(option, account, exits, closing);
 };
