@@ -63,29 +63,31 @@ export { arePaperOrdersAnswered } from './placement/send/paperOrder';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';
 export { nameUnderWay } from './placement/tell/nameUnderWay';
 export { notifyThrottled } from './placement/tell/notifyThrottled';
+export {
+  countOutsideTrade,
+  type ListedOrder,
+  orderBookOf,
+  readAccountBooks,
+  readOpenOrders,
+  registerBookReader,
+  registerOrderBook,
+  sideOrdersOf,
+  type UnshownTrade,
+} from './placement/underway/accountOrders';
 export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
 export { listenForExits } from './placement/underway/orderNews';
+export { registerOrdersLeft } from './placement/underway/ordersOfLastPage';
 export {
   callOffEntriesOf,
-  countOutsideTrade,
   hasOrderedSince,
   isAllLeaving,
   isBeforeExitOfAll,
   isLeaving,
-  type ListedOrder,
-  orderBookOf,
   quantityOnItsWay,
   quantityOrderedSince,
   quantityResting,
-  readAccountBooks,
-  readOpenOrders,
   refuseIfLeaving,
-  registerBookReader,
-  registerOrderBook,
-  registerOrdersLeft,
   settleOrders,
-  sideOrdersOf,
-  type UnshownTrade,
 } from './placement/underway/ordersOnTheirWay';
 export { noteReason, quantityOwed } from './placement/underway/owedExits';
 export { countTriggeredStops } from './placement/underway/triggeredStops';

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { Refusal } from '../../sandbox/refusal';
 import { quantityOnItsWay, sideOrdersOf, useExitAddSelectedPosition } from '../execution/page';
-import { orderBookOf } from '../execution/placement/underway/ordersOnTheirWay';
+import { orderBookOf } from '../execution/placement/underway/accountOrders';
 import { type BrokerAccount, pause, positionsStoryKey, type UserSettings } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { positionsKey } from '../orderupdates/keys';

@@ -2,7 +2,8 @@ import type { BrokerAccount } from '../../model';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { FlowPage } from '../flows/runExecutors';
 import { takeSnapshot } from '../placement/decide/snapshot';
-import { type QueuedEntry, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import type { QueuedEntry } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderLeg } from '../records';
 import { copiedSymbol, openingSide } from '../ticket';
 

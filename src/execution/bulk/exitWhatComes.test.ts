@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
-import { sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { accountOf, CALL } from '../testing/market';
 import { exitWhatComes } from './exitWhatComes';
 

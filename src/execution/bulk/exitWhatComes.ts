@@ -4,7 +4,8 @@ import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
-import { positionsToCome, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { positionsToCome } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderLeg } from '../records';
 import { openingSide } from '../ticket';
 import {

@@ -1,11 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, takesPart } from '../../model';
-import { orderLabel } from '../placement/decide/decideOrders';
+import { orderLabel } from '../accounts/orderLabel';
 import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
 import { nameApart } from '../placement/tell/nameApart';
-import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
+import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/underway/accountOrders';
 import { readPositionsAtLast } from '../placement/watch/occasions';
 import { copiedSymbol } from '../ticket';
 import { rowsToCome } from './exitWhatComes';

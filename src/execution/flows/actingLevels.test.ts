@@ -12,8 +12,8 @@ import {
   userSettingsKey,
 } from '../../model';
 import { sendPaperOrder } from '../placement/send/paperOrder';
-import { sideOrdersOf } from '../placement/underway/ordersOnTheirWay';
-import { noteDebts } from '../placement/underway/owedExits';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { noteDebts } from '../placement/underway/noteDebts';
 import { accountOf, CALL, marketOf, ticketOf } from '../testing/market';
 import { exitByLevel, takeUpExits } from './actingLevels';
 import { exitMultiplePositions } from './exitMultiplePositions';

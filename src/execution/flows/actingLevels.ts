@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, perPage, setting, userSettingsKey } from '../../model';
 import { openLedger } from '../placement/underway/ledger';
+import { registerPayer } from '../placement/underway/noteDebts';
 import {
   type Debt,
   keepExits,
@@ -8,7 +9,6 @@ import {
   type OwedExit,
   owedExits,
   readKeptExits,
-  registerPayer,
 } from '../placement/underway/owedExits';
 import { decisionsMade } from './decisions';
 import { nextPause } from './nextPause';

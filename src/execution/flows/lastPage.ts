@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { brokerAccountsKey, setting, userSettingsKey } from '../../model';
-import { takeUpOrders } from '../placement/underway/ordersOnTheirWay';
+import { takeUpOrders } from '../placement/underway/ordersOfLastPage';
 import { followOrdersLeft } from '../placement/watch/ordersLeft';
 import { type ActingLevel, takeUpExits } from './actingLevels';
 

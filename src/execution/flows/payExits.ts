@@ -16,20 +16,16 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { orderLabel, paperAccount } from '../placement/decide/decideOrders';
+import { orderLabel } from '../accounts/orderLabel';
+import { paperAccount } from '../placement/decide/decideOrders';
 import { isPaperBookShown } from '../placement/send/paperOrder';
 import { isStopped } from '../placement/send/stopFlag';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
+import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
 import { noteChange } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
-import {
-  outcomeOfExit,
-  quantityOnItsWay,
-  quantityResting,
-  readPositionsAnew,
-  sideOrdersOf,
-} from '../placement/underway/ordersOnTheirWay';
+import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
 import {
   countAnew,
   type Debt,

@@ -23,12 +23,9 @@ import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '..
 import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decide/decideOrders';
 import { takeSnapshot } from './decide/snapshot';
-import {
-  registerBookReader,
-  registerOrdersLeft,
-  settleOrders,
-  sideOrdersOf,
-} from './underway/ordersOnTheirWay';
+import { registerBookReader, sideOrdersOf } from './underway/accountOrders';
+import { registerOrdersLeft } from './underway/ordersOfLastPage';
+import { settleOrders } from './underway/ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));

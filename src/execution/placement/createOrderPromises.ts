@@ -6,7 +6,7 @@ import { takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
-import { noteDebts } from './underway/owedExits';
+import { noteDebts } from './underway/noteDebts';
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {

@@ -2,7 +2,7 @@ import type { BrokerAccount, InstrumentId, PositionsStoryRow, UserSettings } fro
 import { primaryOf } from '../../model/stores/instrumentSelection';
 import type { OrderSnapshot } from '../placement/decide/snapshot';
 import type { ListOf } from '../placement/send/buildRequest';
-import type { OrderBook } from '../placement/underway/ordersOnTheirWay';
+import type { OrderBook } from '../placement/underway/accountOrders';
 import type { OrderTicket } from '../records';
 
 /** NIFTY stands at 24500; its lot is 65, an order takes at most 1755. */

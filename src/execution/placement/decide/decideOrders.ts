@@ -12,6 +12,7 @@ import {
 } from '../../../model';
 import { copiesItsFills } from '../../accounts/copiesItsFills';
 import { multiplierOf } from '../../accounts/copyTerms';
+import { orderLabel } from '../../accounts/orderLabel';
 import type { OrderTicket } from '../../records';
 import {
   beingClosedText,
@@ -23,8 +24,8 @@ import {
   openingSide,
   tagOf,
 } from '../../ticket';
+import type { OwedShare } from '../underway/noteDebts';
 import type { Newer } from '../underway/ordersOnTheirWay';
-import type { OwedShare } from '../underway/owedExits';
 import {
   type ExitOfPrimary,
   type ExitPart,
@@ -113,10 +114,6 @@ const defaultOrderParams = {
   disclosedQuantity: 0,
   clientID: '*****',
 };
-
-/** The account's label in the notices of its orders. */
-export const orderLabel = ({ tag, interactiveUserId, id }: BrokerAccount): string =>
-  tag || interactiveUserId || String(id);
 
 const priceOf = (
   ticket: OrderTicket,

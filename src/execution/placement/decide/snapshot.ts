@@ -18,7 +18,8 @@ import {
 } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
-import { quantityOnItsWay, quantityResting, sideOrdersOf } from '../underway/ordersOnTheirWay';
+import { sideOrdersOf } from '../underway/accountOrders';
+import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 import { hasExitFailed, quantityOwed } from '../underway/owedExits';
 
 /**

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { quoteKey } from '../../../marketdata';
 import { brokerAccountsKey } from '../../../model';
 import { accountOf, CALL, CALL_ID, emptyBook, ticketOf } from '../../testing/market';
-import { registerOrderBook, sideOrdersOf } from '../underway/ordersOnTheirWay';
+import { registerOrderBook, sideOrdersOf } from '../underway/accountOrders';
 import { countOrder } from './countOrders';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));

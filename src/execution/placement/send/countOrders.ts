@@ -5,8 +5,8 @@ import { isPricedByTrader, isStopLoss, isStopPassed, tagOf } from '../../ticket'
 import { decideOrders, type OrderSlice } from '../decide/decideOrders';
 import { takeSnapshot } from '../decide/snapshot';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
+import { orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { tellOfEntry, tellOfExit } from '../underway/orderNews';
-import { orderBookOf, sideOrdersOf } from '../underway/ordersOnTheirWay';
 import type { CountedOrder } from '../underway/sideOrders';
 import { countPlacedStop } from '../underway/triggeredStops';
 

@@ -1,27 +1,16 @@
 import { PAPER_ACCOUNT_ID, pause, setting } from '../../../model';
+import { orderLabel } from '../../accounts/orderLabel';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../../records';
 import { isPricedByTrader, openingSide } from '../../ticket';
-import {
-  decidePart,
-  type ExitToWatch,
-  type OrderDecision,
-  type OrderSlice,
-  orderLabel,
-} from '../decide/decideOrders';
+import { decidePart, type ExitToWatch, type OrderDecision, type OrderSlice } from '../decide/decideOrders';
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
 import { logWaited } from '../tell/exitLog';
 import { nameApart } from '../tell/nameApart';
 import { notifyThrottled } from '../tell/notifyThrottled';
-import {
-  type ListedOrder,
-  openedSince,
-  openOrdersOf,
-  quantityOrderedSince,
-  readAccountBooks,
-  sideOrdersOf,
-} from '../underway/ordersOnTheirWay';
+import { type ListedOrder, openOrdersOf, readAccountBooks, sideOrdersOf } from '../underway/accountOrders';
+import { openedSince, quantityOrderedSince } from '../underway/ordersOnTheirWay';
 import type { CountedOrder } from '../underway/sideOrders';
 import { mayHoldUnseen } from '../watch/mayHoldUnseen';
 import {

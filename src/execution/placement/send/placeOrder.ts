@@ -9,10 +9,11 @@ import {
 import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../../model';
 import { getInstrumentData, instrumentsOf } from '../../../model/page';
 import { logError, logInfo } from '../../../shell/logging/page';
+import { orderLabel } from '../../accounts/orderLabel';
 import { refreshOrderBook, verifyPaperBook } from '../../orderBook';
 import type { OrderResult, OrderTicket } from '../../records';
 import { failureText, isExitByHand } from '../../ticket';
-import { type OrderDecision, type OrderSlice, orderLabel, requestOf } from '../decide/decideOrders';
+import { type OrderDecision, type OrderSlice, requestOf } from '../decide/decideOrders';
 import { type Occasion, stillToClose } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';

@@ -1,19 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, setting, takesPart } from '../../../model';
 import { logInfo } from '../../../shell/logging/page';
+import { orderLabel } from '../../accounts/orderLabel';
 import type { OrderTicket } from '../../records';
 import { copiedSymbol, isBelowMinimum, isStopLoss, openingSide } from '../../ticket';
-import {
-  factorOf,
-  type OrderDecision,
-  type OrderSlice,
-  orderLabel,
-  paperAccount,
-} from '../decide/decideOrders';
+import { factorOf, type OrderDecision, type OrderSlice, paperAccount } from '../decide/decideOrders';
 import type { Occasion } from '../decide/exitPlan';
 import { netQuantity, sizesOf } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
-import { quantityOnItsWay, quantityResting, type Side } from '../underway/ordersOnTheirWay';
+import type { Side } from '../underway/accountOrders';
+import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 import { type Debt, type OwedExit, quantityOwed } from '../underway/owedExits';
 
 /*

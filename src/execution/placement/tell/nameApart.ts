@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import type { BrokerAccount } from '../../../model';
-import { orderLabel } from '../decide/decideOrders';
-import type { Position } from '../underway/ordersOnTheirWay';
+import { orderLabel } from '../../accounts/orderLabel';
+import type { Position } from '../underway/accountOrders';
 
 const lastNamed = new Map<string, number>();
 let notices = 0;

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, brokerAccountsKey, PAPER_ACCOUNT_ID, takesPart } from '../../../model';
-import { type OrderSlice, orderLabel } from '../decide/decideOrders';
+import { orderLabel } from '../../accounts/orderLabel';
+import type { OrderSlice } from '../decide/decideOrders';
 import { notifyThrottled } from './notifyThrottled';
 
 /** Whether the account has been taken out of copying since its order was decided. */

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { stories } from '../../accounts/stories';
 import { openingSide } from '../../ticket';
-import { type Side, sideOrdersOf } from './ordersOnTheirWay';
+import { type Side, sideOrdersOf } from './accountOrders';
 import type { SideOrders } from './sideOrders';
 
 /** An option of an account, as an exit sees it. */

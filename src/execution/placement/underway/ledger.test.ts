@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { sideOrdersOf } from './accountOrders';
 import { keepLedger, noteChange, openLedger } from './ledger';
-import { sideOrdersOf, takeUpOrders } from './ordersOnTheirWay';
+import { takeUpOrders } from './ordersOfLastPage';
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -3,14 +3,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
 import { awaitOpenEntry, withdrawResting } from '../watch/occasions';
-import {
-  quantityResting,
-  readAccountBooks,
-  registerBookReader,
-  registerOrderBook,
-  settleOrders,
-  sideOrdersOf,
-} from './ordersOnTheirWay';
+import { readAccountBooks, registerBookReader, registerOrderBook, sideOrdersOf } from './accountOrders';
+import { quantityResting, settleOrders } from './ordersOnTheirWay';
 
 afterEach(() => vi.useRealTimers());
 

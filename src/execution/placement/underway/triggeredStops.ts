@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
+import { orderBookOf, readPositionsAnew, sideOrdersOf } from './accountOrders';
 import type { ExitedOption } from './exitedOption';
-import { orderBookOf, readPositionsAnew, sideOrdersOf } from './ordersOnTheirWay';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
 

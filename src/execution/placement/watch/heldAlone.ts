@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, pause, perPage, setting, type TradingSymbol, takesPart } from '../../../model';
+import { orderLabel } from '../../accounts/orderLabel';
 import { copiedSymbol } from '../../ticket';
-import { orderLabel } from '../decide/decideOrders';
 import { netQuantity } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
 import { tellOfOption } from '../tell/optionNotice';

@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { expect, it } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey, primaryBrokerKey, userSettingsKey } from '../../../model';
 import { CALL, emptyBook, primaryAccount } from '../../testing/market';
-import { type ListedOrder, registerOrderBook } from '../underway/ordersOnTheirWay';
+import { type ListedOrder, registerOrderBook } from '../underway/accountOrders';
 import { mayHoldUnseen } from './mayHoldUnseen';
 
 it.each([

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, primaryBrokerKey, setting, type TradingSymbol, userSettingsKey } from '../../../model';
 import { openingSide } from '../../ticket';
+import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
-import { type ListedOrder, orderBookOf, readOpenOrders, type Side } from '../underway/ordersOnTheirWay';
 
 /** A fill may stand in the positions before the order book tells of it. */
 const BOOK_DUE_MS = 2000;

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, within } from '../../../model';
-import { type OrderSlice, orderLabel } from '../decide/decideOrders';
+import { orderLabel } from '../../accounts/orderLabel';
+import type { OrderSlice } from '../decide/decideOrders';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
   type ListedOrder,
@@ -10,7 +11,7 @@ import {
   readPositionsAnew,
   type Side,
   sideOrdersOf,
-} from '../underway/ordersOnTheirWay';
+} from '../underway/accountOrders';
 import type { SideOrders } from '../underway/sideOrders';
 
 const LOOK_AGAIN_MS = 500;

@@ -2,16 +2,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, pause } from '../../../model';
 import { tellUntilClosed } from '../../../ui/page';
 import { copiesItsFills } from '../../accounts/copiesItsFills';
+import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
-import { orderLabel } from '../decide/decideOrders';
+import { openOrdersOf, sideOrdersOf } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
-import {
-  isSent,
-  type OrderLeft,
-  openOrdersOf,
-  ordersOfLastPage,
-  sideOrdersOf,
-} from '../underway/ordersOnTheirWay';
+import { isSent, type OrderLeft, ordersOfLastPage } from '../underway/ordersOfLastPage';
 import { isOwedAt } from '../underway/owedExits';
 import { goOnNaming } from './heldAlone';
 import { followExitLeft, nameStillOpen } from './watchExit';

@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
-import { type ListedOrder, registerOrderBook } from '../underway/ordersOnTheirWay';
+import { type ListedOrder, registerOrderBook } from '../underway/accountOrders';
 import { watchOrphans } from './orphans';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, type PositionsStoryRow, pause, positionsStoryKey } from '../../../model';
-import { orderLabel } from '../decide/decideOrders';
-import { type ListedOrder, orderBookOf } from '../underway/ordersOnTheirWay';
+import { orderLabel } from '../../accounts/orderLabel';
+import { type ListedOrder, orderBookOf } from '../underway/accountOrders';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;

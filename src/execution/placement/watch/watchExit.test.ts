@@ -7,9 +7,9 @@ import {
   readAccountBooks,
   registerBookReader,
   registerOrderBook,
-  settleOrders,
   sideOrdersOf,
-} from '../underway/ordersOnTheirWay';
+} from '../underway/accountOrders';
+import { settleOrders } from '../underway/ordersOnTheirWay';
 import { watchExit } from './watchExit';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));

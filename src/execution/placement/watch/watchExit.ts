@@ -2,13 +2,12 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { isMarketOpen } from '../../../marketdata/page';
 import { type BrokerAccount, pause, perPage, within } from '../../../model';
+import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
-import { type ExitToWatch, orderLabel } from '../decide/decideOrders';
+import type { ExitToWatch } from '../decide/decideOrders';
 import { createLateNotice } from '../tell/lateNotice';
 import { createOptionNotice } from '../tell/optionNotice';
-import { type ExitedOption, entriesOf, figuresOf } from '../underway/exitedOption';
-import { noteChange, openLedger } from '../underway/ledger';
 import {
   type ListedOrder,
   openOrdersOf,
@@ -17,7 +16,9 @@ import {
   readOpenOrders,
   readPositionsAnew,
   sideOrdersOf,
-} from '../underway/ordersOnTheirWay';
+} from '../underway/accountOrders';
+import { type ExitedOption, entriesOf, figuresOf } from '../underway/exitedOption';
+import { noteChange, openLedger } from '../underway/ledger';
 import { isInsistedOn } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';

@@ -1,0 +1,223 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { type PositionsStoryRow, type TradingSymbol, utcDay, within } from '../../../model';
+import { stories } from '../../accounts/stories';
+import { noteChange } from './ledger';
+import { SideOrders } from './sideOrders';
+import type { OpenOrder } from './trackedOrder';
+
+export type Side = 'BUY' | 'SELL';
+export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
+
+/** Reads an account's books and builds its story from them; answers whether that has worked. */
+type BookReader = () => Promise<boolean>;
+
+/** Whether the story is known to lack a trade of an option, because the broker is behind with the positions. */
+type Lacks = (tradingSymbol: TradingSymbol) => boolean;
+
+export interface ListedOrder extends OpenOrder {
+  tradingSymbol: TradingSymbol;
+  side: Side;
+  /** Placed by the program. */
+  isOwn?: boolean;
+}
+
+/** What has been traded on one side of an option and the story does not show yet, in units. */
+export interface UnshownTrade extends Pick<ListedOrder, 'tradingSymbol' | 'side'> {
+  unshown: number;
+}
+
+/** An account's orders at its broker. A stop order counts as open only once it has been triggered. */
+export interface OrderBook {
+  /** Those that may still fill, by a new reading; nothing when the broker does not answer. */
+  readOpen(): Promise<ListedOrder[] | undefined>;
+  /** The same as the page knows them. */
+  open(): ListedOrder[];
+  /** With them also the stop orders that have not been triggered. */
+  waiting(): ListedOrder[];
+  /** All of the day, also those that are over. */
+  ofToday(): ListedOrder[];
+  /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */
+  unfilledOf(id: string): number | undefined;
+  /** Whether a price rule's sale follows its exit there. */
+  sellsAgain(): boolean;
+  /** Asks the broker to cancel an order; the book tells whether he has. */
+  withdraw(id: string): Promise<void>;
+}
+
+export interface AccountOrders {
+  /** By the option that the account trades. */
+  sides: Record<Side, Map<string, SideOrders>>;
+  /** Whose orders these are: the story's totals begin anew each day. */
+  day: string;
+  reader?: BookReader;
+  lacks?: Lacks;
+  book?: OrderBook;
+  /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
+  ordersLeft?: () => readonly ListedOrder[];
+  /** That page has told of its own: whatever else is open is the trader's. */
+  isTakenUp?: boolean;
+  /** What that page has traded last. The first story may be older. */
+  tradesLeft?: () => readonly UnshownTrade[];
+  openOrders: () => ListedOrder[];
+  readPositions: () => Promise<boolean>;
+  readBoth: () => BothBooks;
+}
+
+/** The positions are asked for when the open orders are known: what fills between the two is in the positions. */
+interface BothBooks {
+  openOrders: Promise<ListedOrder[] | undefined>;
+  arePositionsRead: Promise<boolean>;
+}
+
+/** An exit of all positions asks for each of them: those that ask within this time share one reading. */
+const SHARED_READING_MS = 1000;
+
+const shared = <Reading>(read: () => Reading): (() => Reading) => {
+  let last: { begunAt: number; reading: Reading } | undefined;
+  return () => {
+    const begunAt = performance.now();
+    if (!last || begunAt - last.begunAt > SHARED_READING_MS) last = { begunAt, reading: read() };
+    return last.reading;
+  };
+};
+
+export const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
+
+const newAccount = (): AccountOrders => {
+  const orders: AccountOrders = {
+    sides: { BUY: new Map(), SELL: new Map() },
+    day: utcDay(),
+    openOrders: shared(() => orders.book?.open() ?? []),
+    readPositions: shared(async () => orders.reader?.() ?? false),
+    readBoth: shared(() => {
+      const openOrders = (async () => orders.book?.readOpen())();
+      return { openOrders, arePositionsRead: openOrders.then(async () => orders.reader?.() ?? false) };
+    }),
+  };
+  return orders;
+};
+
+export const ordersOf = (cache: QueryClient, accountId: number): AccountOrders => {
+  const accounts = pages.get(cache) ?? new Map<number, AccountOrders>();
+  const orders = accounts.get(accountId) ?? newAccount();
+  pages.set(cache, accounts.set(accountId, orders));
+  return orders;
+};
+
+export const allSidesOf = (cache: QueryClient, accountId: number): SideOrders[] =>
+  Object.values(ordersOf(cache, accountId).sides).flatMap((options) => [...options.values()]);
+
+export const knownSide = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
+  pages.get(cache)?.get(accountId)?.sides[side].get(tradingSymbol);
+
+export const sideOrdersOf = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  side: Side,
+): SideOrders => {
+  const known = knownSide(cache, accountId, tradingSymbol, side);
+  if (known) return known;
+  const orders = ordersOf(cache, accountId);
+  const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
+  let both: BothBooks | undefined;
+  const placed = new SideOrders({
+    shown: () => {
+      const rows = stories.read(cache, accountId)?.data;
+      return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
+    },
+    read: async () => (await (both ?? orders.readBoth()).arePositionsRead) && !orders.lacks?.(tradingSymbol),
+    readOpenOrders: async () => {
+      both = orders.readBoth();
+      const open = await both.openOrders;
+      return open?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+    },
+    stateOf: (id) => {
+      const unfilled = orders.book?.unfilledOf(id);
+      const isOpen = () => orders.book?.open().some((order) => order.id === id) === true;
+      return unfilled === undefined ? undefined : { unfilled, isOpen: isOpen() };
+    },
+    changed: () => noteChange(cache),
+  });
+  orders.sides[side].set(tradingSymbol, placed);
+  return placed;
+};
+
+/** A dead connection is noticed after a minute, and no exit may wait for a reading so long. */
+const READING_PATIENCE_MS = 10_000;
+
+/** Says how an account's books are read again. Answers what takes that back. */
+export const registerBookReader = (
+  cache: QueryClient,
+  accountId: number,
+  reader: BookReader,
+  lacks?: Lacks,
+): (() => void) => {
+  const orders = ordersOf(cache, accountId);
+  const read = () => within(READING_PATIENCE_MS, reader()).catch(() => false);
+  Object.assign(orders, { reader: read, lacks });
+  return () => {
+    if (orders.reader === read) orders.reader = undefined;
+  };
+};
+
+/** Lends an account's order book for as long as its orders are streamed. Answers what takes it back. */
+export const registerOrderBook = (cache: QueryClient, accountId: number, book: OrderBook): (() => void) => {
+  const orders = ordersOf(cache, accountId);
+  const readOpen = () => within(READING_PATIENCE_MS, book.readOpen()).catch(() => undefined);
+  const lent = { ...book, readOpen };
+  orders.book = lent;
+  return () => {
+    if (orders.book === lent) orders.book = undefined;
+  };
+};
+
+export const orderBookOf = (cache: QueryClient, accountId: number): OrderBook | undefined =>
+  ordersOf(cache, accountId).book;
+
+/** As the page knows them: those that may still fill. */
+export const openOrdersOf = (cache: QueryClient, accountId: number): ListedOrder[] =>
+  ordersOf(cache, accountId).openOrders();
+
+/** The same by a reading; nothing when the broker does not answer. */
+export const readOpenOrders = (cache: QueryClient, accountId: number): Promise<ListedOrder[] | undefined> =>
+  ordersOf(cache, accountId).readBoth().openOrders;
+
+/**
+ * Answers whether the account's story is that of a new reading now and, where an option is named, has all that was traded
+ * of it.
+ */
+export const readAccountBooks = async (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol?: TradingSymbol,
+): Promise<boolean> => {
+  const orders = ordersOf(cache, accountId);
+  return (await orders.readPositions()) && !(tradingSymbol && orders.lacks?.(tradingSymbol));
+};
+
+/** The same, by a reading that begins now. */
+export const readPositionsAnew = async (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol?: TradingSymbol,
+): Promise<boolean> => {
+  const orders = ordersOf(cache, accountId);
+  const isRead = (await orders.reader?.()) ?? false;
+  return isRead && !(tradingSymbol && orders.lacks?.(tradingSymbol));
+};
+
+/**
+ * Somebody else has traded on an account, or an earlier page: until its story shows that, it is on its way as well.
+ */
+export const countOutsideTrade = (
+  cache: QueryClient,
+  accountId: number,
+  { tradingSymbol, side, unshown }: UnshownTrade,
+): void => {
+  if (unshown <= 0) return;
+  const book = orderBookOf(cache, accountId);
+  sideOrdersOf(cache, accountId, tradingSymbol, side).addOutside(unshown, (id) => book?.unfilledOf(id));
+};
+
+export const closingSide = ({ netQuantity }: Position): Side => (netQuantity < 0 ? 'BUY' : 'SELL');

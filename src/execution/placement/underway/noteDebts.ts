@@ -1,0 +1,170 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  type BrokerAccount,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  perPage,
+  primaryBrokerKey,
+} from '../../../model';
+import { multiplierOf } from '../../accounts/copyTerms';
+import { stories } from '../../accounts/stories';
+import type { OrderTicket } from '../../records';
+import { isByHand, upToLots } from '../../ticket';
+import { sideOrdersOf } from './accountOrders';
+import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
+import { quantityOnItsWay } from './ordersOnTheirWay';
+import {
+  type Debt,
+  debtsOf,
+  hasExitFailed,
+  type IsMeant,
+  isRepeatedNow,
+  newExit,
+  type OwedExit,
+  owedExits,
+  quantityOwed,
+} from './owedExits';
+
+type Payer = (exit: OwedExit, debt: Debt) => void;
+
+/** Who sees to it that debts are paid, and those that were noted before he came. */
+const payerOn = perPage((): { pay?: Payer; waiting: Parameters<Payer>[] } => ({ waiting: [] }));
+
+export const registerPayer = (cache: QueryClient, pay: Payer): void => {
+  const payer = payerOn(cache);
+  payer.pay = pay;
+  for (const noted of payer.waiting.splice(0)) pay(...noted);
+};
+
+const leaveToPayer = (cache: QueryClient, ...noted: Parameters<Payer>): void => {
+  const { pay, waiting } = payerOn(cache);
+  if (pay) pay(...noted);
+  else waiting.push(noted);
+};
+
+/** An exit by hand, or a copy, waits for nothing but the primary. */
+const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { name, debts }) =>
+  !isPrimary &&
+  (name === undefined ||
+    [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting));
+/** Later ones come on top of these. */
+const isStacked: IsMeant = (debt, exit) => isRepeatedNow(debt, exit) || awaitsPrimary(debt, exit);
+
+/** What an account is to close by an exit, whether it can take the order now or not. */
+export interface OwedShare {
+  account: BrokerAccount;
+  tradingSymbol: string;
+  quantity: number;
+  isPrimary: boolean;
+  /** The primary's stream copies the exit to it when that has filled. */
+  isCopied: boolean;
+}
+
+/**
+ * What the primary is to hold in the end of an option of which an exit has failed there, or that it has exited outside the
+ * program. What the trader closes himself pays what has failed; what a level closes comes on top.
+ */
+const keptByPrimary = (
+  { queryClient: cache, tradingSymbol, orderSide: side, isThirdPartyOrder }: OrderTicket,
+  { quantity, isByLevel }: { quantity: number; isByLevel: boolean },
+): number | undefined => {
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const ofPrimary = { accountId, tradingSymbol, side };
+  const hasFailed = hasExitFailed(cache, ofPrimary);
+  if (!hasFailed && !isThirdPartyOrder) return undefined;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  // What has failed and is leaving again may be more than is still owed, and fail once more.
+  const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
+  const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
+  const closes = hasFailed && !isByLevel ? Math.max(others, quantity) : others + quantity;
+  return figuresOf(cache, ofPrimary).held + entriesOf(cache, ofPrimary).inFlight() - closes;
+};
+
+/**
+ * Whether an account owes an exit of which the primary's own orders have closed less than their part: what the primary
+ * trades outside the program may have paid the rest.
+ */
+const mayBePaidOutside = (
+  cache: QueryClient,
+  { tradingSymbol: ofPrimary, side }: Omit<ExitedOption, 'accountId'>,
+  { account, tradingSymbol }: OwedShare,
+): boolean => {
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const exits = sideOrdersOf(cache, accountId, ofPrimary, side);
+  const hasFailed = hasExitFailed(cache, { accountId, tradingSymbol: ofPrimary, side });
+  const isShort: IsMeant = ({ atPrimary }, { exitId, name }) => {
+    const { closed, resting, leaving } = exits.outcomeOf(exitId);
+    // One by hand is owed only where the primary has closed its part.
+    return name !== undefined && closed + resting + (hasFailed ? 0 : leaving) < atPrimary;
+  };
+  return debtsOf(cache, account.id, tradingSymbol, isShort).length > 0;
+};
+
+/**
+ * What an account is to close, with what it owes already, after an exit has failed at the primary, or of an exit outside the
+ * program. It does not have to go below its share of what the primary keeps.
+ */
+const dueBeside = (
+  {
+    queryClient: cache,
+    instrumentName,
+    tradingSymbol,
+    orderSide,
+    orderQuantity,
+    isThirdPartyOrder,
+  }: OrderTicket,
+  share: OwedShare,
+  { others, most, kept }: { others: number; most: number; kept: number },
+): number => {
+  const { account, quantity, isPrimary } = share;
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, tradingSymbol.split(' ')[1]);
+  const factor = isPrimary ? 1 : multiplierOf(account, instrumentName);
+  const isOnTop = isThirdPartyOrder && !mayBePaidOutside(cache, { tradingSymbol, side: orderSide }, share);
+  const added = isOnTop ? Math.floor((orderQuantity * factor) / LotSize) * LotSize : 0;
+  const least = Math.max(quantity, others + Math.min(quantity, added));
+  return Math.max(least, Math.min(others + quantity, most - upToLots(kept * factor, LotSize)));
+};
+
+/** Writes down what each account is to close by an exit, before any order of it leaves. */
+export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
+  const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
+  const isWrittenDown = isThirdPartyOrder && !ticket.isOutside;
+  if (!ticket.isExit || !owed || isSingleOrder) return;
+  let exit = owedExits(cache).get(logContext?.exitId ?? '');
+  if (exit) exit.isDecided = true;
+  else if (!isByHand(ticket)) return;
+  const atPrimary = owed.find(({ isPrimary }) => isPrimary)?.quantity ?? 0;
+  const isFollowed = isThirdPartyOrder || atPrimary > 0;
+  const terms = { quantity: atPrimary, isByLevel: exit !== undefined };
+  const kept = isFollowed ? keptByPrimary(ticket, terms) : undefined;
+  for (const share of owed) {
+    const { account, tradingSymbol, quantity, isPrimary, isCopied } = share;
+    // The copy of an exit of the program's own pays what was written down as that left.
+    if (isWrittenDown && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
+      continue;
+    const option = { accountId: account.id, tradingSymbol, side };
+    const { closed, opened, held } = figuresOf(cache, option);
+    const entering = entriesOf(cache, option).inFlight();
+    const leaving = quantityOnItsWay(cache, account.id, tradingSymbol, side);
+    const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol, isStacked));
+    const [asked, most] = [others + quantity, Math.max(0, held) + entering];
+    const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
+    const isUntold = !stories.read(cache, account.id);
+    if (due <= 0 && !isUntold) continue;
+    exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
+    leaveToPayer(cache, exit, {
+      ...option,
+      ofPrimary: ticket.tradingSymbol,
+      isPrimary,
+      isCopied,
+      atPrimary,
+      since: performance.now(),
+      goal: closed + due,
+      spare: asked - due,
+      opened,
+      entering,
+      untold: isUntold ? quantity : undefined,
+    });
+  }
+};
