@@ -33,6 +33,9 @@ const floors = [
   'pages',
 ];
 
+/** The rooms of `src/execution/placement`, from the ground up as well. */
+const rooms = ['underway', 'decide', 'tell', 'watch', 'send'];
+
 /** These gather types from all floors. */
 const typeTables = [
   'src/model/deployment.ts',
@@ -102,12 +105,15 @@ const checkDoors = (file) => {
 };
 
 const floorOf = (path) => floors.indexOf(path.split('/')[1]);
+const roomOf = (path) => rooms.indexOf(/^src\/execution\/placement\/(.+)\//.exec(path)?.[1]);
 
 const checkFloors = (file) => {
   if (floorOf(file) < 0) return report(file, 1, 'stands on no floor');
   for (const { target, onlyTypes, line } of importsOf(file)) {
     if (!target?.startsWith('src/') || (onlyTypes && typeTables.includes(file))) continue;
     if (floorOf(target) > floorOf(file)) report(file, line, `imports from a higher floor: ${target}`);
+    if (roomOf(file) >= 0 && roomOf(target) > roomOf(file))
+      report(file, line, `imports from a later room: ${target}`);
   }
 };
 

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PositionsStoryRow, type TradingSymbol, utcDay, within } from '../../../model';
+import { type PositionsStoryRow, perPage, type TradingSymbol, utcDay, within } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { noteChange } from './ledger';
 import { SideOrders } from './sideOrders';
@@ -81,8 +81,6 @@ const shared = <Reading>(read: () => Reading): (() => Reading) => {
   };
 };
 
-export const pages = new WeakMap<QueryClient, Map<number, AccountOrders>>();
-
 const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sides: { BUY: new Map(), SELL: new Map() },
@@ -97,10 +95,12 @@ const newAccount = (): AccountOrders => {
   return orders;
 };
 
+export const accountsOn = perPage(() => new Map<number, AccountOrders>());
+
 export const ordersOf = (cache: QueryClient, accountId: number): AccountOrders => {
-  const accounts = pages.get(cache) ?? new Map<number, AccountOrders>();
+  const accounts = accountsOn(cache);
   const orders = accounts.get(accountId) ?? newAccount();
-  pages.set(cache, accounts.set(accountId, orders));
+  accounts.set(accountId, orders);
   return orders;
 };
 
@@ -108,7 +108,7 @@ export const allSidesOf = (cache: QueryClient, accountId: number): SideOrders[] 
   Object.values(ordersOf(cache, accountId).sides).flatMap((options) => [...options.values()]);
 
 export const knownSide = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
-  pages.get(cache)?.get(accountId)?.sides[side].get(tradingSymbol);
+  accountsOn(cache).get(accountId)?.sides[side].get(tradingSymbol);
 
 export const sideOrdersOf = (
   cache: QueryClient,

@@ -3,12 +3,12 @@ import { PAPER_ACCOUNT_ID, perPage, setting, type TradingSymbol, userSettingsKey
 import { stories } from '../../accounts/stories';
 import {
   type AccountOrders,
+  accountsOn,
   allSidesOf,
   closingSide,
   countOutsideTrade,
   type ListedOrder,
   ordersOf,
-  pages,
   type Side,
   sideOrdersOf,
   type UnshownTrade,
@@ -78,7 +78,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
   const isNetWise = () => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const accountsNow = () => ({
     isNetWise: isNetWise(),
-    accounts: [...(pages.get(cache) ?? [])]
+    accounts: [...accountsOn(cache)]
       .filter(([id]) => id !== PAPER_ACCOUNT_ID)
       .map(([id, orders]) => [id, keptSides(orders)] as const),
   });

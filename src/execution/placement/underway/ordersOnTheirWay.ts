@@ -5,6 +5,7 @@ import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { beingClosedText, openingSide } from '../../ticket';
 import {
+  accountsOn,
   allSidesOf,
   closingSide,
   knownSide,
@@ -13,7 +14,6 @@ import {
   orderBookOf,
   ordersOf,
   type Position,
-  pages,
   type Side,
   sideOrdersOf,
 } from './accountOrders';
@@ -76,7 +76,7 @@ interface UnsentEntry extends Pick<ListedOrder, 'tradingSymbol' | 'side'> {
 
 /** To be called for the exit of a rule: what the rule was to open and has not left never does, at any account. */
 export const callOffEntriesOf = (cache: QueryClient, rule: string): UnsentEntry[] =>
-  [...(pages.get(cache) ?? [])].flatMap(([accountId, { sides }]) =>
+  [...accountsOn(cache)].flatMap(([accountId, { sides }]) =>
     Object.entries(sides).flatMap(([side, options]) =>
       [...options].flatMap(([tradingSymbol, orders]) => {
         const units = orders.callOffEntriesOf(rule);
