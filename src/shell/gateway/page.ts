@@ -36,22 +36,28 @@ export const onAnswer = (listener: Listener): (() => void) => {
   return () => listeners.delete(listener);
 };
 
+/** No order waits for those who listen. */
+const tellWhenAnswered = async (
+  accountId: number,
+  request: keyof GatewayRequests,
+  answer: Promise<unknown>,
+): Promise<void> => {
+  const isAnswered = await answer.then(
+    () => true,
+    (failure) => Boolean(catchErrors(failure).statusCode),
+  );
+  if (isAnswered) for (const listener of listeners) listener(accountId, request);
+};
+
 /** Asks a broker: in the desktop program through the main process, else from the page itself. */
 export const askBroker = async <Name extends keyof GatewayRequests>(
   name: Name,
   ...values: Parameters<GatewayRequests[Name]>
 ): Promise<ReturnType<GatewayRequests[Name]>> => {
   const bridge = ipcBridge();
+  const answer = bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values);
   const [call] = values;
-  const tell = () => {
-    if ('broker' in call) for (const listener of listeners) listener(call.broker.id, name);
-  };
-  try {
-    const answer = await (bridge ? bridge.invoke(name, ...values) : brokerRequests[name](...values));
-    tell();
-    return answer;
-  } catch (failure) {
-    if (catchErrors(failure).statusCode) tell();
-    throw failure;
-  }
+  if (listeners.size > 0 && 'broker' in call)
+    void tellWhenAnswered(call.broker.id, name, Promise.resolve(answer));
+  return answer;
 };

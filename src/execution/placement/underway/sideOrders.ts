@@ -145,8 +145,8 @@ export class SideOrders {
     const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     // One that waits may take the place of what rests.
-    const resting = awaitsOccasion ? 0 : this.restingExits;
-    const takeBackGoal = isExit ? this.goal.add(inFlight + resting, quantity) : undefined;
+    const mayFillBefore = () => inFlight + (awaitsOccasion ? 0 : this.restingExits);
+    const takeBackGoal = isExit ? this.goal.add(mayFillBefore(), quantity) : undefined;
     const foreseenAt = isForeseen ? this.#fulfil(quantity) : undefined;
     const recounted = this.#recounted?.isExit === isExit ? this.#recounted : undefined;
     const replaced = isRetry ? this.day.newestFirst.find(({ open, quantity }) => open < quantity) : undefined;
