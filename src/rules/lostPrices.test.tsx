@@ -121,6 +121,8 @@ test.each(LIVE_KINDS)('%s: a stop passed without prices closes what is still hel
       orders.map(({ side, quantity }) => `${side} ${quantity}`),
       trouble,
     ).toEqual(['BUY 65', 'BUY 65']);
+    // The line of the orders may come back later than that of the prices.
+    await pass(30_000, () => standing.size === 0);
     expect([...standing.values()], trouble).toEqual([]);
   }
 });
