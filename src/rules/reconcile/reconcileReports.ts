@@ -146,8 +146,15 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       const isWaiting = (leg: OrderLeg) => waitingCopies(cache, account.id, [leg]).length > 0;
       const others = leftOut.filter((leg) => !isWaiting(leg));
       const system = { title, message };
-      if (others.length === 0) tellLeftOut(leftOut, finding, { system });
-      else tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice: BY_BUTTON });
+      if (others.length === 0) return tellLeftOut(leftOut, finding, { system });
+      // A rule may have moved on meanwhile: then others are meant, and the next pass names them.
+      const isThere = () =>
+        amissNow(cache, account.id).some(
+          (leg) =>
+            typeof leg === 'string' ||
+            others.some(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol),
+        );
+      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice: BY_BUTTON, isThere });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
       const message = `Placed ${count} reconciliation orders for ${user}.`;
