@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
+import { pause } from '../src/model';
 import { openSideWindow, shownPositions } from './dayHands';
 import { isUncovered, loadsAfter } from './eyes';
-import { openDesktop } from './harness';
+import { openDesktop, until } from './harness';
 import { click } from './mouse';
 import { signIn } from './signIn';
 
@@ -9,9 +10,16 @@ it("goes on trading when the engine's network process has crashed", async () => 
   const desktop = await openDesktop();
   const { mainPage: page, browser } = desktop;
   const engine = await browser.target().createCDPSession();
-  const crash = async () => {
+  const networkProcess = async () => {
     const { processInfo } = await engine.send('SystemInfo.getProcessInfo');
-    process.kill(processInfo.find(({ type }) => type.includes('NetworkService'))!.id, 'SIGKILL');
+    return processInfo.find(({ type }) => type.includes('NetworkService'))?.id;
+  };
+  /** What is asked for before the engine has started another one gets no answer. */
+  const crash = async () => {
+    const before = await networkProcess();
+    process.kill(before!, 'SIGKILL');
+    await until(async () => ![undefined, before].includes(await networkProcess()));
+    await pause(500);
   };
   const reload = () => loadsAfter(page, () => page.evaluate(() => location.reload()));
   // The engine has not written a cookie to its disk yet.
