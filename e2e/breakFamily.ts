@@ -1,9 +1,15 @@
+import type { Page } from 'puppeteer-core';
 import { demoUsers } from '../sandbox';
 import { diary } from '../src/rules/testing/days/diary';
 import { paperHoldings } from '../src/rules/testing/scenes/paperHoldings';
-import { faults, paperFaults } from './breakHands';
+import { faults, paperFaults, reload } from './breakHands';
 import type { Drawn } from './breakPlan';
 import { type Desktop, until } from './harness';
+
+const hasEndedSession = (page: Page): Promise<boolean> =>
+  page.$$eval('.notistack-MuiContent', (notices) =>
+    notices.some(({ textContent }) => textContent.includes('the broker has ended the session')),
+  );
 
 /** The accounts that take part, and what is held there. On paper that is the primary alone, at the account service. */
 export const openFamily = (
@@ -35,9 +41,17 @@ export const openFamily = (
       isPaper ? user().paperOrders.length > orders : clients.some((client) => client.orders.length > orders),
     hit: clients[hit]!,
     faults: isPaper ? paperFaults : faults,
+    /** Where a login has overtaken a later one, the trader does what the notice asks of him. */
     isTrading: async () => {
       await mainPage.waitForSelector('tr[aria-current]');
-      if (!isPaper) await until(() => clients.every(orderStreams.isHeard));
+      if (isPaper) return;
+      const areHeard = () => clients.every(orderStreams.isHeard);
+      await until(async () => areHeard() || (await hasEndedSession(mainPage)));
+      if (!areHeard()) {
+        diary.note('he refreshes, as he is asked to');
+        await reload({ mainPage });
+      }
+      await until(areHeard);
     },
   };
 };

@@ -36,8 +36,10 @@ const screenOf = (page: Page): Promise<string> =>
     pause(2000).then(() => ''),
   ]).catch(() => '');
 
+/** Without prices no level can act, on paper neither. */
 const tellsOf = (account: BrokerAccount, text: string): boolean =>
-  text.includes(accountLabel(account)) || /stop loss\w*[^.]* (do not|cannot)/i.test(text);
+  text.includes(accountLabel(account)) ||
+  /stop loss\w*[^.]* (do not|cannot)|reconnecting market data/i.test(text);
 
 /**
  * Holds the program to its laws until all has been sound for a while, and answers those that it has broken. An exit of the
