@@ -119,7 +119,7 @@ export class SafeExit {
 
   async #round(run: symbol, poll: number): Promise<void> {
     const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
-    const { orders, reading } = await this.#read(poll, hasCancelled);
+    const { orders, reading } = await this.#tellIfLate(this.#read(poll, hasCancelled));
     if (!this.#goesOn(run)) return;
     const lotSizeOf = lotSizes(this.page().cache.getQueryData(indexContractExpirationsKey));
     const step = nextExitStep({ poll, reading, hasCancelled, lotSizeOf });
@@ -163,6 +163,10 @@ export class SafeExit {
 
     this.#hasExited = true;
     const orders = legs.map((leg) => ({ ...leg, positionBroker: this.account, isExitSecondary: true }));
+    await this.#tellIfLate(this.page().placeOrderLegs({ orders, logContext }));
+  }
+
+  async #tellIfLate<Answer>(answer: Promise<Answer>): Promise<Answer> {
     const notice = createStandingNotice();
     const tell = () =>
       notice.show(
@@ -170,12 +174,10 @@ export class SafeExit {
         accountLabel(this.account),
       );
     const late = setTimeout(tell, LATE_MS);
-    try {
-      await this.page().placeOrderLegs({ orders, logContext });
-    } finally {
+    return answer.finally(() => {
       clearTimeout(late);
       notice.takeDown();
-    }
+    });
   }
 
   async #finish(run: symbol, poll: number): Promise<void> {
