@@ -56,7 +56,9 @@ for (const seed of chosenSeeds(
       await play.reload(reload);
     }
     await pass(Math.max(0, ...[...troubles, resting].map((trouble) => trouble?.until ?? 0)) - at);
-    // What rests fills, and the put does not reach the stop loss of the settings. A target has left the price within its limit.
+    // What rests fills where the market is, or below: there the put does not reach the stop loss of the settings. A target has
+    // left the price within its limit.
+    if (resting) await pass(1000);
     if (resting && level !== 'target') play.moveTo(24_490);
     const due = holdingsDue(positions, plan);
     await pass(3 * LONGEST_PAUSE_MS, () => JSON.stringify(holdings()) === JSON.stringify(due));

@@ -357,7 +357,7 @@ test('an exit that the broker does not withdraw gets none beside it, and the acc
     });
   }
   exits['row button']([call(0)]);
-  await vi.waitFor(() => expect(namedAs('may still be open')).toEqual(clients), 15_000);
+  await vi.waitFor(() => expect(namedAs('waits at the broker for its price')).toEqual(clients), 15_000);
   tick();
   exits['row button']([call(0)]);
   // By then the broker has been asked to withdraw it in vain.

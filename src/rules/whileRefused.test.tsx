@@ -206,6 +206,18 @@ const moments: Record<string, Moment> = {
       market.mockRestore();
     },
   },
+  'the family gets an exit by hand that it has refused while the primary’s rests': {
+    happens: async (play) => {
+      const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();
+      const end = play.refuse(FAMILY, [CE]);
+      play.act((page) => page.exitAll());
+      await pass(6000);
+      end();
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, {}]);
+      market.mockRestore();
+    },
+  },
   'who takes a stop loss away hears that its exit still waits at the broker': {
     happens: async (play) => {
       const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();

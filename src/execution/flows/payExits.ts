@@ -16,7 +16,6 @@ import {
   utcDay,
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
-import { orderLabel } from '../accounts/orderLabel';
 import { paperAccount } from '../placement/decide/decideOrders';
 import { isPaperBookShown } from '../placement/send/paperOrder';
 import { isStopped } from '../placement/send/stopFlag';
@@ -114,11 +113,14 @@ const textOf = ({ name, level }: OwedExit, { reason }: Debt, trouble: Trouble) =
   return texts[trouble];
 };
 
+/** On paper the primary trades under a name of its own. */
+const namedAs = (account: BrokerAccount): BrokerAccount =>
+  account.id === PAPER_ACCOUNT_ID ? paperAccount : account;
+
 const tell = (claim: Claim, account: BrokerAccount, trouble: Trouble | undefined): void => {
   const { exit, debt } = claim;
   claim.trouble = trouble;
-  const label = debt.accountId === PAPER_ACCOUNT_ID ? orderLabel(paperAccount) : accountLabel(account);
-  claim.say ??= createOptionNotice(label, debt.tradingSymbol);
+  claim.say ??= createOptionNotice(accountLabel(namedAs(account)), debt.tradingSymbol);
   claim.say(trouble && textOf(exit, debt, trouble));
 };
 
@@ -135,12 +137,20 @@ const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
   return exit.hasBegun;
 };
 
-const hasPrimaryPaid = ({ debts }: OwedExit, { ofPrimary }: Debt): boolean =>
-  ![...debts].some((debt) => debt.isPrimary && debt.ofPrimary === ofPrimary);
+/** Whether an account's broker has taken all that it owes. */
+const isResting = (cache: QueryClient, debt: Debt): boolean =>
+  quantityOnItsWay(cache, debt.accountId, debt.tradingSymbol, debt.side) === 0 &&
+  unitsDue(cache, debt, unitsOwed(cache, debt)) === 0;
+
+/** What copies the primary's fills waits for them; what copies its orders only until its broker has taken them. */
+const awaitsPrimary = (cache: QueryClient, { debts }: OwedExit, { ofPrimary, isCopied }: Debt): boolean =>
+  [...debts].some(
+    (debt) => debt.isPrimary && debt.ofPrimary === ofPrimary && (isCopied || !isResting(cache, debt)),
+  );
 
 type Verdict = { end: End } | { trouble?: Trouble; units?: number };
 
-/** What is to be done about a debt now. An exit by hand is repeated at the family alone, once the primary has closed. */
+/** What is to be done about a debt now. An exit by hand is repeated at the family alone, unless the primary refuses it. */
 const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdict => {
   const { exit, debt, wishes, begunAt, triedAt } = claim;
   const { accountId, tradingSymbol, side, ofPrimary, isPrimary, isCopied } = debt;
@@ -162,13 +172,14 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   // Whoever watches the exit says that its answer is late.
   if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0)
     return { trouble: claim.trouble === 'failed' ? 'failed' : undefined };
-  if (isPrimary && isByHand) return { end: 'left' };
-  if (!isPrimary && (isCopied || isByHand) && !hasPrimaryPaid(exit, debt)) {
+  const units = unitsDue(cache, debt, owed);
+  // What rests may fill yet.
+  if (isPrimary && isByHand) return units > 0 ? { end: 'left' } : { trouble: 'resting' };
+  if (!isPrimary && (isCopied || isByHand) && awaitsPrimary(cache, exit, debt)) {
     debt.isWaiting = true;
     const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
     return { trouble: isTold ? undefined : 'failed' };
   }
-  const units = unitsDue(cache, debt, owed);
   if (units === 0) return { trouble: 'resting' };
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
@@ -244,7 +255,7 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
     }
     forgive(cache, debt);
     if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
-    if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, account, debt);
+    if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, namedAs(account), debt);
   }
   noteChange(cache);
   claim.ended(how);

@@ -19,7 +19,7 @@ import {
 } from '../underway/accountOrders';
 import { type ExitedOption, entriesOf, figuresOf } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
-import { isInsistedOn } from '../underway/owedExits';
+import { isInsistedOn, isOwedAt } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
 import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 
@@ -397,8 +397,8 @@ export const watchExit = async (
       closing.watch = undefined;
     });
   if (outcome === 'turned') nameTurned(account, tradingSymbol);
-  // Of an exit that is insisted on another notice tells.
-  else if (outcome && !isInsistedOn(cache, account.id, tradingSymbol))
+  // Of what is owed another notice tells.
+  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol))
     void nameUntilClosed(option, account, closing);
   if (exits.resting() > 0) void followResting(option, account, exits, closing);
 };
