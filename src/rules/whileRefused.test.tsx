@@ -100,6 +100,16 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
+  'a next stop loss that the settings give only while a part is owed is not passed at once': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      passLevel(play, 'stop loss', 2);
+      play.saveSettings({ predefined_sl: 10, sl_quantity: '1/2 E' });
+      await play.reload();
+      end();
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
   'who takes away the stop loss of the rest keeps what is owed as well': {
     settings: { predefined_sl: 10 },
     happens: async (play) => {
@@ -218,6 +228,22 @@ const moments: Record<string, Moment> = {
       market.mockRestore();
     },
   },
+  'an exit by hand that rests beside that of a stop loss is named until both have filled': {
+    happens: async (play) => {
+      const end = play.rest(PRIMARY);
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(10_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+      end();
+      await pass(10_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
   'who takes a stop loss away hears that its exit still waits at the broker': {
     happens: async (play) => {
       const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();
@@ -253,6 +279,26 @@ const moments: Record<string, Moment> = {
       end();
     },
     leaves: [{ [CE]: -HELD }, {}],
+  },
+  'the next stop loss stands at the broker once nothing rests there that closes a part as well': {
+    settings: { sl_broker: 1, predefined_sl: 10, sl_quantity: '1 E' },
+    happens: async (play) => {
+      const end = play.rest(PRIMARY);
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(7000);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+      const open = () =>
+        play.clients[PRIMARY]!.orders.filter(({ status }) => status === 'open' || status === 'waiting').map(
+          ({ quantity }) => quantity,
+        );
+      expect(open()).toEqual([2 * LOT]);
+      end();
+      play.moveTo(24_595);
+      await pass(15_000);
+      expect(open(), 'the stop order of the rest').toEqual([2 * LOT]);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
   'a stop loss at the broker is not placed anew while its level acts': {
     settings: { sl_broker: 1 },

@@ -20,7 +20,7 @@ export interface ActingLevel extends ExitWishes {
    * Called once anybody owes the exit: another level may protect what it leaves from then on. Answers whether one stands in
    * the place of this one, and acts by itself.
    */
-  whenOwed?: () => boolean;
+  whenOwed?: (isResumed: boolean) => boolean;
   /** Ends the level, or arms it again, once it is known whether the primary has paid. */
   settle: (isPaid: Promise<boolean>, isResumed?: boolean) => unknown;
 }
@@ -109,7 +109,7 @@ const act = async (
   const isOwed = isOwedBy(cache, acting.ends, answer);
   const isPaid = isPaidBy(cache, exit, acting.ends, isOwed, answer);
   void level.settle(isPaid, isResumed);
-  if (await isOwed) acting.isSettled = level.whenOwed?.();
+  if (await isOwed) acting.isSettled = level.whenOwed?.(isResumed);
   // Nothing was decided for anybody: the level is tried again in a while.
   if (!(await isPaid) && acting.ends.length === 0) await pause(nextPause());
   acting.isSettled = true;

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { orderBookKey } from '../../execution';
-import { isActing, loadOrderBook } from '../../execution/page';
+import { isActing, loadOrderBook, quantityOwed } from '../../execution/page';
 import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
@@ -328,8 +328,11 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),
       },
     );
+    // One that protects what another has left stands at the broker once that one's exit is paid: both could fill.
+    const isNext = record?.armedAfter !== undefined && quantityOwed(cache, primary.id, row.tradingSymbol) > 0;
     // What the program is closing by itself needs no other order.
-    const isOfProgram = isActing(cache, levelName('sl', row)) || isLeftToProgram(cache, row, record);
+    const isOfProgram =
+      isNext || isActing(cache, levelName('sl', row)) || isLeftToProgram(cache, row, record);
     return { row, steps: isOfProgram ? steps.filter((step) => !isPlacing(step) && !isGrowing(step)) : steps };
   });
 };

@@ -256,8 +256,10 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
   /** The trader may have moved the next one. If he takes it away, he takes this exit back as well. */
   const isReplaced = () => (readSlTarget(cache, kind, instrumentId)?.armedAfter ?? 0) >= decidedAt;
   const isWanted = () => isStanding() || isReplaced();
-  const whenOwed = () => {
-    if (!isWhole && isStanding() && isValidValue(nextRecord(cache, level).value)) rearm(cache, level);
+  const whenOwed = (isResumed: boolean) => {
+    // What the settings have given since the hit would be passed long ago.
+    const isDue = !isResumed && !isWhole && isStanding();
+    if (isDue && isValidValue(nextRecord(cache, level).value)) rearm(cache, level);
     return isReplaced();
   };
   const isTargetReached = () => {
@@ -269,7 +271,9 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     // Where the primary takes no orders its position stays, whatever the family has closed.
     const isFamilyAlone = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
     const row = isFamilyAlone ? undefined : openRowOf(cache, level);
-    if (!isWhole && isStanding()) rearm(cache, level);
+    // The settings had no next one at the hit. If they have one by now, it measures from the price of this moment.
+    const price = cache.getQueryData(quoteKey(instrumentId)) || level.price;
+    if (!isWhole && isStanding()) rearm(cache, { ...level, price });
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
   };
