@@ -4,6 +4,7 @@ export { useExecutionCooldowns } from './duties/cooldowns';
 export { isOpen, type ReportedOrder, wasTakenBack } from './duties/format';
 export { leaveOfStop } from './duties/memory';
 export { rejectionText } from './duties/retries';
+export { stopsOfLastPage } from './duties/stopsOfLastPage';
 export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';

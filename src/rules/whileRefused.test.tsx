@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-// A broker refuses an exit or lets it rest, and something else happens meanwhile: each of these has once left an account
-// open in silence, closed what was to stay, or opened anything twice.
+// A broker refuses an exit, lets it rest or fills it unheard, and something else happens meanwhile: each of these has once
+// left an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
@@ -28,6 +28,14 @@ const refuseLevel = async (
   passLevel(play, level);
   await pass(4000);
   return end;
+};
+
+/** The broker's order is limited to its stop, and fills when the price comes back to it. */
+const fillStopOrder = async ({ moveTo }: Scene) => {
+  moveTo(24_560);
+  await pass(400);
+  moveTo(24_500);
+  await pass(400);
 };
 
 interface Moment extends Partial<Setup> {
@@ -120,6 +128,16 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
   },
+  'an exit of everything does not say that nobody exits what a family account still owes': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      const isSaid = play.listen();
+      play.act((page) => page.exitAll());
+      await pass(2000);
+      expect(isSaid(CE, 'got no exit')).toBe(false);
+      end();
+    },
+  },
   'a family account that is switched off while it owes is named': {
     happens: async (play) => {
       const end = await refuseLevel(play, FAMILY);
@@ -168,6 +186,18 @@ const moments: Record<string, Moment> = {
       end();
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'a reconcile by hand opens nothing that the primary is still to close, and no notice advises one': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      // Between two tries.
+      await pass(32_000);
+      expect(play.standing().filter((text) => text.includes('mismatch'))).toEqual([]);
+      play.act((page) => page.reconcile());
+      await pass(3000);
+      expect(play.holdings()[FAMILY]).toEqual({});
+      end();
+    },
   },
   'a stop loss acts once where the family trades alone': {
     settings: { disable_primary: 1 },
@@ -310,6 +340,36 @@ const moments: Record<string, Moment> = {
       expect(orders.slice(length).filter(({ triggerPrice }) => triggerPrice > 0)).toEqual([]);
       end();
     },
+  },
+  'a stop loss that fills at the broker while no page is there closes its part at the family too, and once': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(6000);
+      const isBack = play.reload();
+      await pass(300);
+      await fillStopOrder(play);
+      await isBack;
+      await pass(10_000);
+      await fillStopOrder(play);
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'so does one that fills while the order line is lost, also where the price then stays beyond it': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(6000);
+      play.loseLine(PRIMARY);
+      await fillStopOrder(play);
+      play.moveTo(24_540);
+      for (let times = 0; times < 12; times++) {
+        play.loseLine(PRIMARY);
+        await pass(250);
+      }
+      await pass(15_000);
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
 };
 

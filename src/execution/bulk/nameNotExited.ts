@@ -6,6 +6,7 @@ import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
 import { nameApart } from '../placement/tell/nameApart';
 import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/underway/accountOrders';
+import { quantityOwed } from '../placement/underway/owedExits';
 import { readPositionsAtLast } from '../placement/watch/occasions';
 import { copiedSymbol } from '../ticket';
 import { rowsToCome } from './exitWhatComes';
@@ -77,7 +78,10 @@ const nameFamilyPositions = (
     const held = netQuantity(market, account.id, tradingSymbol);
     return exited.some((option) => option.tradingSymbol === tradingSymbol && option.netQuantity * held >= 0);
   };
-  const own = choose(rowsToCome(cache, account.id, 'all')).filter((row) => !isExited(row));
+  // An earlier exit that is refused there is tried again until it has closed.
+  const isOwed = ({ tradingSymbol, netQuantity: held }: Position) =>
+    quantityOwed(cache, account.id, tradingSymbol) >= Math.abs(held);
+  const own = choose(rowsToCome(cache, account.id, 'all')).filter((row) => !isExited(row) && !isOwed(row));
   nameApart(account, own, exitedAt);
 };
 

@@ -93,10 +93,22 @@ export class FamilyCopies {
     if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
 
-  /** Names what the books hold and the stream has not heard of. It is not copied now: the market has moved on. */
+  /**
+   * Names what the books hold and the stream has not heard of. It is not copied now: the market has moved on. But a stop
+   * loss has to close the family's positions as well, however late.
+   */
   reportMissed(): void {
     const desk = this.deskNow();
-    this.#name(desk.format.duties.copies === 'fills' ? this.#missedFills(desk) : this.#missedOrders(desk));
+    const missed = desk.format.duties.copies === 'fills' ? this.#missedFills(desk) : this.#missedOrders(desk);
+    const isStop = (order: ReportedOrder | Fill): order is ReportedOrder =>
+      'state' in order && readOrderTag(order.tag).isStopLoss;
+    for (const order of missed.filter(isStop)) this.copyStop(order);
+    this.#name(missed.filter((order) => !isStop(order)));
+  }
+
+  /** Of a stop loss that the primary's broker has carried out unheard. */
+  copyStop(order: ReportedOrder): void {
+    this.copyOrder(order, { isNews: true, isTold: false });
   }
 
   /** Whether there is something to be named so. */

@@ -48,6 +48,7 @@ import {
 import { PriceRuleExits } from './priceRuleExits';
 import { decideAftermath, rejectionText } from './retries';
 import { logSocket } from './socketLog';
+import { noteStop, stopsOfLastPage } from './stopsOfLastPage';
 
 /** What a stream uses of the page that it runs in. */
 export interface StreamPage {
@@ -98,6 +99,8 @@ export class OrderStream {
   readonly #takeBackOrders: () => void;
   /** The trade book's rows of the orders that had filled in part when the stream began. */
   #partlyFilled: BrokerRow[] = [];
+  /** Stop losses at the broker that have filled between the last page and this one. */
+  readonly #stopsFilledMeanwhile: ReportedOrder[] = [];
   /** The messages that wait for the day's books; absent once they do not. */
   #waiting: (() => void)[] | undefined;
   #patience: ReturnType<typeof setTimeout> | undefined;
@@ -189,6 +192,7 @@ export class OrderStream {
     else this.#rememberOrders();
     if (this.#books.unread.size > 0) return;
     this.#stopAwaiting();
+    for (const order of this.#stopsFilledMeanwhile.splice(0)) this.#copies.copyStop(order);
     this.#workOff();
   }
 
@@ -270,8 +274,18 @@ export class OrderStream {
   }
 
   #rememberOrders(): void {
-    for (const order of this.#books.orders) isFirstEnd(this.#memory, order);
+    for (const order of this.#books.orders) {
+      const isNews = isFirstEnd(this.#memory, order);
+      if (this.format.duties.keepsStopOrders) this.#rememberStop(order, isNews);
+    }
     void handOverOrders(this.#desk, this.#books);
+  }
+
+  #rememberStop(order: ReportedOrder, isNews: boolean): void {
+    const desk = this.#desk;
+    const isUnanswered = isNews && order.state === 'filled' && stopsOfLastPage(desk.cache).has(order.id);
+    if (isUnanswered && isForFamily(desk, 'orders', order.tag)) this.#stopsFilledMeanwhile.push(order);
+    noteStop(desk.cache, order);
   }
 
   #rememberTrades(): void {
@@ -305,7 +319,10 @@ export class OrderStream {
 
   #answer(order: ReportedOrder): void {
     const desk = this.#desk;
-    if (this.format.duties.keepsStopOrders) this.#tellTooFar(order);
+    if (this.format.duties.keepsStopOrders) {
+      this.#tellTooFar(order);
+      noteStop(desk.cache, order);
+    }
     const isNews = isFirstEnd(this.#memory, order);
     const isExit = isNews && isExitOrder(desk, order) === true;
     // Before it is taken off: an order without an answer is known by what it has open.

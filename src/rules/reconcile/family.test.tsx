@@ -360,7 +360,7 @@ describe('a pass', () => {
     await pass(true);
     await pass(false);
     expect(member.holdings()).toEqual({});
-    expect(notices()).toEqual([mismatch(CALL), 'Pending orders found for SON. Skipping reconciliation.']);
+    expect(notices()).toEqual(['Pending orders found for SON. Skipping reconciliation.']);
     primary.cancelAll();
     await vi.waitUntil(() => !quantityResting(page.cache, 1, CALL, 'BUY'));
     await pass(false);

@@ -34,6 +34,7 @@ import { showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
 import {
   isBeingClosed,
+  isOwedByPrimary,
   type RestingOrders,
   readRestingOrders,
   restingBeside,
@@ -160,7 +161,9 @@ const withoutDoubles = (
   return legs.flatMap((leg) => {
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
-    if (isLate || isBeingClosed(cache, leg, { account, primaryId: primary.id }, resting)) return [];
+    const accounts = { account, primaryId: primary.id };
+    if (isLate || isOwedByPrimary(cache, leg, accounts) || isBeingClosed(cache, leg, accounts, resting))
+      return [];
     const held = netOf(holdings.held, tradingSymbol);
     if (onlyCloses(leg, held) && leg.netQuantity === Math.abs(held)) return leg;
     const due = leg.netQuantity - restingBeside(leg, account, restingAt(account), restingAt(primary));
@@ -191,7 +194,9 @@ const reconcileAccount = async (
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
-  const told = isAutoReconcile ? amiss : legs;
+  // Of an exit that the primary owes another notice tells, and nothing is to be pressed.
+  const isOwed = (leg: OrderLeg) => isOwedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
+  const told = (isAutoReconcile ? amiss : legs).filter((leg) => !isOwed(leg));
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason](told);
   if (!isCorrecting) return report.mismatch(told);

@@ -1,6 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
-import { type ListedOrder, orderBookOf, quantityResting, sideOrdersOf } from '../../execution/page';
+import {
+  type ListedOrder,
+  orderBookOf,
+  quantityOwed,
+  quantityResting,
+  sideOrdersOf,
+} from '../../execution/page';
 import { type BrokerAccount, primaryBrokerKey, type TradingSymbol } from '../../model';
 
 /** The primary's option that the account trades as this one. */
@@ -68,6 +74,16 @@ export const isBeingClosed = (
   return (
     isClosing(account.id, tradingSymbol) || isClosing(primaryId, symbolAtPrimary(account, tradingSymbol))
   );
+};
+
+/** Whether the primary still owes an exit of what the correction would open: the account has closed it before. */
+export const isOwedByPrimary = (
+  cache: QueryClient,
+  { action, tradingSymbol }: OrderLeg,
+  { account, primaryId }: { account: BrokerAccount; primaryId: number },
+): boolean => {
+  const isMeant = ({ side }: { side: OrderLeg['action'] }) => side === opposite[action];
+  return quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant) > 0;
 };
 
 /**

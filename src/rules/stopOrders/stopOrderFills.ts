@@ -12,7 +12,15 @@ import {
   userSettingsKey,
 } from '../../model';
 import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
-import { type ReportedOrder, readOrders, writeSlTarget, xtsFormat } from '../../orderupdates/page';
+import {
+  type ReportedOrder,
+  readOrders,
+  readSlTarget,
+  stopsOfLastPage,
+  writeSlTarget,
+  xtsFormat,
+} from '../../orderupdates/page';
+import { readQtyCode } from '../quantityCode';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
 import { isOpenStopOrder, leftOf } from './openStopOrders';
@@ -44,31 +52,41 @@ const answerFill = (
   });
   const story = cache.getQueryData(positionsStoryKey(primary.id))?.data;
   const row = story?.find((position) => position.instrumentId === instrumentId);
-  if (!row || leftOf(cache, primary, row).netQuantity === 0) return;
+  // The fill may count beside positions that show it already: of a part something is left all the same.
+  const isOfAll = readQtyCode(readSlTarget(cache, 'sl', instrumentId)?.qty).fraction === '1';
+  if (!row?.netQuantity || (isOfAll && leftOf(cache, primary, row).netQuantity === 0)) return;
   const price = cache.getQueryData(quoteKey(instrumentId)) ?? averagePrice;
   const record = rearmedRecord('sl', row, price, cache.getQueryData(userSettingsKey) ?? {});
   writeSlTarget(cache, 'sl', instrumentId, record);
 };
 
-/** The filled stop-loss orders that each page has seen, of the account that was the primary then. */
-const seenFills = new WeakMap<QueryClient, { account: number; ids: Set<string> }>();
+/** The filled stop-loss orders that each page has seen, of the account that was the primary then, if any were at its broker. */
+const seenFills = new WeakMap<QueryClient, { account?: number; ids: Set<string> }>();
+
+const idsOf = (orders: readonly ReportedOrder[]): Set<string> => new Set(orders.map(({ id }) => id));
 
 /** Tells of stop losses that the broker has carried out, and arms again what is left of their positions. */
 export const answerStopFills = (cache: QueryClient): void => {
   const primary = cache.getQueryData(primaryBrokerKey);
   const book = primary && cache.getQueryData(orderBookKey(primary.id));
-  if (!book) return;
+  // What a fill has left is told by the positions.
+  if (!book || !cache.getQueryData(positionsStoryKey(primary.id))) return;
   if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) {
-    seenFills.delete(cache);
+    seenFills.set(cache, { ids: new Set() });
     return;
   }
   const orders = readOrders(xtsFormat, book.data);
-  const seen = seenFills.get(cache);
-  // What was filled before the page has seen the book is old news.
-  if (seen?.account === primary.id) {
+  const filled = filledIn(orders);
+  const left = stopsOfLastPage(cache);
+  // What was filled before the page has seen the book is old news, unless it happened since the last page.
+  const seen = seenFills.get(cache) ?? {
+    account: primary.id,
+    ids: idsOf(filled.filter(({ id }) => !left.has(id))),
+  };
+  if (seen.account === primary.id) {
     for (const fill of lastFills(orders, seen.ids)) answerFill(fill, cache, primary);
   }
-  seenFills.set(cache, { account: primary.id, ids: new Set(filledIn(orders).map(({ id }) => id)) });
+  seenFills.set(cache, { account: primary.id, ids: idsOf(filled) });
 };
 
 export const useStopOrderFills = (): void => {

@@ -12,7 +12,14 @@ import { usePositionOrders } from '../../../trading/positions/usePositionOrders'
 import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
-import { changeMtmRecord, clearMtmLimit, pairRules, placePairEntryOrders, useExitShare } from '../../page';
+import {
+  changeMtmRecord,
+  clearMtmLimit,
+  pairRules,
+  placePairEntryOrders,
+  useExitShare,
+  useManualReconcile,
+} from '../../page';
 import type { Address } from '../lives/addresses';
 import { hands, Dashboard as LivesDashboard } from '../lives/dashboard';
 import { open as openProgram } from '../lives/program';
@@ -25,6 +32,7 @@ const useTrades = () => ({
   grid: usePositionOrders(),
   exitShare: useExitShare(),
   legsPage: useLegsPage(),
+  reconcile: useManualReconcile().reconcile,
 });
 const trades = {} as ReturnType<typeof useTrades>;
 
@@ -110,6 +118,7 @@ export const open = (address?: Address) => ({
     pairRules.add(hands.cache, rule);
     void placePairEntryOrders(trades.legsPage, rule);
   },
+  reconcile: () => trades.reconcile(),
   exitAll: () => fireEvent.click(screen.getByText('Exit')),
   exitShare: (exitQty: number) => void trades.exitShare({ exitQty, logContext: {} }),
   /**

@@ -133,6 +133,8 @@ const openScene = async (setup: Setup) => {
     ...(isPaper && openPaperBook(sandbox, user.id)),
     ...notices,
     market: sandbox.market,
+    /** That of an account's orders. The page opens it again. */
+    loseLine: (account: number) => sandbox.orderStreams.drop(clients[account]!),
     lives,
     act: lives.act,
     moveTo,

@@ -1,0 +1,33 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { noteChange, openLedger } from '../../execution/page';
+import { perPage, readOrderTag } from '../../model';
+import { isOpen, type ReportedOrder } from './format';
+
+interface Stops {
+  /** By order id: the stop losses that stand at the primary's broker, or did when the last page ended. */
+  standing: Set<string>;
+  left?: ReadonlySet<string>;
+}
+
+const stopsOn = perPage((): Stops => ({ standing: new Set() }));
+
+/** The stop losses that stood at the broker when the last page ended. What has filled since nobody has answered. */
+export const stopsOfLastPage = (cache: QueryClient): ReadonlySet<string> => {
+  const stops = stopsOn(cache);
+  if (stops.left) return stops.left;
+  stops.left = new Set(openLedger(cache, 'stops', () => [...stops.standing]));
+  // This page may end before it has read the orders.
+  for (const id of stops.left) stops.standing.add(id);
+  return stops.left;
+};
+
+/** Keeps for the next page which stop losses stand at the broker. */
+export const noteStop = (cache: QueryClient, order: ReportedOrder): void => {
+  const { standing } = stopsOn(cache);
+  const isStanding = order.stopPrice > 0 && readOrderTag(order.tag).isStopLoss && isOpen(order);
+  if (standing.has(order.id) === isStanding) return;
+  stopsOfLastPage(cache);
+  if (isStanding) standing.add(order.id);
+  else standing.delete(order.id);
+  noteChange(cache);
+};
