@@ -83,6 +83,7 @@ export {
   isAllLeaving,
   isBeforeExitOfAll,
   isLeaving,
+  isOpeningAny,
   quantityOnItsWay,
   quantityOrderedSince,
   quantityResting,

@@ -56,7 +56,7 @@ export interface ExitWishes {
 /** How a debt ends: where it is not paid the trader keeps the position, or it is named for as long as it is open. */
 export type End = 'paid' | 'kept' | 'left';
 
-type Trouble = 'unknown' | 'resting' | 'failed';
+type Trouble = 'unknown' | 'resting' | 'following' | 'failed';
 
 /** A debt on its way to its end. */
 interface Claim {
@@ -107,6 +107,7 @@ const textOf = ({ name, level }: OwedExit, { reason }: Debt, trouble: Trouble) =
   const texts: Record<Trouble, (list: string) => string> = {
     unknown: (list) => `it is not known yet whether ${list} is closed. Check the order book`,
     resting: (list) => `${exitOf(list)} waits at the broker for its price. Change it in the order book`,
+    following: (list) => `${exitOf(list)} waits for that of the primary account`,
     failed: (list) =>
       `${exitOf(list)} has failed${why}. It is tried again while the market is open. Check the order book${advice}`,
   };
@@ -137,14 +138,23 @@ const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
   return exit.hasBegun;
 };
 
-/** Whether an account's broker has taken all that it owes. */
-const isResting = (cache: QueryClient, debt: Debt): boolean =>
-  quantityOnItsWay(cache, debt.accountId, debt.tradingSymbol, debt.side) === 0 &&
-  unitsDue(cache, debt, unitsOwed(cache, debt)) === 0;
+/** Whether all that an account owes waits at its broker. */
+const isResting = (cache: QueryClient, debt: Debt): boolean => {
+  const owed = unitsOwed(cache, debt);
+  const isOnItsWay = quantityOnItsWay(cache, debt.accountId, debt.tradingSymbol, debt.side) > 0;
+  return owed > 0 && !isOnItsWay && unitsDue(cache, debt, owed) === 0;
+};
 
-/** What copies the primary's fills waits for them; what copies its orders only until its broker has taken them. */
-const awaitsPrimary = (cache: QueryClient, { debts }: OwedExit, { ofPrimary, isCopied }: Debt): boolean =>
-  [...debts].some(
+/**
+ * The debt of the primary's that an account waits for. What copies the primary's fills waits for these, what copies its
+ * orders only until its broker has taken them.
+ */
+const awaitedBy = (
+  cache: QueryClient,
+  { debts }: OwedExit,
+  { ofPrimary, isCopied }: Debt,
+): Debt | undefined =>
+  [...debts].find(
     (debt) => debt.isPrimary && debt.ofPrimary === ofPrimary && (isCopied || !isResting(cache, debt)),
   );
 
@@ -175,8 +185,10 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   const units = unitsDue(cache, debt, owed);
   // What rests may fill yet.
   if (isPrimary && isByHand) return units > 0 ? { end: 'left' } : { trouble: 'resting' };
-  if (!isPrimary && (isCopied || isByHand) && awaitsPrimary(cache, exit, debt)) {
+  const awaited = !isPrimary && (isCopied || isByHand) ? awaitedBy(cache, exit, debt) : undefined;
+  if (awaited) {
     debt.isWaiting = true;
+    if (isResting(cache, awaited)) return { trouble: 'following' };
     const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
     return { trouble: isTold ? undefined : 'failed' };
   }

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { isOpeningAny } from '../../execution/page';
 import type { PositionsStoryRow } from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
 import { isRollUnanswered } from './ruleOrders';
@@ -9,7 +10,7 @@ const LOOK_AGAIN = 250;
 
 /**
  * Acts after each change of the primary's positions that leaves none of those that count. A roll is flat between its
- * two fills, so it must have been so for some seconds.
+ * two fills, so it must have been so for some seconds, and nothing may be about to open.
  */
 export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: () => void): void => {
   const cache = useQueryClient();
@@ -24,10 +25,10 @@ export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: ()
     if (since.current === undefined) return;
     const due = since.current + FLAT_FOR;
     const timer = setInterval(() => {
-      if (performance.now() < due || isRollUnanswered(cache)) return;
+      if (performance.now() < due || isRollUnanswered(cache) || isOpeningAny(cache, primaryBroker.id)) return;
       clearInterval(timer);
       actNow();
     }, LOOK_AGAIN);
     return () => clearInterval(timer);
-  }, [cache, flatStory]);
+  }, [cache, flatStory, primaryBroker.id]);
 };

@@ -177,6 +177,7 @@ const OWED = {
   waiting: 'is not repeated for now',
   unknown: 'may have closed',
   resting: 'rests at the broker',
+  following: 'waits for that of the primary account',
   failed: 'has failed and is repeated',
 };
 
