@@ -4,6 +4,16 @@ import { LOT } from './deeds';
 import type { DayDesk } from './desk';
 import type { Day } from './plan';
 
+/** The options that a notice names. Those of one contract share its name: "NIFTY 11AUG2026 CE 24500, PE 24500". */
+const namedIn = (alarm: string): string[] | undefined => {
+  let contract = '';
+  const named = [...alarm.matchAll(/(\w+ \w+ )?([CP]E \d+)/g)].map(([, own, option]) => {
+    contract = own ?? contract;
+    return contract + option;
+  });
+  return named.length > 0 ? named : undefined;
+};
+
 /**
  * An account is a lot off its share of the primary's positions, or one of its orders waits or was refused. Where the alarm
  * names options, these alone count. A rule that has ended leaves its legs to the trader for as long as they are open.
@@ -20,7 +30,7 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
     const tolerance = units === 0 && thirdPartyLowerCopy ? 1 : LOT;
     return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance;
   };
-  const named = alarm.match(/\w+ \w+ [CP]E \d+/g);
+  const named = namedIn(alarm);
   if (alarm.includes('No rule watches') && named?.some((symbol) => held[symbol])) return true;
   const isAnyOff = (named ?? Object.keys({ ...held, ...shares })).some(isOff);
   const isWaiting = ({ symbol, open }: BookedOrder) => open > 0 && (named?.includes(symbol) ?? true);
