@@ -199,6 +199,17 @@ const moments: Record<string, Moment> = {
       end();
     },
   },
+  'a reconcile by hand closes what the family holds the wrong way round, though the primary owes an exit': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY);
+      play.trade(FAMILY, CE, LOT);
+      await pass(5000);
+      play.act((page) => page.reconcile());
+      await pass(5000);
+      expect(play.holdings()[FAMILY]).toEqual({});
+      end();
+    },
+  },
   'a stop loss acts once where the family trades alone': {
     settings: { disable_primary: 1 },
     happens: async (play) => {
@@ -368,6 +379,74 @@ const moments: Record<string, Moment> = {
         await pass(250);
       }
       await pass(15_000);
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'it does so though the trade book cannot be read': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(6000);
+      const end = play.fail(PRIMARY, { kind: 'refuse', on: /trades/, status: 503 });
+      const isBack = play.reload();
+      await pass(300);
+      await fillStopOrder(play);
+      await isBack;
+      await pass(10_000);
+      expect(play.holdings()[FAMILY]).toEqual({});
+      end();
+    },
+  },
+  'it leaves alone what has been opened anew since the family was closed': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(6000);
+      const isBack = play.reload({ gap: 5000 });
+      await pass(300);
+      await fillStopOrder(play);
+      play.closeAtBroker(FAMILY, CE, HELD * LOT);
+      await pass(500);
+      for (const account of [PRIMARY, FAMILY]) play.trade(account, CE, -2 * LOT);
+      await isBack;
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'it closes what the family still holds where the primary has opened anew': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(6000);
+      const end = play.loseLineFor(PRIMARY);
+      await fillStopOrder(play);
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      end();
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'of one that has filled in part before, the rest is copied whole': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(6000);
+      const client = play.clients[PRIMARY]!;
+      let depth = LOT;
+      Object.defineProperty(client, 'depth', { get: () => depth, set: () => {} });
+      const halt = () => {
+        depth = 0;
+      };
+      client.on('trade', halt);
+      await fillStopOrder(play);
+      play.act((page) => page.reconcile());
+      await pass(2500);
+      expect(play.holdings()).toEqual([{ [CE]: -3 * LOT }, { [CE]: -3 * LOT }]);
+      const end = play.loseLineFor(PRIMARY);
+      client.off('trade', halt);
+      depth = Number.POSITIVE_INFINITY;
+      await fillStopOrder(play);
+      end();
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },

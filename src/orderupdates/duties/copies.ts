@@ -1,9 +1,11 @@
 import { enqueueSnackbar } from 'notistack';
-import { copiesItsFills } from '../../execution';
+import { copiesItsFills, multiplierOf, shiftedSymbol } from '../../execution';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
   ORDER_TAG,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
   readOrderTag,
   setting,
@@ -99,16 +101,52 @@ export class FamilyCopies {
    */
   reportMissed(): void {
     const desk = this.deskNow();
-    const missed = desk.format.duties.copies === 'fills' ? this.#missedFills(desk) : this.#missedOrders(desk);
-    const isStop = (order: ReportedOrder | Fill): order is ReportedOrder =>
-      'state' in order && readOrderTag(order.tag).isStopLoss;
+    if (desk.format.duties.copies === 'fills') {
+      this.#name(this.#missedFills(desk));
+      return;
+    }
+    const missed = this.#filledOrders(desk).filter((order) => isFirstEnd(this.#memory, order));
+    const isStop = ({ tag }: ReportedOrder) => readOrderTag(tag).isStopLoss;
     for (const order of missed.filter(isStop)) this.copyStop(order);
-    this.#name(missed.filter((order) => !isStop(order)));
+    const others = missed.filter((order) => !isStop(order));
+    this.#name(others.map((order) => ({ ...order, quantity: order.quantity - this.#namedPartOf(order) })));
   }
 
   /** Of a stop loss that the primary's broker has carried out unheard. */
   copyStop(order: ReportedOrder): void {
-    this.copyOrder(order, { isNews: true, isTold: false });
+    if (!this.#isClosedAnyway(order)) this.copyOrder(order, { isNews: true, isTold: false });
+  }
+
+  /**
+   * The family may have been closed meanwhile, and hold what was opened since: then no account holds more of the option than
+   * its share of the primary's. Where the primary's positions lack a fill, that tells nothing.
+   */
+  #isClosedAnyway({ tradingSymbol, side, placedAt }: ReportedOrder): boolean {
+    const { cache, account: primary } = this.deskNow();
+    const orders = this.books.orders.filter(
+      (order) => order.tradingSymbol === tradingSymbol && order.isCarried && order.unfilled < order.quantity,
+    );
+    if (!orders.some((order) => order.side !== side && order.placedAt > placedAt)) return false;
+    const storyOf = (id: number) => cache.getQueryData(positionsStoryKey(id))?.data;
+    const heldIn = (story: readonly PositionsStoryRow[], symbol: TradingSymbol) => {
+      const net = story.find((each) => each.tradingSymbol === symbol)?.netQuantity ?? 0;
+      return Math.max(0, side === 'BUY' ? -net : net);
+    };
+    const story = storyOf(primary.id);
+    const row = story?.find((each) => each.tradingSymbol === tradingSymbol);
+    const closed = orders
+      .filter((order) => order.side === side)
+      .reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
+    if (!story || !row || (side === 'BUY' ? row.closedBuyQuantity : row.closedSellQuantity) < closed)
+      return false;
+    const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
+      (other) => other.id !== primary.id && takesPart(other),
+    );
+    return family.every((account) => {
+      const own = storyOf(account.id);
+      const share = heldIn(story, tradingSymbol) * multiplierOf(account, tradingSymbol.split(' ')[0]!);
+      return own && heldIn(own, shiftedSymbol(account, tradingSymbol)) <= share;
+    });
   }
 
   /** Whether there is something to be named so. */
@@ -162,12 +200,6 @@ export class FamilyCopies {
         order.state === 'filled' &&
         isForFamily(desk, 'orders', order.tag),
     );
-  }
-
-  #missedOrders(desk: OrderDesk): ReportedOrder[] {
-    return this.#filledOrders(desk)
-      .filter((order) => isFirstEnd(this.#memory, order))
-      .map((order) => ({ ...order, quantity: order.quantity - this.#namedPartOf(order) }));
   }
 
   #namedPartOf({ id }: ReportedOrder): number {

@@ -190,13 +190,16 @@ export class OrderStream {
     this.#books.unread.delete(book);
     if (book === 'tradeBook') this.#rememberTrades();
     else this.#rememberOrders();
-    if (this.#books.unread.size > 0) return;
-    this.#stopAwaiting();
-    for (const order of this.#stopsFilledMeanwhile.splice(0)) this.#copies.copyStop(order);
-    this.#workOff();
+    const isWhole = this.#books.unread.size === 0;
+    if (isWhole) this.#stopAwaiting();
+    if (isWhole || !this.#waiting) this.#workOff();
   }
 
   #workOff(): void {
+    for (const order of this.#stopsFilledMeanwhile.splice(0)) {
+      this.#copies.copyStop(order);
+      noteStop(this.#desk.cache, order);
+    }
     const waiting = this.#waiting ?? [];
     this.#waiting = undefined;
     for (const answer of waiting) {
@@ -284,8 +287,9 @@ export class OrderStream {
   #rememberStop(order: ReportedOrder, isNews: boolean): void {
     const desk = this.#desk;
     const isUnanswered = isNews && order.state === 'filled' && stopsOfLastPage(desk.cache).has(order.id);
+    // Until it is copied the next page has to know of it.
     if (isUnanswered && isForFamily(desk, 'orders', order.tag)) this.#stopsFilledMeanwhile.push(order);
-    noteStop(desk.cache, order);
+    else noteStop(desk.cache, order);
   }
 
   #rememberTrades(): void {

@@ -34,7 +34,7 @@ import { showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
 import {
   isBeingClosed,
-  isOwedByPrimary,
+  owedByPrimary,
   type RestingOrders,
   readRestingOrders,
   restingBeside,
@@ -162,11 +162,11 @@ const withoutDoubles = (
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
     const accounts = { account, primaryId: primary.id };
-    if (isLate || isOwedByPrimary(cache, leg, accounts) || isBeingClosed(cache, leg, accounts, resting))
-      return [];
+    if (isLate || isBeingClosed(cache, leg, accounts, resting)) return [];
     const held = netOf(holdings.held, tradingSymbol);
     if (onlyCloses(leg, held) && leg.netQuantity === Math.abs(held)) return leg;
-    const due = leg.netQuantity - restingBeside(leg, account, restingAt(account), restingAt(primary));
+    const owed = owedByPrimary(cache, leg, accounts);
+    const due = leg.netQuantity - owed - restingBeside(leg, account, restingAt(account), restingAt(primary));
     const netQuantity = due - (due % lotSizeOf(tradingSymbol));
     return netQuantity > 0 ? { ...leg, netQuantity } : [];
   });
@@ -195,7 +195,11 @@ const reconcileAccount = async (
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
   // Of an exit that the primary owes another notice tells, and nothing is to be pressed.
-  const isOwed = (leg: OrderLeg) => isOwedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
+  const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
+  const isOwed = (leg: OrderLeg) => {
+    const owed = owedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
+    return owed > 0 && leg.netQuantity - owed < lotSizeOf(leg.tradingSymbol);
+  };
   const told = (isAutoReconcile ? amiss : legs).filter((leg) => !isOwed(leg));
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason](told);

@@ -76,14 +76,18 @@ export const isBeingClosed = (
   );
 };
 
-/** Whether the primary still owes an exit of what the correction would open: the account has closed it before. */
-export const isOwedByPrimary = (
+/**
+ * How much of what the correction would open the primary is still to close, in the account's units: the account has closed
+ * it before.
+ */
+export const owedByPrimary = (
   cache: QueryClient,
   { action, tradingSymbol }: OrderLeg,
   { account, primaryId }: { account: BrokerAccount; primaryId: number },
-): boolean => {
+): number => {
   const isMeant = ({ side }: { side: OrderLeg['action'] }) => side === opposite[action];
-  return quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant) > 0;
+  const owed = quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant);
+  return owed * multiplierOf(account, tradingSymbol.split(' ')[0]!);
 };
 
 /**

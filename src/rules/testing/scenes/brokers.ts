@@ -90,6 +90,8 @@ export const openBrokers = (
   return {
     clients,
     holdings: () => clients.map(holdingsOf),
+    /** Buys, or sells what is below zero, past the program. */
+    trade: (account: number, option: string, units: number) => void trade(account, option, units),
     asked,
     /** Just before the account's next order comes to the market. */
     beforeNextOrder: (account: number, happen: () => void) => {

@@ -135,6 +135,12 @@ const openScene = async (setup: Setup) => {
     market: sandbox.market,
     /** That of an account's orders. The page opens it again. */
     loseLine: (account: number) => sandbox.orderStreams.drop(clients[account]!),
+    /** The same, but no new one opens until what this answers is called. */
+    loseLineFor: (account: number) => {
+      const end = brokers.fail(account, { kind: 'dropRequest', on: /socket/ });
+      sandbox.orderStreams.drop(clients[account]!);
+      return end;
+    },
     lives,
     act: lives.act,
     moveTo,
