@@ -47,6 +47,8 @@ interface Choices {
   other: number;
   isFamilyOnly: boolean;
   isDirectCopy: boolean;
+  /** The account whose orders rest. */
+  resting?: { account: number };
   /** The page ends a while after the deed. */
   reload?: object;
 }
@@ -84,11 +86,13 @@ export const deeds: Record<string, Deed> = {
   'buys a hedge': {
     isPlain: true,
     except: ['limit', 'paper'],
-    do: async ({ act, clients, bought }, { isFamilyOnly }) => {
+    do: async ({ act, clients, bought }, { isFamilyOnly, isDirectCopy, resting }) => {
       act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
       // No repeat of a refused exit goes before it.
       await pass(3000);
-      const copying = [...clients.keys()].slice(+isFamilyOnly);
+      // Whoever copies fills waits for them.
+      const isAlone = isDirectCopy && resting?.account === 0;
+      const copying = isAlone ? [0] : [...clients.keys()].slice(+isFamilyOnly);
       const isBought = copying.every((account) => bought(account, HEDGE) > 0);
       expect(isBought, 'the hedge is bought at once').toBe(true);
     },
