@@ -30,6 +30,12 @@ const refuseLevel = async (
   return end;
 };
 
+/** By then the stop order stands at the broker. */
+const guardAtBroker = async (play: Scene, part: 0.5 | 1) => {
+  setLevel(play, { level: 'stop loss', option: CE, part });
+  await pass(6000);
+};
+
 /** The broker's order is limited to its stop, and fills when the price comes back to it. */
 const fillStopOrder = async ({ moveTo }: Scene) => {
   moveTo(24_560);
@@ -285,6 +291,27 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
+  'of two exits by hand that rest the second is named once the first has filled': {
+    happens: async (play) => {
+      const client = play.clients[PRIMARY]!;
+      const matchAll = client.matchAll.bind(client);
+      const end = play.rest(PRIMARY);
+      for (const lots of [2, 1]) {
+        play.act((page) => page.exit(symbolOf(CE), lots * LOT));
+        await pass(6000);
+      }
+      client.depth = 2 * LOT;
+      matchAll();
+      client.depth = Number.POSITIVE_INFINITY;
+      await pass(10_000);
+      expect(play.holdings()[PRIMARY]).toEqual({ [CE]: -2 * LOT });
+      expect(play.names(PRIMARY, CE)).toBe(true);
+      end();
+      await pass(5000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
   'who takes a stop loss away hears that its exit still waits at the broker': {
     happens: async (play) => {
       const market = vi.spyOn(play.clients[PRIMARY]!, 'matchAll').mockReturnValue();
@@ -355,8 +382,7 @@ const moments: Record<string, Moment> = {
   'a stop loss that fills at the broker while no page is there closes its part at the family too, and once': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
-      await pass(6000);
+      await guardAtBroker(play, 0.5);
       const isBack = play.reload();
       await pass(300);
       await fillStopOrder(play);
@@ -369,8 +395,7 @@ const moments: Record<string, Moment> = {
   'so does one that fills while the order line is lost, also where the price then stays beyond it': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
-      await pass(6000);
+      await guardAtBroker(play, 0.5);
       play.loseLine(PRIMARY);
       await fillStopOrder(play);
       play.moveTo(24_540);
@@ -385,8 +410,7 @@ const moments: Record<string, Moment> = {
   'it does so though the trade book cannot be read': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
-      await pass(6000);
+      await guardAtBroker(play, 1);
       const end = play.fail(PRIMARY, { kind: 'refuse', on: /trades/, status: 503 });
       const isBack = play.reload();
       await pass(300);
@@ -400,8 +424,7 @@ const moments: Record<string, Moment> = {
   'it leaves alone what has been opened anew since the family was closed': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
-      await pass(6000);
+      await guardAtBroker(play, 1);
       const isBack = play.reload({ gap: 5000 });
       await pass(300);
       await fillStopOrder(play);
@@ -416,8 +439,7 @@ const moments: Record<string, Moment> = {
   'it closes what the family still holds where the primary has opened anew': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
-      await pass(6000);
+      await guardAtBroker(play, 1);
       const end = play.loseLineFor(PRIMARY);
       await fillStopOrder(play);
       play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
@@ -429,8 +451,7 @@ const moments: Record<string, Moment> = {
   'of one that has filled in part before, the rest is copied whole': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
-      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
-      await pass(6000);
+      await guardAtBroker(play, 0.5);
       const client = play.clients[PRIMARY]!;
       let depth = LOT;
       Object.defineProperty(client, 'depth', { get: () => depth, set: () => {} });

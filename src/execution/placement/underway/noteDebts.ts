@@ -42,13 +42,12 @@ const leaveToPayer = (cache: QueryClient, ...noted: Parameters<Payer>): void => 
   else waiting.push(noted);
 };
 
-/** An exit by hand, or a copy, waits for nothing but the primary. */
-const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { name, debts }) =>
+const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { debts }) =>
   !isPrimary &&
-  (name === undefined ||
-    [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting));
-/** Later ones come on top of these. */
-const isStacked: IsMeant = (debt, exit) => isRepeatedNow(debt, exit) || awaitsPrimary(debt, exit);
+  [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting);
+/** Later ones come on top of these. One by hand waits for the primary, or rests there. */
+const isStacked: IsMeant = (debt, exit) =>
+  isRepeatedNow(debt, exit) || exit.name === undefined || awaitsPrimary(debt, exit);
 
 /** What an account is to close by an exit, whether it can take the order now or not. */
 export interface OwedShare {

@@ -226,9 +226,7 @@ export const refuseIfLeaving = (cache: QueryClient, accountId: number, position:
 
 /** Whether orders are opening anything at the account: its positions may lack what they have filled. */
 export const isOpeningAny = (cache: QueryClient, accountId: number): boolean =>
-  Object.values(ordersOf(cache, accountId).sides).some((orders) =>
-    [...orders.values()].some(({ entriesInFlight }) => entriesInFlight > 0),
-  );
+  allSidesOf(cache, accountId).some(({ entriesInFlight }) => entriesInFlight > 0);
 
 /**
  * Every option that an account will hold when its orders have filled: all of them, or only those that are no exits, as
