@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
-import { type ActingLevel, exitByLevel, isActing, isLeaving, nameHeldAlone } from '../../execution/page';
+import { type ActingLevel, isActing, isLeaving, nameHeldAlone } from '../../execution/page';
 import { type AtmValues, atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
@@ -12,6 +12,7 @@ import {
 } from '../../model';
 import { changeListEntry, readList } from '../../model/page';
 import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget } from '../../orderupdates';
+import { exitByStoredLevel, type SpotLevel } from '../decidedLevels';
 import { type QuantitySizes, quantityOf, readQtyCode } from '../quantityCode';
 import { useSpotSlTarget } from '../ruleEntries';
 import type { TickPage } from '../ticks/followPositions';
@@ -85,12 +86,6 @@ const readSpotLevels = (cache: QueryClient): readonly SpotWiseSlTargetEntry[] =>
 const readSpotLevel = (cache: QueryClient, id: InstrumentId) =>
   readSpotLevels(cache).find(({ instrumentId }) => instrumentId === id);
 
-/** One whose exit is decided, as the next page finds it. */
-export interface SpotLevel {
-  at: 'spot';
-  entry: SpotWiseSlTargetEntry;
-}
-
 export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, 'entry'>): ActingLevel => {
   const { instrumentId, value, qty, type } = entry;
   const isWanted = () => {
@@ -140,7 +135,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   };
   if (orders.some(({ isExit }) => isExit)) {
     const acting = actingSpotLevel(cache, { entry });
-    const placed = exitByLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);
+    const placed = exitByStoredLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);
     const opened = orders.find(({ isExit }) => !isExit);
     if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
   } else {

@@ -1,9 +1,10 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { mtmKey } from '../../execution';
-import { type ActingLevel, exitByLevel, useExitAllPositions } from '../../execution/page';
+import { type ActingLevel, useExitAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { primaryBrokerKey, userSettingsKey } from '../../model';
+import { exitByStoredLevel, type LimitLevel } from '../decidedLevels';
 import { mtmSlTargetKey } from '../keys';
 import { changeMtmRecord } from '../mtm/mtmRecords';
 import { MTM_LIMITS, mtmSettingOf, useSaveMtmLimits } from '../mtm/saveMtmLimits';
@@ -12,16 +13,6 @@ import { hasOpenedAnew } from '../resetRules';
 import { readAtmLevel, removeAtmLevel } from './atmLimits/atmLevels';
 import { useAtmPremiumNow } from './atmLimits/atmPremium';
 import { useBookExit } from './useBookExit';
-
-/** A limit on the whole book whose exit is decided, as the next page finds it. */
-export interface LimitLevel {
-  at: 'MTM' | 'ATM';
-  kind: LimitKind;
-  value: unknown;
-  qty: string | null | undefined;
-  /** All positions are closed in full. */
-  isFullExit: boolean;
-}
 
 export const limitName = ({ at, kind }: Pick<LimitLevel, 'at' | 'kind'>): string => `the ${at} ${kind}`;
 
@@ -98,7 +89,7 @@ export const useLimitExit = () => {
   const { mutateAsync: exitAll } = useExitAllPositions();
   const actingLimit = useActingLimits();
   return ({ level, logContext, ...size }: LimitExit): void =>
-    void exitByLevel(cache, { name: limitName(level), level }, actingLimit(level), (exitId) =>
+    void exitByStoredLevel(cache, { name: limitName(level), level }, actingLimit(level), (exitId) =>
       exitAll({ ...size, logContext: { ...logContext, exitId } }),
     );
 };

@@ -1,16 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { goOnWithLastPage, useBrokerCredential } from '../../execution/page';
+import { type ActingLevel, goOnWithLastPage, useBrokerCredential } from '../../execution/page';
 import { accountLabel, setting } from '../../model';
 import { useUserSettings } from '../../shell/account/page';
 import { showNoticesOfLastPage, tellAfterReload } from '../../ui/page';
 import { isAnythingOpen } from '../armed/countArmed';
+import type { DecidedLevel } from '../decidedLevels';
 import { isPriceRuleLine, readDescriptions } from '../descriptions';
-import { actingSpotLevel, type SpotLevel } from '../engines/spotWise';
-import { actingRule, type RuleLevel } from '../engines/steps/ruleSteps';
-import { type LimitLevel, useActingLimits } from '../engines/useLimitExit';
+import { actingSpotLevel } from '../engines/spotWise';
+import { actingRule } from '../engines/steps/ruleSteps';
+import { useActingLimits } from '../engines/useLimitExit';
 import { useCalendar, useChurning, usePairRules, useRatio } from '../ruleEntries';
-import { actingPositionLevel, type PositionLevel } from '../ticks/followPositions';
+import { actingPositionLevel } from '../ticks/followPositions';
 import { accountsOf, tellAbout } from './family';
 import { useSafeExit } from './useSafeExit';
 
@@ -36,11 +37,19 @@ export const useWhatReloadCutOff = (): void => {
   const takeUp = useEffectEvent(() => {
     for (const account of takeOverAll(accountsOf(cache)))
       tellAbout(account, 'error', `${accountLabel(account)} is the primary now: its exit has ended.`);
-    goOnWithLastPage(cache, (place) => {
-      const level = place as PositionLevel | SpotLevel | LimitLevel | RuleLevel;
-      if (level.at === 'position') return actingPositionLevel(cache, level);
-      if (level.at === 'spot') return actingSpotLevel(cache, level);
-      return level.at === 'rule' ? actingRule(cache, level) : actingLimit(level);
+    goOnWithLastPage(cache, (place): ActingLevel => {
+      const level = place as DecidedLevel;
+      switch (level.at) {
+        case 'position':
+          return actingPositionLevel(cache, level);
+        case 'spot':
+          return actingSpotLevel(cache, level);
+        case 'rule':
+          return actingRule(cache, level);
+        case 'MTM':
+        case 'ATM':
+          return actingLimit(level);
+      }
     });
   });
   const nameRules = useEffectEvent(() => {

@@ -3,7 +3,6 @@ import { enqueueSnackbar } from 'notistack';
 import type { FlowResult } from '../../execution';
 import {
   type ActingLevel,
-  exitByLevel,
   isActing,
   type LegsInput,
   nameHeldAlone,
@@ -16,7 +15,6 @@ import {
   type BrokerAccount,
   findNearestMultiple,
   getInstrumentDetails,
-  type InstrumentId,
   indexContractExpirationsKey,
   isValidValue,
   now,
@@ -35,6 +33,7 @@ import {
   type SlTargetKind,
   writeSlTarget,
 } from '../../orderupdates/page';
+import { exitByStoredLevel, type PositionLevel } from '../decidedLevels';
 import { storyOf } from '../engines/heldPositions';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
@@ -153,7 +152,7 @@ const exitFunction = (
     void place();
   } else {
     const name = levelName(kind, row);
-    const placed = exitByLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
+    const placed = exitByStoredLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
     const opened = decision.orders.find(({ isExit }) => !isExit);
     if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
   }
@@ -162,22 +161,6 @@ const exitFunction = (
     brokerId,
   });
 };
-
-/** A stop loss or target whose exit is decided, as the next page finds it. */
-export interface PositionLevel {
-  at: 'position';
-  kind: SlTargetKind;
-  instrumentId: InstrumentId;
-  netQuantity: number;
-  price: number;
-  /** When it was decided, in milliseconds since 1970, what had been opened that day, and what was about to be. */
-  decidedAt: number;
-  opened: number;
-  entering: number;
-  /** It closes all of the position: then the other level ends as well. */
-  isWhole: boolean;
-  before: Partial<Record<SlTargetKind, SlTargetRecord>>;
-}
 
 const LEVEL_KINDS = ['sl', 'target'] as const;
 

@@ -1,15 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../../execution';
-import {
-  type ActingLevel,
-  callOffEntriesOf,
-  exitByLevel,
-  nextPause,
-  strikeLimitRefusal,
-} from '../../../execution/page';
+import { type ActingLevel, callOffEntriesOf, nextPause, strikeLimitRefusal } from '../../../execution/page';
 import type { LogContext } from '../../../gateway';
 import { pause, primaryBrokerKey } from '../../../model';
+import { exitByStoredLevel, type RuleLevel } from '../../decidedLevels';
 import { calendarRules, churningRules, pairRules, type RuleList, ratioRules } from '../../ruleLists';
 import type { RuleMark, StepName } from '../../ruleMark';
 import type { SendLegs } from '../orderLegs';
@@ -109,17 +104,6 @@ const sendAllOrNone = async ({ cache, send }: StepPage, step: string, batch: Par
   return 'refused';
 };
 
-/** A rule whose exit is decided, as the next page finds it. */
-export interface RuleLevel {
-  at: 'rule';
-  id: string;
-  /** Until the exit is paid the rule does nothing else. */
-  isEnd: boolean;
-  isRemoved: boolean;
-  /** The fields that the step has changed, as they were before. */
-  before: object;
-}
-
 const steppingLists: Pick<RuleList<Marked>, 'read' | 'change'>[] = [
   pairRules,
   churningRules,
@@ -197,7 +181,9 @@ const sendStep = async <Rule extends Marked>(
   } as const;
   const acting = actingRule(cache, level, (isRefused) => tellAnswer(isRefused && !isClosed()));
   const title = `the ${name} of ${kind.titleOf(before)}`;
-  return exitByLevel(cache, { name: title, level }, acting, (exitId) => send({ ...logContext, exitId }));
+  return exitByStoredLevel(cache, { name: title, level }, acting, (exitId) =>
+    send({ ...logContext, exitId }),
+  );
 };
 
 /** A rule's leg may have netted with the trader's own position, or be closed already. */
