@@ -1,4 +1,4 @@
-import { type BrokerAccount, InstrumentIntervals, type TradingSymbol } from '../../model';
+import { type BrokerAccount, InstrumentIntervals, roundToLot, type TradingSymbol } from '../../model';
 
 /** How a family account follows the primary. */
 export type CopyTerms = Pick<
@@ -11,6 +11,13 @@ export const multiplierOf = (terms: CopyTerms, underlying: string): number => {
   const own = { NIFTY: terms.nifty_multiplier, SENSEX: terms.sensex_multiplier }[underlying];
   return Number(own) || Number(terms.multiplier) || 0;
 };
+
+/**
+ * An account's share in whole lots. Orders are sized by it, and a reconcile expects it: with a rounding of its own each would
+ * undo what the other has traded.
+ */
+export const shareInLots = (rounding: 'upper' | 'lower', units: number, lotSize: number): number =>
+  roundToLot(rounding, units, lotSize);
 
 /** The option that the account trades for one of the primary's: as many strikes further out as it is set to. */
 export const shiftedSymbol = (terms: CopyTerms, tradingSymbol: TradingSymbol): TradingSymbol => {

@@ -1,10 +1,9 @@
-import { type CopyTerms, multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
+import { type CopyTerms, multiplierOf, type OrderLeg, shareInLots, shiftedSymbol } from '../../execution';
 import {
   type BrokerAccount,
   type ContractExpirations,
   getInstrumentDetails,
   isOn,
-  roundToLot,
   type TradingSymbol,
 } from '../../model';
 import type { Holding } from '../../orderupdates';
@@ -72,7 +71,7 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
     }
     const scaled = (expected.get(symbol) ?? 0) * multiplier;
     const units = Math.round(Math.abs(scaled));
-    const target = units && Math.sign(scaled) * roundToLot(rounding, units, lotSize);
+    const target = units && Math.sign(scaled) * shareInLots(rounding, units, lotSize);
     const present = holdings.get(symbol) ?? 0;
     const lots = Math.trunc((target - present) / lotSize);
     if (!lots) continue;

@@ -12,10 +12,10 @@ import {
   primaryBrokerKey,
   primaryOf,
   roundingOf,
-  roundToLot,
   type UserSettings,
   userSettingsKey,
 } from '../../../model';
+import { shareInLots } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
 import { sideOrdersOf } from '../underway/accountOrders';
@@ -93,7 +93,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
-    toWholeLots: (quantity, lotSize) => roundToLot(roundingOf(settings), quantity, lotSize),
+    toWholeLots: (quantity, lotSize) => shareInLots(roundingOf(settings), quantity, lotSize),
   };
 };
 
