@@ -74,6 +74,7 @@ export {
   sideOrdersOf,
   type UnshownTrade,
 } from './placement/underway/accountOrders';
+export { openedLater } from './placement/underway/exitedOption';
 export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
 export { listenForExits } from './placement/underway/orderNews';
 export { registerOrdersLeft } from './placement/underway/ordersOfLastPage';

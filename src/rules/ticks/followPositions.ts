@@ -6,6 +6,7 @@ import {
   isActing,
   type LegsInput,
   nameHeldAlone,
+  openedLater,
   sideOrdersOf,
 } from '../../execution/page';
 import type { LogContext } from '../../gateway';
@@ -210,14 +211,12 @@ const entriesOf = (cache: QueryClient, { tradingSymbol, netQuantity }: Positions
 };
 
 /** By an order that was on its way when the level acted. What the trader has opened since is none of its business. */
-const hasGrown = (cache: QueryClient, level: PositionLevel, row: PositionsStoryRow): boolean => {
-  const more = Math.max(0, openedToday(row) - level.opened);
-  const since = performance.now() - (now() - level.decidedAt);
-  const newer = Math.max(
-    more - level.entering,
-    Math.min(more, entriesOf(cache, row).day.enteredSince(since)),
-  );
-  return Math.abs(row.netQuantity) > newer;
+const hasGrown = (cache: QueryClient, { decidedAt, ...before }: PositionLevel, row: PositionsStoryRow) => {
+  const { tradingSymbol, netQuantity } = row;
+  const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const option = { accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' } as const;
+  const since = performance.now() - (now() - decidedAt);
+  return Math.abs(netQuantity) > openedLater(cache, option, { ...before, since });
 };
 
 /** What he has opened meanwhile gets the levels that the settings give a new position. */

@@ -24,3 +24,22 @@ export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }
 
 export const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
   sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
+
+/** What had been opened by a moment of the page's clock, in units, and what was about to be. */
+export interface OpenedBefore {
+  since: number;
+  opened: number;
+  entering: number;
+}
+
+/** Of what the account holds: what has been ordered since then, and is none of an earlier exit's business. */
+export const openedLater = (
+  cache: QueryClient,
+  option: ExitedOption,
+  { since, opened, entering }: OpenedBefore,
+  present = figuresOf(cache, option),
+): number => {
+  const more = Math.max(0, present.opened - opened);
+  // An entry on its way may have filled, unheard of at first.
+  return Math.max(more - entering, Math.min(more, entriesOf(cache, option).day.enteredSince(since)));
+};

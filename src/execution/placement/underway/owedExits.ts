@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { now, perPage, primaryBrokerKey, setting, userSettingsKey, utcDay } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { sideOrdersOf } from './accountOrders';
-import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
+import { type ExitedOption, entriesOf, figuresOf, openedLater } from './exitedOption';
 import { outcomeOfExit } from './ordersOnTheirWay';
 
 /** What one account owes an exit of one option. Quantities are in units. */
@@ -87,12 +87,10 @@ const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since }: Debt
 
 /** What is left to pay: never more than the account still holds of what stood when the exit was decided. */
 export const unitsOwed = (cache: QueryClient, debt: Debt): number => {
-  const { closed, opened, held } = figuresOf(cache, debt);
+  const figures = figuresOf(cache, debt);
+  const { closed, held } = figures;
   if (isAlone(cache, debt)) return Math.max(0, held);
-  const more = Math.max(0, opened - debt.opened);
-  const entered = entriesOf(cache, debt).day.enteredSince(debt.since);
-  const newer = Math.max(more - debt.entering, Math.min(more, entered));
-  return Math.max(0, Math.min(debt.goal - closed, held - newer));
+  return Math.max(0, Math.min(debt.goal - closed, held - openedLater(cache, debt, debt, figures)));
 };
 
 /** Of what it is to close, a part may still be about to be opened. */

@@ -17,7 +17,7 @@ import {
   readPositionsAnew,
   sideOrdersOf,
 } from '../underway/accountOrders';
-import { type ExitedOption, entriesOf, figuresOf } from '../underway/exitedOption';
+import { type ExitedOption, entriesOf, figuresOf, openedLater } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import { isInsistedOn, isOwedAt } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
@@ -94,14 +94,8 @@ const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch, opened
 
 const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
   if (openedBefore === undefined) return false;
-  const { opened, held } = figuresOf(option.cache, option);
-  const more = Math.max(0, opened - openedBefore);
-  // An entry that has rested may have filled, unheard of at first. What has been ordered since is meant to stay.
-  const newer = Math.max(
-    more - rested,
-    Math.min(more, entriesOf(option.cache, option).day.enteredSince(flatSince)),
-  );
-  return held > newer;
+  const before = { since: flatSince, opened: openedBefore, entering: rested };
+  return netOf(option) > openedLater(option.cache, option, before);
 };
 
 type Outcome = 'open' | 'turned';
