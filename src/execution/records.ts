@@ -29,6 +29,11 @@ export interface OrderTicket {
   isThirdPartyOrder?: boolean;
   /** Of such a copy: the program knows nothing else of the order. */
   isOutside?: boolean;
+  /**
+   * Such a copy comes late: an account may have been closed meanwhile, and is not taken below its share of what the primary
+   * holds by now.
+   */
+  isLate?: boolean;
   /** The settings decide when absent. */
   orderType?: WishedType;
   /** Rupees for "Limit", the percentage for "Market Protection", the trigger for "SL". */

@@ -55,6 +55,8 @@ export interface SlTargetRecord {
   qty?: SlTargetQtyCode | null;
   /** When the one was hit whose place it has taken, in milliseconds since 1970. That one's exit may still be owed. */
   armedAfter?: number;
+  /** What that one leaves of the position, in units. Where the family trades alone the primary's does not tell. */
+  leaves?: number;
   /** Price from which the next trailing step is measured. */
   slAnchorPrice?: number;
   /** Bought positions. */

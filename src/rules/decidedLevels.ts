@@ -11,6 +11,8 @@ export interface PositionLevel {
   kind: SlTargetKind;
   instrumentId: InstrumentId;
   netQuantity: number;
+  /** What it closes, in units. */
+  quantity: number;
   price: number;
   /** When it was decided, in milliseconds since 1970, what had been opened that day, and what was about to be. */
   decidedAt: number;

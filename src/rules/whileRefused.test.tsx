@@ -8,6 +8,7 @@ import { LOT, symbolOf } from './testing/scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from './testing/scenes/levels';
 import type { LevelKind } from './testing/scenes/program';
 import { type Scene, type Setup, scene } from './testing/scenes/scene';
+import { scheduleExit } from './testing/scheduleExit';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
@@ -50,6 +51,152 @@ interface Moment extends Partial<Setup> {
   leaves?: readonly [primary: Lots, family: Lots];
 }
 const moments: Record<string, Moment> = {
+  'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      for (const client of play.clients.toReversed()) {
+        for (const { id, status } of client.orders) if (status === 'open') client.cancel(id);
+        await pass(5000);
+      }
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'it takes no more from a family account that he has put right himself': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 0.5);
+      const end = play.loseLineFor(PRIMARY);
+      await fillStopOrder(play);
+      play.closeAtBroker(FAMILY, CE, (HELD / 2) * LOT);
+      await pass(10_000);
+      end();
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'where the family trades alone, the next stop loss closes its share of what the first has left there': {
+    settings: { disable_primary: 1, predefined_sl: 10, sl_quantity: '1/2 E' },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      for (const step of [1, 2]) {
+        passLevel(play, 'stop loss', step);
+        await pass(10_000);
+      }
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
+  },
+  'where it was to move to another strike, he hears that nothing has been opened there': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      await pass(6000);
+      const isBack = play.reload();
+      await pass(300);
+      await fillStopOrder(play);
+      await isBack;
+      await pass(10_000);
+      expect(play.standing().join()).toContain('has not been opened');
+    },
+  },
+  'where the primary keeps a position after all, as the target is not reached any more, the family can be brought back in line':
+    {
+      happens: async (play) => {
+        const end = await refuseLevel(play, PRIMARY, { level: 'target' });
+        play.moveTo(24_500);
+        end();
+        await pass(40_000);
+        expect(play.standing().filter((text) => text.includes('mismatch'))).toHaveLength(1);
+        play.act((page) => page.reconcile());
+      },
+      leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+    },
+  'he can take back an exit by hand that rests, though a stop loss has closed its own part since': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      // The market runs away from its limit.
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      for (const client of play.clients)
+        for (const { id, status } of client.orders) if (status === 'open') client.cancel(id);
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'an automatic reconcile does not open it again after a reload either': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+      await play.reload();
+      await pass(60_000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nor what an exit by hand has closed there, which the primary has refused': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(10_000);
+      await play.reload();
+      await pass(60_000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'no notice advises to open again what an exit by hand has closed at the family alone': {
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(40_000);
+      expect(play.standing().join()).not.toContain('Press "Reconcile Positions"');
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nor what a stop loss has closed where the family trades alone': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(40_000);
+      expect(play.standing().join()).not.toContain('Press "Reconcile Positions"');
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'a scheduled exit that is refused until the close does not go out the next morning': {
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act(() => scheduleExit(50, 3));
+      await pass(10_000);
+      play.sleepUntil('2026-08-11T09:20');
+      end();
+      await pass(30_000);
+      expect(play.standing().join()).toContain('ended with their day: 50%');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor does one whose time the machine has slept through': {
+    happens: async (play) => {
+      play.act(() => scheduleExit(50, 1800));
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a move that the primary alone refuses opens no new strike there, and who holds one is named': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY, { part: 'Away' });
@@ -514,6 +661,24 @@ scene(
     expect(others).toEqual([]);
     for (const words of [...play.clients.map(({ clientCode }) => clientCode), ...FOUR, 'RMS: blocked'])
       expect(line).toContain(words);
+  },
+);
+
+scene(
+  'a target of the whole book that was refused and is missed again closes nothing, also when he closes one option himself',
+  { accounts: [{ brokerName: 'xts' }], holds: [{ [CE]: -HELD * LOT, [NEXT]: -HELD * LOT }] },
+  async (play) => {
+    const end = play.refuse(PRIMARY, [CE, NEXT]);
+    play.act((page) => page.setMtmTarget(1000));
+    await pass(1000);
+    passLevel(play, 'target');
+    await pass(4000);
+    play.moveTo(24_500);
+    await pass(2000);
+    end();
+    play.act((page) => page.exit(symbolOf(NEXT), HELD * LOT));
+    await pass(10_000);
+    expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }]);
   },
 );
 

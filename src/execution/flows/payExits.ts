@@ -35,6 +35,7 @@ import {
   isPaidByLater,
   leftToPay,
   type OwedExit,
+  payFirst,
   quantityOwed,
   unitsOwed,
 } from '../placement/underway/owedExits';
@@ -145,17 +146,32 @@ const isResting = (cache: QueryClient, debt: Debt): boolean => {
   return owed > 0 && !isOnItsWay && unitsDue(cache, debt, owed) === 0;
 };
 
+/** Whether a level's own orders have closed all that they were to close: what still waits at the broker is another exit's. */
+const hasClosedItsPart = (
+  cache: QueryClient,
+  { exitId, name }: OwedExit,
+  { accountId, own }: Debt,
+): boolean => {
+  if (name === undefined || !own) return false;
+  const { closed, resting, leaving } = outcomeOfExit(cache, accountId, exitId);
+  return closed >= own && resting + leaving === 0;
+};
+
 /**
- * The debt of the primary's that an account waits for. What copies the primary's fills waits for these, what copies its
- * orders only until its broker has taken them.
+ * The debt of the primary's that an account waits for. What copies the primary's fills waits for these, and so does an
+ * exit that nobody has refused: the trader may have cancelled it. What was refused waits only until the primary's broker
+ * has taken its own.
  */
 const awaitedBy = (
   cache: QueryClient,
   { debts }: OwedExit,
-  { ofPrimary, isCopied }: Debt,
+  { ofPrimary, isCopied, reason }: Debt,
 ): Debt | undefined =>
   [...debts].find(
-    (debt) => debt.isPrimary && debt.ofPrimary === ofPrimary && (isCopied || !isResting(cache, debt)),
+    (debt) =>
+      debt.isPrimary &&
+      debt.ofPrimary === ofPrimary &&
+      (isCopied || reason === undefined || !isResting(cache, debt)),
   );
 
 type Verdict = { end: End } | { trouble?: Trouble; units?: number };
@@ -186,13 +202,22 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   // What rests may fill yet.
   if (isPrimary && isByHand) return units > 0 ? { end: 'left' } : { trouble: 'resting' };
   const awaited = !isPrimary && (isCopied || isByHand) ? awaitedBy(cache, exit, debt) : undefined;
-  if (awaited) {
+  const isAwaitedResting = awaited !== undefined && isResting(cache, awaited);
+  if (awaited && !(isAwaitedResting && units === 0)) {
     debt.isWaiting = true;
-    if (isResting(cache, awaited)) return { trouble: 'following' };
+    if (isAwaitedResting) return { trouble: 'following' };
     const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
     return { trouble: isTold ? undefined : 'failed' };
   }
-  if (units === 0) return { trouble: 'resting' };
+  if (units === 0 && hasClosedItsPart(cache, exit, debt)) {
+    payFirst(cache, debt);
+    return { end: 'paid' };
+  }
+  if (units === 0) {
+    // Its broker has taken it after all.
+    debt.reason = undefined;
+    return { trouble: 'resting' };
+  }
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
@@ -256,7 +281,11 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   claimsOn(cache).open.delete(claim);
   exit.debts.delete(debt);
   if (how === 'paid') {
-    if (isLeading(cache, debt)) exit.hasPaid = true;
+    if (isLeading(cache, debt)) {
+      exit.hasPaid = true;
+      // Where the primary takes no orders, the level is spent with the first account that it has closed.
+      exit.hasBegun ||= outcomeOfExit(cache, debt.accountId, exit.exitId).closed > 0;
+    }
   } else {
     const { accountId, tradingSymbol, side } = debt;
     if (how === 'kept') {
@@ -325,8 +354,11 @@ const lookAtAll = async (cache: QueryClient): Promise<void> => {
   if (claims.isLooking) return;
   claims.isLooking = true;
   // Their orders count in a moment.
+  const isByHand = ({ exit }: Claim) => Number(exit.name === undefined);
+  // What a level has closed must not pass for an exit by hand that rests.
   for (await pause(0); claims.open.size > 0; await nextLook(cache))
-    for (const claim of [...claims.open]) look(cache, claim);
+    for (const claim of [...claims.open].sort((one, other) => isByHand(one) - isByHand(other)))
+      look(cache, claim);
   claims.isLooking = false;
 };
 

@@ -42,7 +42,7 @@ const ticketOf = (
   };
 };
 
-type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside'>;
+type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate'>;
 
 /** A stream's order that counts as on its way before it is placed. */
 export interface AnnouncedOrder extends Kind {
@@ -84,6 +84,7 @@ export const retrySocketOrder = async (
       isExit: announced?.isExit,
       isWhole: announced?.isWhole,
       isOutside: announced?.isOutside,
+      isLate: announced?.isLate,
     }),
   );
 };

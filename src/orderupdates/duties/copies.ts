@@ -1,10 +1,9 @@
 import { enqueueSnackbar } from 'notistack';
-import { copiesItsFills, multiplierOf, shiftedSymbol } from '../../execution';
+import { copiesItsFills } from '../../execution';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
   ORDER_TAG,
-  type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
   readOrderTag,
@@ -51,6 +50,7 @@ export const isForFamily = (desk: OrderDesk, copied: 'orders' | 'fills', tag: st
 interface Copy {
   quantity: number;
   price: number;
+  isLate?: boolean;
   /** What of the quantity the cached positions do not hold yet. */
   unheard(): number;
 }
@@ -72,7 +72,10 @@ export class FamilyCopies {
     this.#memory = memoryOf(cache, account.id);
   }
 
-  copyOrder(order: ReportedOrder, { isNews, isTold }: { isNews: boolean; isTold: boolean }): void {
+  copyOrder(
+    order: ReportedOrder,
+    { isNews, isTold, isLate }: { isNews: boolean; isTold: boolean; isLate?: boolean },
+  ): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
     // It is not placed again, and the family gets no copy of it: the user has to know.
     if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss)
@@ -81,7 +84,7 @@ export class FamilyCopies {
     // What a stop order waits for is not the market's price.
     const isWaitingStop = order.stopPrice > 0 && order.state !== 'filled';
     const price = isWaitingStop ? 0 : order.limitPrice || order.averagePrice;
-    this.#copy(order, { quantity, price, unheard: () => this.books.unheardOf(order) });
+    this.#copy(order, { quantity, price, isLate, unheard: () => this.books.unheardOf(order) });
   }
 
   copyFill(fill: Fill): void {
@@ -114,39 +117,26 @@ export class FamilyCopies {
 
   /** Of a stop loss that the primary's broker has carried out unheard. */
   copyStop(order: ReportedOrder): void {
-    if (!this.#isClosedAnyway(order)) this.copyOrder(order, { isNews: true, isTold: false });
+    this.copyOrder(order, { isNews: true, isTold: false, isLate: this.#isShown(order) });
+    if (readOrderTag(order.tag).shift !== undefined) this.#nameUnmoved(order);
   }
 
-  /**
-   * The family may have been closed meanwhile, and hold what was opened since: then no account holds more of the option than
-   * its share of the primary's. Where the primary's positions lack a fill, that tells nothing.
-   */
-  #isClosedAnyway({ tradingSymbol, side, placedAt }: ReportedOrder): boolean {
-    const { cache, account: primary } = this.deskNow();
-    const orders = this.books.orders.filter(
-      (order) => order.tradingSymbol === tradingSymbol && order.isCarried && order.unfilled < order.quantity,
-    );
-    if (!orders.some((order) => order.side !== side && order.placedAt > placedAt)) return false;
-    const storyOf = (id: number) => cache.getQueryData(positionsStoryKey(id))?.data;
-    const heldIn = (story: readonly PositionsStoryRow[], symbol: TradingSymbol) => {
-      const net = story.find((each) => each.tradingSymbol === symbol)?.netQuantity ?? 0;
-      return Math.max(0, side === 'BUY' ? -net : net);
-    };
-    const story = storyOf(primary.id);
+  /** The market has moved on since: where it was to begin anew, nothing is opened now. */
+  #nameUnmoved({ id, shownSymbol }: ReportedOrder): void {
+    const about = errorNoticeOf(this.deskNow());
+    const notice = `${about.brokerId}: a stop loss has closed ${shownSymbol} while nobody heard of it. The strike that it was to move to has not been opened.`;
+    enqueueSnackbar(notice, { ...about, persist: true, key: `not-moved-${id}` });
+  }
+
+  /** Whether the primary's positions show all that its orders have traded on that side: else they do not tell what it keeps. */
+  #isShown({ tradingSymbol, side }: ReportedOrder): boolean {
+    const { cache, account } = this.deskNow();
+    const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
     const row = story?.find((each) => each.tradingSymbol === tradingSymbol);
-    const closed = orders
-      .filter((order) => order.side === side)
+    const filled = this.books.orders
+      .filter((order) => order.tradingSymbol === tradingSymbol && order.side === side && order.isCarried)
       .reduce((sum, { quantity, unfilled }) => sum + quantity - unfilled, 0);
-    if (!story || !row || (side === 'BUY' ? row.closedBuyQuantity : row.closedSellQuantity) < closed)
-      return false;
-    const family = (cache.getQueryData(brokerAccountsKey)?.data ?? []).filter(
-      (other) => other.id !== primary.id && takesPart(other),
-    );
-    return family.every((account) => {
-      const own = storyOf(account.id);
-      const share = heldIn(story, tradingSymbol) * multiplierOf(account, tradingSymbol.split(' ')[0]!);
-      return own && heldIn(own, shiftedSymbol(account, tradingSymbol)) <= share;
-    });
+    return row !== undefined && (side === 'BUY' ? row.closedBuyQuantity : row.closedSellQuantity) >= filled;
   }
 
   /** Whether there is something to be named so. */
@@ -266,7 +256,7 @@ export class FamilyCopies {
     return 0;
   }
 
-  #copy(order: ReportedOrder, { quantity, price, unheard }: Copy): void {
+  #copy(order: ReportedOrder, { quantity, price, isLate, unheard }: Copy): void {
     if (quantity > 0 && this.isDayUnread()) {
       this.#name([{ ...order, quantity }]);
       this.books.readLaterAfter('copy');
@@ -278,6 +268,7 @@ export class FamilyCopies {
     const exit = this.#prepare(order, {
       quantity: closing,
       isExit: true,
+      isLate,
       isWhole: closable > 0 && closing >= closable,
     });
     const entry = this.#prepare(order, { quantity: quantity - closing, isExit: false });
@@ -331,7 +322,7 @@ export class FamilyCopies {
     return isExit ? quantity : 0;
   }
 
-  #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole'>) {
+  #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole' | 'isLate'>) {
     const kind = { isOutside: isOutside(this.deskNow(), order.tag), onFamily: true };
     return prepareOrder(this.deskNow, order, { tag: ORDER_TAG, ...kind, ...part });
   }

@@ -21,6 +21,8 @@ export interface Placing {
   isWhole?: boolean;
   /** The reported order is none of the program's. */
   isOutside?: boolean;
+  /** The family may have been closed since. */
+  isLate?: boolean;
   /** The trader's own limit. */
   ownPrice?: number;
 }

@@ -43,8 +43,10 @@ vi.mock('notistack', async (original) => ({
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);
 const OPEN = 'may still be open. Check the order book';
-const mismatch = (options: string, count = 1) =>
-  `${count} Positions mismatch found for SON. ${options}. Press "Reconcile Positions".`;
+const mismatch = (options: string, count = 1, advice = 'Press "Reconcile Positions".') =>
+  `${count} Positions mismatch found for SON. ${options}. ${advice}`;
+const exitedAlone = (option: string) =>
+  mismatch(option, 1, '"Reconcile Positions" would open it there, against the last exit.');
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
 const FAILED = 'An error occurred while reconciling for SON.';
@@ -304,7 +306,7 @@ describe('a pass', () => {
     await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
     await vi.waitFor(() => expect(notices().join()).toContain('has been turned round by an exit'));
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(CALL)]);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, exitedAlone(CALL)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: 2 * LOT });
   });
@@ -320,7 +322,7 @@ describe('a pass', () => {
     await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
     await vi.waitUntil(() => [1, 2].every((id) => !quantityOnItsWay(page.cache, id, CALL, 'BUY')));
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(CALL)]);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, exitedAlone(CALL)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
     // From then on the exit is forgotten.
@@ -346,7 +348,7 @@ describe('a pass', () => {
     primary.matchAll();
     await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity);
     await pass(true);
-    expect([member.holdings(), notices().at(-1)]).toEqual([{}, mismatch(PUT)]);
+    expect([member.holdings(), notices().at(-1)]).toEqual([{}, exitedAlone(PUT)]);
     await pass(false);
     expect(member.holdings()).toEqual({ [PUT]: -LOT });
   });

@@ -7,6 +7,8 @@ export interface Finding {
   notice: string;
   /** What to press. */
   advice?: string;
+  /** Or rather what not to press: then no other account's advice may stand beside it. */
+  isWarning?: boolean;
   variant: 'warning' | 'error';
   /** The account's label. */
   brokerId: string;
@@ -56,7 +58,7 @@ const draw = (state: Findings): void => {
   if (shown) closeSnackbar(shown.key);
   if (findings.length === 0) return;
   // One press helps all accounts. It is told with the first: the screen cuts the end of a long notice.
-  const advised = findings.find(({ advice }) => advice);
+  const advised = findings.find(({ isWarning }) => isWarning) ?? findings.find(({ advice }) => advice);
   const textOf = (finding: Finding) =>
     finding === advised ? `${finding.notice} ${finding.advice}` : finding.notice;
   const each = (partOf: (finding: Finding) => string) => [...new Set(findings.map(partOf))];

@@ -203,12 +203,16 @@ const reconcileAccount = async (
   const told = (isAutoReconcile ? amiss : legs).filter((leg) => !isOwed(leg));
   const reason = obstacle(pass, account, book);
   if (reason) return report[reason](told);
-  if (!isCorrecting) return report.mismatch(told);
-  const wanted = legs.filter((leg) => !isAutoReconcile || !undoesExit(pass, account, leg, expected.held));
+  const isUndoing = (leg: OrderLeg) => undoesExit(pass, account, leg, expected.held);
+  if (!isCorrecting) return report.mismatch(told, isUndoing);
+  const wanted = legs.filter((leg) => !isAutoReconcile || !isUndoing(leg));
   const due = withoutDoubles(pass, account, wanted, [expected, holdings]);
   if (due.length === 0 && wanted.length === legs.length) return report.pendingOrders(told);
   const isDue = ({ tradingSymbol }: OrderLeg) => due.some((leg) => leg.tradingSymbol === tradingSymbol);
-  report.mismatch(told.filter((leg) => !isDue(leg)));
+  report.mismatch(
+    told.filter((leg) => !isDue(leg)),
+    isUndoing,
+  );
   if (due.length === 0) return;
   await place(pass, account, due, held);
   if (!isAutoReconcile)

@@ -14,6 +14,7 @@ import { hasOpenOrders, waitingCopies } from './restingOrders';
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
 const BY_BUTTON = 'Press "Reconcile Positions".';
+const OPENS = '"Reconcile Positions" would open it there, against the last exit.';
 const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;
@@ -39,7 +40,7 @@ interface SystemNotice {
   logLine?: string;
 }
 
-interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice'>> {
+interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice' | 'isWarning'>> {
   system?: SystemNotice;
 }
 
@@ -57,10 +58,10 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     ipcBridge()?.send('send-notification', { title, message });
   };
   const tell = (notice: string, telling: Telling = {}): void => {
-    const { variant = 'warning', isThere = isOff, advice, system } = telling;
+    const { variant = 'warning', isThere = isOff, advice, isWarning, system } = telling;
     if (isAutoReconcile) {
       const about = { brokerId: accountLabel(account), cure: JSON.stringify(amissNow(cache, account.id)) };
-      found.push({ notice, advice, variant, isThere, system, ...about });
+      found.push({ notice, advice, isWarning, variant, isThere, system, ...about });
     } else {
       tellAbout(account, variant, advice ? `${notice} ${advice}` : notice);
       if (system) notifySystem(system);
@@ -138,7 +139,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       if (wasPutOff) pendingOrders(leftOut);
       else keepLast();
     },
-    mismatch: (leftOut: readonly OrderLeg[]) => {
+    mismatch: (leftOut: readonly OrderLeg[], undoesExit: (leg: OrderLeg) => boolean) => {
       if (leftOut.length === 0) return;
       const title = `Positions mismatch found for ${user}`;
       const message = `${leftOut.length} needs to be concile for ${user}.`;
@@ -154,7 +155,9 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
             typeof leg === 'string' ||
             others.some(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol),
         );
-      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice: BY_BUTTON, isThere });
+      const isWarning = others.some(undoesExit);
+      const advice = isWarning ? OPENS : BY_BUTTON;
+      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice, isWarning, isThere });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
       const message = `Placed ${count} reconciliation orders for ${user}.`;

@@ -78,14 +78,15 @@ export const isBeingClosed = (
 
 /**
  * How much of what the correction would open the primary is still to close, in the account's units: the account has closed
- * it before.
+ * it before. What is not sent for now, such as the exit of a target whose price has gone back, may be kept all day.
  */
 export const owedByPrimary = (
   cache: QueryClient,
   { action, tradingSymbol }: OrderLeg,
   { account, primaryId }: { account: BrokerAccount; primaryId: number },
 ): number => {
-  const isMeant = ({ side }: { side: OrderLeg['action'] }) => side === opposite[action];
+  const isMeant = ({ side, isWaiting }: { side: OrderLeg['action']; isWaiting?: boolean }) =>
+    side === opposite[action] && !isWaiting;
   const owed = quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant);
   return owed * multiplierOf(account, tradingSymbol.split(' ')[0]!);
 };

@@ -51,6 +51,8 @@ export class SafeExit {
   #hasExited = false;
   #hasToldOfSave = false;
   #left: { positions: number; pendingOrders: number };
+  /** What is open, in units. */
+  #units = Number.POSITIVE_INFINITY;
 
   constructor(
     private account: BrokerAccount,
@@ -92,12 +94,15 @@ export class SafeExit {
 
   async #rounds(run: symbol): Promise<void> {
     for (let poll = 0; this.#goesOn(run); poll++) {
+      const before = this.#units;
       try {
         await this.#round(run, poll);
       } catch (failure) {
         console.error(`Failed to exit broker ${this.account.id}:`, failure);
         if (poll >= LAST_POLL && this.#run === run) this.#giveUp();
       }
+      // A broker that takes a few of its orders each time closes it in the end.
+      if (poll > 0 && this.#units < before) poll = 0;
       if (this.#run === run) await pause(POLL_MS);
     }
   }
@@ -142,6 +147,7 @@ export class SafeExit {
       this.#left.pendingOrders = orders.own?.length ?? this.#left.pendingOrders;
       const reading = await readForExit(this.page().cache, this.account, orders);
       this.#left.positions = reading.open.length;
+      this.#units = reading.open.reduce((sum, { netQuantity }) => sum + Math.abs(netQuantity), 0);
       return { orders, reading };
     } catch (failure) {
       const when = poll === 0 ? 'before initial exit' : 'during polling';

@@ -87,7 +87,11 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     const { fraction, action } = readQtyCode(record.qty);
     // What the level before it was to close may still be owed: a share is one of the rest.
     const isShareOfRest = record.armedAfter !== undefined && fraction.includes('/');
-    const rest = withoutLeaving(page, row, action === 'E' && !isShareOfRest);
+    const isLeftAtFamily = isShareOfRest && record.leaves && setting(page.settings, 'disable_primary');
+    const shared = isLeftAtFamily
+      ? { ...row, netQuantity: Math.sign(row.netQuantity) * record.leaves! }
+      : row;
+    const rest = withoutLeaving(page, shared, action === 'E' && !isShareOfRest);
     if (rest) exitFunction(reached, record, rest, price, page);
   }
 
@@ -170,7 +174,7 @@ const positionLevel = (
   kind: SlTargetKind,
   row: PositionsStoryRow,
   price: number,
-  { records }: LevelDecision,
+  { records, quantity }: LevelDecision,
 ): PositionLevel => {
   const { instrumentId, netQuantity } = row;
   const before = Object.fromEntries(
@@ -178,7 +182,7 @@ const positionLevel = (
   );
   const isWhole = Object.keys(records).length > 1;
   const stands = { decidedAt: now(), opened: openedToday(row), entering: entriesOf(cache, row).inFlight() };
-  return { at: 'position', kind, instrumentId, netQuantity, price, isWhole, before, ...stands };
+  return { at: 'position', kind, instrumentId, netQuantity, quantity, price, isWhole, before, ...stands };
 };
 
 /** The trader may have moved it, or changed what it closes. */
@@ -190,7 +194,8 @@ const isSameLevel = (one: SlTargetRecord | undefined, other: SlTargetRecord | un
 /** Part of the position stays open: the settings may set a new level, which measures from the price of the hit. */
 const nextRecord = (cache: QueryClient, level: PositionLevel): SlTargetRecord => {
   const settings = cache.getQueryData(userSettingsKey) ?? {};
-  return { ...rearmedRecord(level.kind, level, level.price, settings), armedAfter: level.decidedAt };
+  const leaves = Math.abs(level.netQuantity) - level.quantity;
+  return { ...rearmedRecord(level.kind, level, level.price, settings), armedAfter: level.decidedAt, leaves };
 };
 
 const rearm = (cache: QueryClient, level: PositionLevel): void =>

@@ -8,6 +8,10 @@ export type Schedules = Partial<Record<Percentage, number>>;
 
 export const isDue = (moment = Number.NaN): boolean => moment <= now();
 
+/** It was meant for a day that has passed: the page was left open, or the machine has slept. */
+export const isOfAnotherDay = (moment: number): boolean =>
+  new Date(moment).toDateString() !== new Date(now()).toDateString();
+
 const MINUTE = 60_000;
 
 /** The buttons offer times an hour ahead, a minute apart. */

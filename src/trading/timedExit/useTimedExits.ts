@@ -5,7 +5,14 @@ import { clockText, now, setting, userSettingsKey } from '../../model';
 import { useExitShare, useScheduledExit } from '../../rules/page';
 import { tellAfterReload, tellUntilClosed } from '../../ui/page';
 import { usePause } from '../positions/usePause';
-import { isDue, PERCENTAGES, type Percentage, type Schedules, scheduledText } from './schedules';
+import {
+  isDue,
+  isOfAnotherDay,
+  PERCENTAGES,
+  type Percentage,
+  type Schedules,
+  scheduledText,
+} from './schedules';
 
 const lasting = { variant: 'warning', persist: true } as const;
 /** The notice of the page before, which goes once nothing is open. */
@@ -60,7 +67,18 @@ export const useTimedExits = () => {
     exitQty: percentage / 100,
   });
 
+  const endThoseOfAnotherDay = () => {
+    const isOver = ([, due]: [string, number | undefined]) => due !== undefined && isOfAnotherDay(due);
+    const all = Object.entries(standing.current);
+    const over: Schedules = Object.fromEntries(all.filter(isOver));
+    if (!scheduledText(over)) return;
+    keep(Object.fromEntries(all.filter((each) => !isOver(each))));
+    const notice = `These scheduled exits have ended with their day: ${scheduledText(over)}. What they have not closed is still open`;
+    enqueueSnackbar(notice, lasting);
+  };
+
   const exitWhatIsDue = useEffectEvent(() => {
+    endThoseOfAnotherDay();
     const hasBegun = PERCENTAGES.some((percentage) => {
       const due = standing.current[percentage];
       if (!due || !isDue(due)) return false;

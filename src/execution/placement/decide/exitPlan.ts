@@ -108,7 +108,9 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
   const { resting = 0, stops = 0, leaving = 0 } = standing ?? {};
   const isBehind =
-    !isUnknown && market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
+    !isUnknown &&
+    (ticket.isLate === true ||
+      market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide));
   const closes = isThirdPartyOrder ? 0 : orderQuantity;
   const outside =
     leaving && market.outsideOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);

@@ -32,6 +32,15 @@ export class ExitGoal {
     return this.missing > 0;
   }
 
+  /** For the next page: what has failed stays so, and no reconcile opens again by itself what the others have closed. */
+  get kept(): number | undefined {
+    return this.isMissed ? this.#shownAtGoal : undefined;
+  }
+
+  takeUp(shownAtGoal: number): void {
+    this.#shownAtGoal = shownAtGoal;
+  }
+
   noteReversal(): void {
     this.#shownAtReversal = this.shown();
   }

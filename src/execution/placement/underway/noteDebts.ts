@@ -160,6 +160,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       atPrimary,
       since: performance.now(),
       goal: closed + due,
+      own: quantity,
       spare: asked - due,
       opened,
       entering,

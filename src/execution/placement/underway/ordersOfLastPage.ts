@@ -59,6 +59,18 @@ const keptSides = ({ sides }: AccountOrders): KeptSides =>
     }),
   );
 
+type MissedExits = [accountId: number, side: Side, tradingSymbol: TradingSymbol, shownAtGoal: number][];
+
+const missedNow = (cache: QueryClient): MissedExits =>
+  [...accountsOn(cache)].flatMap(([accountId, { sides }]) =>
+    Object.entries(sides).flatMap(([side, options]) =>
+      [...options].flatMap(([tradingSymbol, { goal }]): MissedExits => {
+        const { kept } = goal;
+        return kept === undefined ? [] : [[accountId, side as Side, tradingSymbol, kept]];
+      }),
+    ),
+  );
+
 /** An order that the last page has not seen to its end. */
 export interface OrderLeft extends KeptOrder {
   accountId: number;
@@ -100,6 +112,10 @@ export const takeUpOrders = (cache: QueryClient): void => {
       left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
     }
   }
+  const missed = openLedger(cache, 'missed', () => missedNow(cache)) ?? [];
+  if (isComparable)
+    for (const [accountId, side, tradingSymbol, shownAtGoal] of missed)
+      sideOrdersOf(cache, accountId, tradingSymbol, side).goal.takeUp(shownAtGoal);
 };
 
 /** Of these accounts, once. */

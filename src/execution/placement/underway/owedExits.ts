@@ -16,6 +16,8 @@ export interface Debt extends ExitedOption {
   atPrimary: number;
   /** What the account has traded on that side today once the debt is paid, whoever has done it. */
   goal: number;
+  /** What its own orders were to close. */
+  own?: number;
   /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
   spare: number;
   /** When the exit was decided, on the page's clock, what had been opened by then, and what was about to be. */
@@ -158,6 +160,16 @@ export const forgive = (cache: QueryClient, debt: Debt): void => {
     later.spare -= spared;
     later.goal -= owed - spared;
   }
+};
+
+/**
+ * The orders of an exit have closed its part, and what it stood on still waits at the broker: from now on that stands on top,
+ * and may be taken back.
+ */
+export const payFirst = (cache: QueryClient, debt: Debt): void => {
+  const isBelow: IsMeant = (other) => other !== debt && other.goal < debt.goal;
+  for (const earlier of debtsOf(cache, debt.accountId, debt.tradingSymbol, isBelow))
+    earlier.goal = Math.min(debt.goal, earlier.goal + (debt.own ?? 0));
 };
 
 /** Has the notice of what is owed say why an exit has failed. Answers whether there is one. */

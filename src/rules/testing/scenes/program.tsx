@@ -73,6 +73,10 @@ const setMtmLimit = (value: number | null, qty: string): number | null => {
   changeMtmRecord(hands.cache, 'SL', { value: String(level), qty, isManual: true });
   return level;
 };
+const setMtmTarget = (gain: number) => {
+  const value = Math.round((hands.cache.getQueryData(mtmKey(hands.accountId))?.data ?? 0) + gain);
+  changeMtmRecord(hands.cache, 'Target', { value: String(value), qty: '1', isManual: true });
+};
 /** As the cell of a position writes it. */
 const setPositionLevel = (kind: 'sl' | 'target', symbol: string, value: number | null, qty: string) => {
   const { instrumentId } = rowOf(symbol);
@@ -121,6 +125,7 @@ export const open = (address?: Address) => ({
   reconcile: () => trades.reconcile(),
   exitAll: () => fireEvent.click(screen.getByText('Exit')),
   exitShare: (exitQty: number) => void trades.exitShare({ exitQty, logContext: {} }),
+  setMtmTarget,
   /**
    * The value is a price of the option, points of the index above its present value, or the loss from now on. `qty` says in
    * the words of the level's cell what it closes.

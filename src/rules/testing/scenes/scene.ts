@@ -164,6 +164,8 @@ const openScene = async (setup: Setup) => {
       await pass(gap);
       await openPage();
     },
+    /** The page stays open, and the machine sleeps. */
+    sleepUntil: (time: string) => sandbox.clock.jump(time),
     nextMorning: async () => {
       leave();
       sandbox.clock.jump('2026-08-11T09:20');
