@@ -43,6 +43,9 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
+/** In seconds. One without an end goes with a crash of the browser's network process, and the next click then shows a refusal. */
+const COOKIE_LASTS = 7 * 86_400;
+
 const LOOPBACK = '127.0.0.1';
 /** A browser decides by itself which "localhost" is. Another program that listened at one would be handed the key. */
 const EVERY_LOOPBACK = [LOOPBACK, '::1'];
@@ -71,7 +74,10 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     if (!request.url?.startsWith('/') || !URL.canParse(address)) return response.writeHead(400).end();
     const { pathname, searchParams } = new URL(address);
     if (searchParams.get('key') === key) {
-      response.setHeader('set-cookie', `${cookie.name}=${key}; Path=/; HttpOnly; SameSite=Lax`);
+      response.setHeader(
+        'set-cookie',
+        `${cookie.name}=${key}; Path=/; Max-Age=${COOKIE_LASTS}; HttpOnly; SameSite=Lax`,
+      );
       return response.writeHead(302, { location: pathname }).end();
     }
     if (!isLetIn(request) && !OPEN_TO_ALL.includes(pathname)) {
@@ -80,6 +86,8 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     // Pages of other origins must not read the settings by loading them as a script.
     response.setHeader('cross-origin-resource-policy', 'same-origin');
     response.setHeader('x-frame-options', 'DENY');
+    // In a plain browser, a page that has opened ours could put another in its place at any time.
+    if (host) response.setHeader('cross-origin-opener-policy', 'same-origin');
     if (pathname === '/handover.js') {
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
