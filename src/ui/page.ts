@@ -1,7 +1,13 @@
 export { NoticeProvider } from './notices/NoticeProvider';
 export { NoticesInFooter } from './notices/NoticesInFooter';
 export { notifyFailure } from './notices/notifyFailure';
-export { showNoticesOfLastPage, tellAfterReload, tellUntilClosed } from './notices/tellAfterReload';
+export {
+  dropNoticesOfOthers,
+  noteWhoseNotices,
+  showNoticesOfLastPage,
+  tellAfterReload,
+  tellUntilClosed,
+} from './notices/tellAfterReload';
 export { ChildWindow } from './pieces/ChildWindow';
 export { CodeInput } from './pieces/CodeInput';
 export { CommonDialog } from './pieces/CommonDialog';

@@ -8,10 +8,10 @@ import {
 } from '../../execution/page';
 import { catchErrors } from '../../gateway';
 import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessionKey } from '../../model';
-import { clearAllLocalStorageData } from '../../model/page';
+import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import { userPreloadData } from '../../shell/account/page';
-import { tellAfterReload } from '../../ui/page';
+import { noteWhoseNotices, tellAfterReload } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 
 /**
@@ -50,6 +50,7 @@ export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> =
  * brokers stays until the end of the day: he may sign in again.
  */
 export const forgetUser = (cache: QueryClient): void => {
+  noteWhoseNotices(getStoredEmail() ?? '');
   keepLedger(clearAllLocalStorageData);
   cache.clear();
 };

@@ -1,7 +1,10 @@
-import { enqueueSnackbar, type OptionsObject } from 'notistack';
+import { closeSnackbar, enqueueSnackbar, type OptionsObject } from 'notistack';
 
 /** It outlives a reload of the window, and not the window. */
 const ENTRY = 'noticesAfterReload';
+
+/** Who was signed in when they were told. */
+const OWNER = 'noticesOf';
 
 type Notice = [text: string, options: OptionsObject];
 
@@ -31,4 +34,18 @@ export const showNoticesOfLastPage = (): void => {
   const shown = notices();
   keep(shown.filter(([, { key }]) => key !== undefined));
   for (const [text, options] of shown) enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
+};
+
+/** They outlast a sign-out, for whom they concern may stay at the login page. */
+export const noteWhoseNotices = (email: string): void => {
+  if (email) sessionStorage.setItem(OWNER, email);
+};
+
+/** To be called when somebody has signed in: another user's notices are none of his business. */
+export const dropNoticesOfOthers = (email: string): void => {
+  const owner = sessionStorage.getItem(OWNER) ?? email;
+  sessionStorage.removeItem(OWNER);
+  if (owner.trim().toLowerCase() === email.trim().toLowerCase()) return;
+  sessionStorage.removeItem(ENTRY);
+  closeSnackbar();
 };
