@@ -10,6 +10,9 @@ import { Signal } from './signal';
 import { WorkerPort } from './workerPort';
 
 const COOKIE_PATIENCE = 2000;
+/** Pages come from this machine: so long may one take to begin, and then to be there on a very busy one. */
+const ANSWER_PATIENCE = 5000;
+const LOAD_PATIENCE = 30_000;
 
 interface PageSource {
   /** The whole address of the page. */
@@ -42,6 +45,7 @@ export class EngineWindow implements AppWindow {
   #address: string;
   #outbox: string[] = [];
   #lastId = 0;
+  #overdue?: NodeJS.Timeout;
 
   constructor(engine: Engine, page: Promise<OpenedPage>, source: PageSource, options: WindowOptions) {
     this.#engine = engine;
@@ -173,11 +177,19 @@ export class EngineWindow implements AppWindow {
     session.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload)));
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
+      this.#expectPage(session, LOAD_PATIENCE);
       this.#isCrashed = false;
       this.#isShown = frame.url !== this.#engine.blankPage;
       if (this.#isShown) this.#address = frame.url + (frame.urlFragment ?? '');
       this.#closeBoxes();
       this.#newPage.call();
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === this.#page?.targetId) this.#expectPage(session, ANSWER_PATIENCE);
+    });
+    // Also where nothing has come, as after a link that another program opens.
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.#page?.targetId) clearTimeout(this.#overdue);
     });
     session.on('Page.navigatedWithinDocument', ({ url }) => {
       this.#address = url;
@@ -215,6 +227,16 @@ export class EngineWindow implements AppWindow {
       );
   }
 
+  /** None comes when the engine's network process has just died, and until one does, nothing reaches the old page. */
+  #expectPage(session: EngineSession, patience: number) {
+    clearTimeout(this.#overdue);
+    this.#overdue = setTimeout(() => {
+      console.warn('A page does not come, and is asked for again.');
+      session.tell('Page.stopLoading');
+      session.tell('Page.reload');
+    }, patience);
+  }
+
   #load = (session: EngineSession) => session.tell('Page.navigate', { url: this.#address });
 
   /** Our pages have the bridge, so no other page may take their place. */
@@ -241,6 +263,7 @@ export class EngineWindow implements AppWindow {
 
   async #end() {
     this.#isOpen = false;
+    clearTimeout(this.#overdue);
     this.#closeBoxes();
     await Promise.allSettled(this.#closing.map((listener) => listener()));
     this.#closed.call();
