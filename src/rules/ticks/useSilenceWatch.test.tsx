@@ -4,6 +4,7 @@ import { renderHook } from '@testing-library/react';
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
+import { registerBookReader } from '../../execution/page';
 import { writeQuote } from '../../marketdata';
 import { onRenewal } from '../../marketdata/line/renewal';
 import {
@@ -75,6 +76,16 @@ const watch = (cache: QueryClient, time: string, atmPremium = 0) => {
     return vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => String(text));
   };
 };
+
+test('at the opening positions are read again, until the broker answers', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  const read = vi.fn(async () => true).mockResolvedValueOnce(false);
+  registerBookReader(cache, 1, read);
+  watch(cache, OPENING);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).toHaveBeenCalledTimes(2);
+});
 
 test.each([
   { what: 'no price of the ATM straddle', premium: 0 },

@@ -1,6 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
-import { readAccountBooks } from '../../execution/page';
+import { nextPause, readAccountBooks } from '../../execution/page';
 import {
   createStandingNotice,
   isMarketOpen,
@@ -15,6 +15,7 @@ import {
   now,
   pause,
   primaryBrokerKey,
+  tradingHours,
   within,
 } from '../../model';
 import { nameArmed } from '../armed/countArmed';
@@ -32,6 +33,7 @@ const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
+const OPENING_PATIENCE_MS = 600_000;
 const RELOAD = 'Press (Ctrl + R)';
 /** A reload would begin the download anew. */
 const WAIT = 'Please wait';
@@ -108,6 +110,33 @@ const watchWhatIsMissing = (
   return { look, end: notice.takeDown };
 };
 
+/** Before the market opens a broker may not list yet what was carried in, and nobody would tell of it later. */
+const watchOpening = (cache: QueryClient): Watcher => {
+  let wasBefore = tradingHours() === 'before';
+  let isOver = false;
+  /** Brokers refuse a lot in the first minutes. */
+  const read = async (id: number) => {
+    const end = performance.now() + OPENING_PATIENCE_MS;
+    for (let wait = nextPause(); !(await readAccountBooks(cache, id)); wait = nextPause(wait)) {
+      if (isOver || performance.now() >= end) return;
+      await pause(wait);
+    }
+  };
+  const look = () => {
+    const isBefore = tradingHours() === 'before';
+    const accounts = mtmAccounts(
+      cache.getQueryData(primaryBrokerKey),
+      cache.getQueryData(brokerAccountsKey)?.data,
+    );
+    if (wasBefore && !isBefore) for (const { id } of accounts) void read(id);
+    wasBefore = isBefore;
+  };
+  const end = () => {
+    isOver = true;
+  };
+  return { look, end };
+};
+
 /** The trader may have closed at his broker meanwhile. Without an answer in time the last known positions count. */
 const readBooks = async (cache: QueryClient, accountId: number): Promise<void> => {
   const end = performance.now() + BOOKS_PATIENCE_MS;
@@ -126,7 +155,7 @@ export const useSilenceWatch = (primary: BrokerAccount, atmPremium: () => number
   const primaryNow = useEffectEvent(() => primary);
   const atmPremiumNow = useEffectEvent(atmPremium);
   useEffect(() => {
-    const watchers = [watchPrices, watchWhatIsMissing].map((watch) =>
+    const watchers = [watchPrices, watchWhatIsMissing, watchOpening].map((watch) =>
       watch(
         cache,
         () => primaryNow(),
