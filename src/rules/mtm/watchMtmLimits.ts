@@ -45,7 +45,8 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const save = useSaveMtmLimits();
   const { mutate: addAll } = useAddAllPositions();
   const exitByLimit = useLimitExit();
-  const trailSavedAt = useRef(0);
+  const trailSavedAt = useRef(Number.NEGATIVE_INFINITY);
+  const trailSaving = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const carryOut = (reached: ReachedLimit, mtm: number): void => {
     const { kind, fraction, letter, isFullExit } = reached;
@@ -67,9 +68,16 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
     if (Number(moved) > 0) lockProfit(cache, primary);
-    if (!moved || now() - trailSavedAt.current < SAVE_INTERVAL) return;
-    trailSavedAt.current = now();
-    void save({ predefined_mtm_sl: Number(moved) });
+    if (!moved || trailSaving.current) return;
+    const saveNow = () => {
+      trailSaving.current = undefined;
+      trailSavedAt.current = performance.now();
+      const value = recordOf(cache, 'SL')?.value;
+      if (isValidValue(value)) void save({ predefined_mtm_sl: Number(value) });
+    };
+    // The last step counts as well, however long the MTM stands still after it.
+    const due = Math.max(0, trailSavedAt.current + SAVE_INTERVAL - performance.now());
+    trailSaving.current = setTimeout(saveNow, due);
   };
 
   const testLimits = (settings: UserSettings) => {
