@@ -35,7 +35,7 @@ it('gives a silent broker ten seconds', async () => {
   expect(failed).toHaveBeenCalled();
 });
 
-it('believes a broker that shows less once ten seconds have passed since the last trade', async () => {
+it('believes a broker that shows less once a minute has passed since the last trade', async () => {
   vi.useFakeTimers();
   const TradingSymbol = 'NIFTY 18AUG2026 CE 24500';
   const row = { TradingSymbol, ProductType: 'NRML', ExchangeSegment: 'NSEFO' };
@@ -47,7 +47,7 @@ it('believes a broker that shows less once ten seconds have passed since the las
   vi.mocked(askBroker).mockResolvedValue({ data: bought(65) });
   const read = () => readPositions(cache, { id: 2, brokerName: 'xts' } as BrokerAccount);
   expect(await read()).toMatchObject({ held: [{ netQuantity: 130 }] });
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(60_000);
   expect(await read()).toMatchObject({ held: [{ netQuantity: 65 }] });
 });
 

@@ -7,7 +7,7 @@ import type { BrokerRow } from './brokerRows';
 import { memoryOf } from './duties/memory';
 import { bookRows } from './orderRows/bookRows';
 import { buildStory } from './positions/constructPositionsStory';
-import { fetchNewestPositions, LATE_MS } from './positions/newestPositions';
+import { fetchNewestPositions, STALE_MS } from './positions/newestPositions';
 import type { Holding } from './records';
 
 /*
@@ -48,6 +48,6 @@ export const readPositions = async (
     initialMoveTo: 0,
   });
   const memory = memoryOf(cache, id);
-  const mayBeLate = () => performance.now() < memory.tradedAt + LATE_MS;
+  const mayBeLate = () => performance.now() < memory.tradedAt + STALE_MS;
   return { held: rows, lacks: (tradingSymbol) => mayBeLate() && memory.lacksFill(data, tradingSymbol) };
 };

@@ -7,9 +7,11 @@ import type { ReportedOrder } from '../duties/format';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { heldOptions } from '../positions/heldOptions';
-import { LATE_MS } from '../positions/newestPositions';
+import { LATE_MS, STALE_MS } from '../positions/newestPositions';
 
 const READ_AGAIN_MS = 1000;
+/** A broker that is still behind after `LATE_MS` is busy, or never shows the trade. */
+const READ_SELDOM_MS = 5000;
 /** What was carried in hides that the first positions of a page lack a trade of the page before. */
 const READ_AFTER_START_MS = 3000;
 
@@ -29,11 +31,12 @@ interface LateBooks {
 
 /**
  * Has an account's positions read again while its broker may be behind with them: once a second as long as they lack a
- * trade, and once more when what he answers holds.
+ * trade, less often when that lasts, and once more when what he answers holds.
  */
 export class LateReadings {
   readonly #memory: StreamMemory;
   readonly #soon: ReturnType<typeof debounce<[]>>;
+  readonly #seldom: ReturnType<typeof debounce<[]>>;
   readonly #afterStart: ReturnType<typeof debounce<[]>>;
   readonly #last: ReturnType<typeof debounce<[]>>;
   readonly #stopListening: () => void;
@@ -56,7 +59,9 @@ export class LateReadings {
       this.#isLacking(this.#filledBeyond(positions, heardOrders()), option) ||
       (option !== undefined && isListedBeyond(positions, option));
     // While other answers keep coming, too.
-    this.#soon = debounce(readAgain, READ_AGAIN_MS, { every: READ_AGAIN_MS, run: readAgain });
+    const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });
+    this.#soon = again(READ_AGAIN_MS);
+    this.#seldom = again(READ_SELDOM_MS);
     this.#afterStart = debounce(readAgain, READ_AFTER_START_MS);
     this.#last = debounce(readSettled, LATE_MS);
     const watched = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
@@ -88,6 +93,7 @@ export class LateReadings {
   end(): void {
     this.#stopListening();
     this.#soon.cancel();
+    this.#seldom.cancel();
     this.#afterStart.cancel();
     this.#last.cancel();
   }
@@ -102,7 +108,7 @@ export class LateReadings {
     if (!positions || !this.cache.getQueryData(orderBookKey(this.account.id)) || !loadedInstruments())
       return false;
     const beyond = this.#filledBeyond(positions.data);
-    if (performance.now() >= this.#memory.tradedAt + LATE_MS) this.#beyond = beyond;
+    if (performance.now() >= this.#memory.tradedAt + STALE_MS) this.#beyond = beyond;
     // What an earlier page has traded may be lacking as well.
     this.#beyond ??= new Map(
       [...beyond].map(([option, { BUY, SELL }]) => [
@@ -129,7 +135,9 @@ export class LateReadings {
     if (filled > 0 && this.#filled === undefined) this.#afterStart.ask();
     if (this.cache.getQueryData(orderBookKey(this.account.id))) this.#filled = filled;
     const isBehind = this.cache.getQueryData(positionsKey(this.account.id))?.isBehind;
-    if (isBehind || this.areLacking()) this.#soon.ask();
+    if (!isBehind && !this.areLacking()) return;
+    const isYoung = performance.now() < this.#memory.tradedAt + LATE_MS;
+    (isYoung ? this.#soon : this.#seldom).ask();
   }
 
   /** Not every stream tells of fills; the order book does. */

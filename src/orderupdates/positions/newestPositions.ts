@@ -2,12 +2,13 @@ import type { QueryClient } from '@tanstack/react-query';
 import {
   type BrokerAccount,
   type BrokersAlias,
+  pause,
   setting,
   type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
-import { type LacksFill, memoryOf } from '../duties/memory';
+import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import type { CachedPositions } from '../records';
 import { fetchBrokerPositions } from './fetchPositions';
@@ -16,6 +17,9 @@ import { positionsFormats } from './table';
 
 /** For so long after a trade a broker may answer with positions that lack it. */
 export const LATE_MS = 10_000;
+/** On a busy day it takes longer. So long the trades that the page knows of count for more than the answer. */
+export const STALE_MS = 60_000;
+const ASK_AGAIN_MS = 1000;
 
 interface OptionRows {
   rows: BrokerRow[];
@@ -45,12 +49,12 @@ export const withNewerRows = (
   broker: BrokersAlias,
   known: unknown,
   answer: unknown,
-  lacksFill: LacksFill,
+  lacksFill: (positions: unknown, option: TradingSymbol, traded: number) => boolean,
 ): unknown => {
   const answered = rowsByOption(broker, answer);
   const newer = [...rowsByOption(broker, known)].filter(
     ([option, { traded }]) =>
-      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol),
+      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol, traded),
   );
   if (newer.length === 0) return answer;
   const options = [...new Map([...answered, ...newer]).values()];
@@ -68,9 +72,28 @@ export const fetchNewestPositions = async (
   const askedAt = performance.now();
   const memory = memoryOf(cache, account.id);
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
-  const { data: answer } = await fetchBrokerPositions(account, isNetWise);
-  if (askedAt >= memory.tradedAt + LATE_MS) return { data: answer };
+  const isAnyOpen = (body: unknown) =>
+    heldOptions(account.brokerName, body).some(({ netQuantity }) => netQuantity !== 0);
+  const ask = () => fetchBrokerPositions(account, isNetWise);
+  let { data: answer } = await ask();
+  // Brokers list nothing now and then, and whole positions would be opened or closed by that.
+  if (
+    !positionsFormats[account.brokerName].rowsOf(answer)?.length &&
+    isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data)
+  ) {
+    await pause(ASK_AGAIN_MS);
+    answer = (await ask()).data;
+  }
+  if (askedAt >= memory.tradedAt + STALE_MS) return { data: answer };
   const known = cache.getQueryData(positionsKey(account.id))?.data;
-  const data = withNewerRows(account.brokerName, known, answer, memory.lacksFill);
+  const lacksFill = (positions: unknown, option: TradingSymbol, traded: number): boolean => {
+    if (!memory.lacksFill(positions, option)) return false;
+    const last = memory.behindWith.get(option);
+    const since = last?.traded === traded ? last.since : askedAt;
+    memory.behindWith.set(option, { traded, since });
+    // Trades in other options must not keep a position that has become one of another product.
+    return askedAt < since + STALE_MS;
+  };
+  const data = withNewerRows(account.brokerName, known, answer, lacksFill);
   return data === answer ? { data } : { data, isBehind: true };
 };
