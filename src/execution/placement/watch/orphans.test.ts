@@ -51,7 +51,9 @@ it.each([
   if (reopens) hold(-65);
   if (endsAfter) setTimeout(() => book.shift(), endsAfter);
   await vi.advanceTimersByTimeAsync(20_000);
-  const named = `user1 : BUY 65 ${CALL} still waits at the broker and may open a position.`;
-  const isNamed = !endsAfter && !isNone && !reopens;
-  expect(vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text)).toEqual(isNamed ? [named] : []);
+  const named = `BUY 65 ${CALL} still waits at the broker and may open a position`;
+  const told = () => vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes(named));
+  expect(told()).toHaveLength(!endsAfter && !isNone && !reopens ? 1 : 0);
+  book.length = 0;
+  await vi.advanceTimersByTimeAsync(2000);
 });

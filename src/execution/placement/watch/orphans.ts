@@ -1,18 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { type BrokerAccount, type PositionsStoryRow, pause, positionsStoryKey } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
+import { createOptionNotice } from '../tell/optionNotice';
 import { type ListedOrder, orderBookOf } from '../underway/accountOrders';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;
 /** The program takes its own orders back by then, if the broker lets it. */
 const WITHDRAWN_BY_MS = 12_000;
+const LOOK_AGAIN_MS = 1000;
 
 /** The open positions of each account, as its last story had them. */
 const lastHeld = new WeakMap<QueryClient, Map<number, PositionsStoryRow[]>>();
-
-let notices = 0;
 
 const nameOrphans = async (
   cache: QueryClient,
@@ -32,13 +31,21 @@ const nameOrphans = async (
     if (left().length === 0) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();
-    const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
-    const isFlat = !story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity;
-    const list = left().map(({ unfilled }) => `${side} ${unfilled} ${tradingSymbol}`);
-    if (list.length === 0 || !isFlat) return;
-    const brokerId = orderLabel(account);
-    const notice = `${brokerId} : ${list.join(', ')} still waits at the broker and may open a position.`;
-    enqueueSnackbar(notice, { variant: 'error', brokerId, key: `orphan-${++notices}` });
+    const isFlat = () => {
+      const story = cache.getQueryData(positionsStoryKey(account.id))?.data;
+      return !story?.find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity;
+    };
+    // He may be away, and it may fill hours later.
+    const say = createOptionNotice(orderLabel(account), tradingSymbol);
+    const words = `${side} ${left().reduce((sum, { unfilled }) => sum + unfilled, 0)}`;
+    while (left().length > 0 && isFlat()) {
+      say(
+        (list) =>
+          `${words} ${list} still waits at the broker and may open a position. Cancel it in the order book`,
+      );
+      await pause(LOOK_AGAIN_MS);
+    }
+    say(undefined);
   };
   if (known.length === 0) return;
   await Promise.all([
