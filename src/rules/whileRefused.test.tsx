@@ -664,6 +664,30 @@ scene(
   },
 );
 
+const SHORTS = { [CE]: -LOT, 'PE 24500': -LOT };
+scene(
+  'after an exit of half a family account moves its hedges with the primary, though its share is half a lot',
+  {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
+    holds: [
+      { [CE]: -2 * LOT, 'PE 24500': -2 * LOT, 'CE 24800': 2 * LOT, 'PE 24200': 2 * LOT },
+      { ...SHORTS, 'CE 24800': LOT, 'PE 24200': LOT },
+    ],
+  },
+  async (play) => {
+    play.act((page) => page.exitShare(0.5));
+    await pass(3000);
+    for (const hedge of ['CE 24800', 'PE 24200'])
+      play.act((page) => page.move(symbolOf(hedge), 'Close', LOT));
+    await pass(3000);
+    const hedged = { ...SHORTS, 'CE 24750': LOT, 'PE 24250': LOT };
+    expect(play.holdings()).toEqual([hedged, hedged]);
+    play.act((page) => page.exitAll());
+    await pass(10_000);
+    expect(play.holdings()).toEqual([{}, {}]);
+  },
+);
+
 scene(
   'a target of the whole book that was refused and is missed again closes nothing, also when he closes one option himself',
   { accounts: [{ brokerName: 'xts' }], holds: [{ [CE]: -HELD * LOT, [NEXT]: -HELD * LOT }] },

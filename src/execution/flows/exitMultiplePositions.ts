@@ -11,7 +11,8 @@ import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { strikeLimitRefusal } from '../placement/decide/orderLimits';
 import { announceOrders } from '../placement/send/countOrders';
-import type { FlowResult, OrderLeg, OrderTicket } from '../records';
+import type { FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
+import { openingSide } from '../ticket';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
 import { runRoll } from './runRoll';
@@ -75,6 +76,31 @@ const ticketOf = async (
   };
 };
 
+interface LegTicket {
+  leg: OrderLeg;
+  ticket: OrderTicket & { returnExecutors: true };
+}
+
+/** A roll moves what each account holds: its exits are decided first, and what it opens there goes by what they close. */
+const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[]> => {
+  const decided = new Map<OrderLeg, OrderExecutor[]>();
+  /** In units, less what has been opened for it. */
+  const closed = new Map<string, number>();
+  const isExit = ({ leg }: LegTicket) => leg.isExit === true;
+  for (const each of [...tickets.filter(isExit), ...tickets.filter((other) => !isExit(other))]) {
+    const { leg, ticket } = each;
+    const series = leg.tradingSymbol.split(' ', 3).join(' ');
+    const opening = isExit(each) ? openingSide(ticket) : ticket.orderSide;
+    const placeOf = (accountId: number) => `${accountId} ${opening} ${series}`;
+    const closedOn = (accountId: number) => closed.get(placeOf(accountId)) ?? 0;
+    const orders = createOrderPromises(isExit(each) ? ticket : { ...ticket, closedOn });
+    for (const { brokerId, quantity } of orders)
+      closed.set(placeOf(brokerId), closedOn(brokerId) + (isExit(each) ? quantity : -quantity));
+    decided.set(leg, orders);
+  }
+  return decided;
+};
+
 const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   const { cache, legs, setTimestamp, logContext } = orders;
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
@@ -82,10 +108,11 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
     cache,
     Promise.all(legs.map(async (leg) => ({ leg, ticket: await ticketOf(leg, orders) }))),
   );
+  const rolled = orders.isRoll && !isOnPaper(cache) ? decideRoll(tickets) : undefined;
   const decide = (side: OrderLeg['action']) =>
     tickets
       .filter(({ leg }) => leg.action === side)
-      .map(({ leg, ticket }) => ({ leg, orders: createOrderPromises(ticket) }));
+      .map(({ leg, ticket }) => ({ leg, orders: rolled?.get(leg) ?? createOrderPromises(ticket) }));
   const makeSells = () => decide('SELL').map((sell) => sell.orders);
 
   const buys = decide('BUY');

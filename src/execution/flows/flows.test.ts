@@ -166,7 +166,7 @@ describe('ready-made legs', () => {
   });
 
   it.each([
-    { what: 'is closed also where the new one is below a lot', buyers: [1], sellers: [1, 2] },
+    { what: 'is closed also where a limit keeps an account from the new one', buyers: [1], sellers: [1, 2] },
     { what: 'stays where the primary keeps it', buyers: [2], sellers: [2] },
   ])('roll what has been bought: it $what', async ({ buyers, sellers }) => {
     const page = surroundings();

@@ -85,7 +85,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const hasPairs = buys.length === own.length;
     const isWithout = (bought: OrderExecutor[][], place: number) =>
       hasPairs ? bought[place]?.length === 0 : bought.some((orders) => orders.length === 0);
-    // An account that is too small for the new option follows its primary out of the old one all the same.
+    // An account that a limit keeps from the new option follows its primary out of the old one all the same.
     const isMissing = (place: number) =>
       isWithout(buys, place) &&
       (!own[place]?.every(({ isExit }) => isExit) || isWithout(buysOfPrimary, place));

@@ -16,6 +16,7 @@ import {
 import { getInstrumentData } from '../../model/page';
 import { logInfo } from '../../shell/logging/page';
 import { addAll, exitAllPositions, matchPositions, runBatch } from '../bulk/bulkActions';
+import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import { orderBookKey, stopOrderPlacementKey } from '../keys';
 import { verifyOrder } from '../orderBook';
 import type { OrderTicket } from '../records';
@@ -116,6 +117,29 @@ describe('live orders', () => {
       expect(notices().map((text) => String(text).split(':')[0])).toEqual(wanted.said);
     },
   );
+
+  it.each([
+    { what: 'a lot where its share is half a lot', side: 'BUY', primary: 65, family: 65 },
+    { what: 'two lots where its share is one and a half', side: 'BUY', primary: 195, family: 130 },
+    { what: 'what it has sold', side: 'SELL', primary: 65, family: 65 },
+    { what: 'nothing where it holds none', side: 'BUY', primary: 65, family: 0 },
+  ] as const)('in a roll a family account moves $what', async ({ side, primary, family }) => {
+    const primaryBroker = primaryAccount();
+    const cache = cacheWith([primaryBroker, accountOf(2, { multiplier: 0.5 })]);
+    for (const [id, units] of Object.entries({ 1: primary, 2: family }))
+      cache.setQueryData(positionsStoryKey(Number(id)), {
+        data: [{ tradingSymbol: CALL, netQuantity: side === 'BUY' ? units : -units } as PositionsStoryRow],
+      });
+    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550, action: side };
+    const leg = { derivativeType: 'CE', netQuantity: primary } as const;
+    const exit = { tradingSymbol: CALL, strikePrice: 24_500, isExit: true } as const;
+    const legs = [{ ...leg, ...exit, action: side === 'BUY' ? 'SELL' : 'BUY' } as const, { ...leg, ...next }];
+    await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
+    const ofFamily = invoke.mock.calls.flatMap(([, { broker, reqPayload }]) =>
+      broker.id === 2 ? `${reqPayload.orderSide} ${reqPayload.orderQuantity}` : [],
+    );
+    expect(ofFamily).toEqual(family ? [`BUY ${family}`, `SELL ${family}`] : []);
+  });
 
   it('a share of the positions is one of what earlier exits leave', async () => {
     const account = primaryAccount();

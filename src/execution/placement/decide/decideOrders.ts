@@ -23,6 +23,7 @@ import {
   isStopLoss,
   openingSide,
   tagOf,
+  upToLots,
 } from '../../ticket';
 import type { OwedShare } from '../underway/noteDebts';
 import type { Newer } from '../underway/ordersOnTheirWay';
@@ -297,7 +298,9 @@ const decideAccount = (
   const factor = factorOf(ticket, account, market, sizes.underlying);
   const { quantity, ownCap, remarks } = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
   const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
-  const wholeLots = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
+  const copy = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
+  const moved = Math.min(ticket.closedOn?.(account.id) ?? 0, upToLots(quantity, lotSize));
+  const wholeLots = Math.max(copy, moved);
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };

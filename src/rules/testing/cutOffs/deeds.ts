@@ -89,7 +89,7 @@ export const deeds: Record<string, Deed> = {
     leaves: { ...sold(HELD), 'PE 24500': -4, 'SENSEX 13AUG2026 CE 80000': -4 },
   },
   'a move by hand': {
-    do: ({ act }) => act((page) => page.moveAway(symbolOf(CE), HELD * LOT)),
+    do: ({ act }) => act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT)),
     leaves: { [NEXT]: -HELD },
   },
 };

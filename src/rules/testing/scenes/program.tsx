@@ -6,9 +6,11 @@ import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
+import type { ShiftDirection } from '../../../trading/positions/positionLegs';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
 import { SelectPercentage } from '../../../trading/positions/SelectPercentage';
 import { usePositionOrders } from '../../../trading/positions/usePositionOrders';
+import type { TableType } from '../../../trading/records';
 import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
@@ -56,7 +58,8 @@ const rowOf = (symbol: string) => {
   if (!row) throw new Error(`The grid has no ${symbol}`);
   return row;
 };
-const actionsOf = (symbol: string) => buildPositionGridRows([rowOf(symbol)], 'Sold', false)[0]?.actions;
+const actionsOf = (symbol: string, tableType: TableType = 'Sold') =>
+  buildPositionGridRows([rowOf(symbol)], tableType, false)[0]?.actions;
 
 const tradeInChain = (side: 'buy' | 'sell', symbol: string, units: number) => {
   const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
@@ -107,10 +110,11 @@ export const open = (address?: Address) => ({
     const actions = actionsOf(symbol);
     if (actions) trades.grid.exit(actions, units);
   },
-  moveAway: (symbol: string, quantity: number) => {
-    const target = rowOf(symbol).moveAwayTradingSymbol;
-    const position = actionsOf(symbol)!;
-    void trades.grid.shift({ position, direction: 'Away', target, quantity, logContext: {} });
+  move: (symbol: string, direction: ShiftDirection, quantity: number) => {
+    const row = rowOf(symbol);
+    const position = actionsOf(symbol, row.netQuantity < 0 ? 'Sold' : 'Bought')!;
+    const target = direction === 'Away' ? row.moveAwayTradingSymbol : row.closeAwayTradingSymbol;
+    void trades.grid.shift({ position, direction, target, quantity, logContext: {} });
   },
   /** Sells as many units of a NIFTY put as of a SENSEX call, by a rule. */
   sellPair: (units: number) => {
