@@ -54,6 +54,16 @@ export interface Corrections {
 const hasShare = (share: number, held: number, lotSize: number, { thirdPartyLowerCopy }: Terms): boolean =>
   Math.abs(share - held) < lotSize && (held !== 0 || !isOn(thirdPartyLowerCopy));
 
+/** "NIFTY 29DEC2026 CE" */
+const seriesOf = (tradingSymbol: TradingSymbol): string => tradingSymbol.split(' ', 3).join(' ');
+
+/** The units of a series that are sold and not covered by what is bought of it. */
+const nakedIn = (series: string, holdings: ReadonlyMap<TradingSymbol, number>): number =>
+  Math.max(
+    0,
+    -[...holdings].reduce((sum, [symbol, net]) => sum + (seriesOf(symbol) === series ? net : 0), 0),
+  );
+
 /** The orders that bring a family account to the primary's positions times its multiplier, and none beyond. */
 export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: Comparison): Corrections => {
   const expected = new Map(
@@ -77,7 +87,12 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
     if (!lots) continue;
     const leg = legFor(symbol, lots * lotSize);
     corrections.legs.push(leg);
-    if (!hasShare(Math.sign(scaled) * units, present, lotSize, terms)) corrections.amiss.push(leg);
+    const series = seriesOf(symbol);
+    // Copies in whole lots may leave out the very hedge of what an account has sold.
+    const lacksHedge = () =>
+      leg.action === 'BUY' && nakedIn(series, holdings) - nakedIn(series, expected) * multiplier >= lotSize;
+    if (!hasShare(Math.sign(scaled) * units, present, lotSize, terms) || lacksHedge())
+      corrections.amiss.push(leg);
   }
   return corrections;
 };

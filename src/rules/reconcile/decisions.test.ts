@@ -61,6 +61,14 @@ describe('the correction', () => {
     expect([legs.length, amiss]).toEqual([1, isAmiss ? legs : []]);
   });
 
+  it('knows that a hedge below a lot is missing where the account alone has sold without one', () => {
+    const hedge = CALL.replace('24500', '24800');
+    const amissOf = (held: Held, hedged: number) =>
+      worded(correct({ [CALL]: -65, [hedge]: hedged }, held, { multiplier: 0.5 }).amiss);
+    expect(amissOf({ [CALL]: -65 }, 65)).toEqual([`BUY 65 ${hedge}`]);
+    expect([amissOf({ [CALL]: -65 }, 0), amissOf({}, 65)]).toEqual([[], []]);
+  });
+
   it('takes the multiplier of the index where one is set', () => {
     const primary = { [CALL]: 65, [BANK]: 30, [SENSEX]: 20 };
     const terms = { multiplier: 2, nifty_multiplier: 3, sensex_multiplier: 0 };

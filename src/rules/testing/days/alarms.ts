@@ -25,10 +25,22 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
   const shares: Record<string, number> = {};
   for (const [symbol, net] of Object.entries(primary.holdings()))
     shares[book.copyOf(symbol)] = net * Number(multiplier ?? 1);
+  /** What it has sold of the series stands a lot more without cover than at the primary. */
+  const lacksHedge = (symbol: string) => {
+    const isOfSeries = (other: string) => other.startsWith(symbol.split(' ', 3).join(' '));
+    const naked = (positions: Record<string, number>) =>
+      Math.max(
+        0,
+        -Object.keys(positions)
+          .filter(isOfSeries)
+          .reduce((sum, one) => sum + positions[one]!, 0),
+      );
+    return (held[symbol] ?? 0) < (shares[symbol] ?? 0) && naked(held) - naked(shares) >= LOT;
+  };
   const isOff = (symbol: string) => {
     const { [symbol]: units = 0 } = held;
     const tolerance = units === 0 && thirdPartyLowerCopy ? 1 : LOT;
-    return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance;
+    return Math.abs(units - (shares[symbol] ?? 0)) >= tolerance || lacksHedge(symbol);
   };
   const named = namedIn(alarm);
   if (alarm.includes('No rule watches') && named?.some((symbol) => held[symbol])) return true;
