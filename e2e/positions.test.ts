@@ -186,7 +186,7 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
   const rowAbove = async (lots: number) => {
     hold('CE 25200', lots);
     const rows = () =>
-      page.$$eval('.ag-cell[col-id=strikePrice]', (all) => all.map((each) => each.textContent));
+      page.$$eval('.ag-row:not(.gap) [col-id=strikePrice]', (all) => all.map((each) => each.textContent));
     await expect.poll(async () => (await rows()).includes('25200')).toBe(lots < 0);
   };
   await click(page, stopField);

@@ -40,7 +40,8 @@ interface BrokerPositionsWindowProps {
 
 /** All accounts side by side, with what can be done about them. */
 export const BrokerPositionsWindow = ({ state, dispatch }: BrokerPositionsWindowProps) => {
-  const { accounts, indexContractExpirations: contracts } = state;
+  const { indexContractExpirations: contracts } = state;
+  const accounts = state.accounts.filter(({ isGap }) => !isGap);
   const hidesPnl = setting(state.userSettings, 'hide_pnl');
   const { locks, requestAutoReconcile, onExecuteExit } = useLockedActions();
   const [layout, setLayout] = useState(() => ({

@@ -21,6 +21,7 @@ import {
 } from './figures';
 import { refuseIfMoved } from './RowMoves';
 import { differenceColor, getColor, getPnlColor, type Tone } from './tones';
+import type { AccountRow } from './windowState';
 
 export interface RowActions {
   onToggleExpand(place: number): void;
@@ -29,7 +30,7 @@ export interface RowActions {
 }
 
 interface BrokerRowProps {
-  account: BrokerWisePositions;
+  account: AccountRow;
   place: number;
   /** Those that are shown. */
   columns: readonly BrokerColumnSetting[];
@@ -90,7 +91,7 @@ const RowButtons = memo(({ details, exitLoading, actions }: RowButtonsProps) => 
       color="error"
       loading={exitLoading}
       loadingIndicator={<CircularProgress size={14} color="inherit" />}
-      onClick={(event) => refuseIfMoved(event) || actions.onExecuteExit(details)}
+      onClick={(event) => refuseIfMoved(event, details) || actions.onExecuteExit(details)}
       sx={({ palette }) => ({
         '&:not(.Mui-disabled)': { color: red.E1(palette.mode), borderColor: 'currentColor' },
       })}
@@ -167,10 +168,10 @@ export const BrokerRow = memo((row: BrokerRowProps) => {
   return (
     <tr
       className={isOutOfLine ? 'account outOfLine' : 'account'}
-      onClick={() => actions.onToggleExpand(place)}
+      onClick={() => account.isGap || actions.onToggleExpand(place)}
     >
       {columns.map(({ field }) => (
-        <td key={field}>{cells[field]?.(figures, row)}</td>
+        <td key={field}>{!account.isGap && cells[field]?.(figures, row)}</td>
       ))}
     </tr>
   );

@@ -2,18 +2,21 @@ import { startTransition, useEffect, useReducer } from 'react';
 import { followUserIntervals } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import type { PositionWindowData } from '../../shell/records';
-import { NoticeProvider, NoticesInFooter, usePush, WindowTheme } from '../../ui/page';
+import { NoticeProvider, NoticesInFooter, usePointedAt, usePush, WindowTheme } from '../../ui/page';
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
 import { blankWindow, nextWindowState } from './windowState';
+
+const page = { current: document.body };
 
 /** All that the window shows comes from the main page: a start record, then a live one several times a second. */
 const useWindowState = () => {
   const [state, dispatch] = useReducer(nextWindowState, blankWindow);
+  const isPointedAt = usePointedAt(page);
   const take = (is: 'start' | 'live', record: Partial<PositionWindowData> | null) => {
     // Copies are shifted by the user's own strike intervals, and the marker must expect them there.
     if (record?.userSettings) followUserIntervals(record.userSettings);
     // Drawn in slices, between which the window scrolls and takes clicks.
-    startTransition(() => dispatch({ is, record }));
+    startTransition(() => dispatch({ is, record, isPointedAt }));
   };
   usePush('positionWindow', (record) => take('start', record));
   usePush('receive-in-position-window', (record) => take('live', record));
@@ -22,7 +25,7 @@ const useWindowState = () => {
     // Without an answer the pushes still bring the data.
     bridge
       ?.invoke('get-position-window-data')
-      .then((record) => dispatch({ is: 'start', record }), console.error);
+      .then((record) => dispatch({ is: 'start', record, isPointedAt: false }), console.error);
     bridge?.send('position-window-ready');
   }, []);
   return { state, dispatch };

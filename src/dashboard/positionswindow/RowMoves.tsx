@@ -1,6 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { Component, type MouseEvent } from 'react';
 import type { BrokerWisePositions } from '../../execution';
+import { accountLabel, type ShownAccount } from '../../model';
 
 /** A hand that is on its way to a row still means the one that stood there before. */
 const MEANT_MS = 1000;
@@ -34,11 +35,10 @@ export class RowMoves extends Component<RowMovesProps> {
 }
 
 /** Whether a press is in a row that has just been moved; then a notice says so. The keyboard stays on its row. */
-export const refuseIfMoved = ({ currentTarget, detail }: MouseEvent): boolean => {
+export const refuseIfMoved = ({ currentTarget, detail }: MouseEvent, account: ShownAccount): boolean => {
   const moved = movedAt.get(currentTarget.closest('.account')!);
   if (detail === 0 || moved === undefined || performance.now() - moved > MEANT_MS) return false;
-  enqueueSnackbar('The rows have just moved, so nothing was exited. Please press again.', {
-    variant: 'warning',
-  });
+  const notice = `The rows have just moved, so nothing was exited. Another press exits ${accountLabel(account)}.`;
+  enqueueSnackbar(notice, { variant: 'warning' });
   return true;
 };

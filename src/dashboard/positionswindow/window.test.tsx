@@ -179,6 +179,17 @@ it('exits no account whose row has just moved under the pointer', () => {
   expect(press(1)).toEqual([3]);
 });
 
+it('leaves a gap where an account goes under the pointer, until that goes as well', () => {
+  live([account(1), account(2), account(3)]);
+  fireEvent.pointerMove(screen.getByText('U3'));
+  live([account(1), account(3)]);
+  const labels = () => rows('.account').map((row) => row.split('|')[1]);
+  expect(labels()).toEqual(['PU1', '', 'SU3']);
+  fireEvent.keyDown(document.body);
+  live([account(1), account(3)]);
+  expect(labels()).toEqual(['PU1', 'SU3']);
+});
+
 it('leaves the base multiplier of an account at 0 when another one is changed', () => {
   live([account(1), account(2, [], { multiplier: 0, nifty_multiplier: 1 })]);
   fireEvent.click(screen.getByLabelText('Set Multiplier'));

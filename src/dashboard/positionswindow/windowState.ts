@@ -2,10 +2,13 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
 import type { ContractExpirations, ThemeMode, UserSettings } from '../../model';
 import type { PositionWindowData } from '../../shell/records';
+import { inTheirPlaces, type StillRow } from '../../ui/page';
+
+export interface AccountRow extends BrokerWisePositions, StillRow {}
 
 export interface WindowState {
   theme: ThemeMode;
-  accounts: BrokerWisePositions[];
+  accounts: AccountRow[];
   /** By place in the list, whichever account stands there. */
   expanded: boolean[];
   indexContractExpirations?: ContractExpirations;
@@ -13,7 +16,7 @@ export interface WindowState {
 }
 
 export type WindowEvent =
-  | { is: 'start' | 'live'; record: Partial<PositionWindowData> | null | undefined }
+  | { is: 'start' | 'live'; record: Partial<PositionWindowData> | null | undefined; isPointedAt: boolean }
   | { is: 'toggled'; place: number }
   | { is: 'allToggled'; isExpanded: boolean }
   | { is: 'multipliersSet'; updates: BrokerMultiplierUpdate[] };
@@ -24,11 +27,14 @@ export const blankWindow: WindowState = { theme: 'dark', accounts: [], expanded:
 const withRecord = (
   state: WindowState,
   record: Partial<PositionWindowData>,
-  isStart: boolean,
+  { isStart, isPointedAt }: { isStart: boolean; isPointedAt: boolean },
 ): WindowState => {
   const { brokerData } = record;
   const hasList = Array.isArray(brokerData) && (brokerData.length > 0 || !isStart);
-  const accounts = hasList ? brokerData : state.accounts;
+  const present = hasList ? brokerData : state.accounts;
+  const accounts = isPointedAt
+    ? inTheirPlaces<AccountRow>(state.accounts, present, ({ brokerId }) => brokerId)
+    : present;
   return replaceEqualDeep(state, {
     theme: record.theme || state.theme,
     accounts,
@@ -47,7 +53,9 @@ export const nextWindowState = (state: WindowState, event: WindowEvent): WindowS
   switch (event.is) {
     case 'start':
     case 'live':
-      return event.record ? withRecord(state, event.record, event.is === 'start') : state;
+      return event.record
+        ? withRecord(state, event.record, { isStart: event.is === 'start', isPointedAt: event.isPointedAt })
+        : state;
     case 'toggled':
       return { ...state, expanded: state.expanded.map((flag, place) => flag !== (place === event.place)) };
     case 'allToggled':

@@ -4,6 +4,7 @@ import type { ColDef } from 'ag-grid-community';
 import type { AgGridReact } from 'ag-grid-react';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { logError } from '../../shell/logging/page';
+import { usePointedAt } from '../../ui/page';
 import { AgCustomPagination, PAGE_SIZES } from '../grid/AgCustomPagination';
 import { DataGrid } from '../grid/DataGrid';
 
@@ -45,17 +46,20 @@ interface BookGridProps<Row> {
 export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGridProps<Row>) => {
   const { palette } = useTheme();
   const gridRef = useRef<AgGridReact<Row>>(null);
+  const area = useRef<HTMLDivElement>(null);
+  const isPointedAt = usePointedAt(area);
   const [names] = useState(() => new WeakMap<Row, string>());
   useMemo(() => nameRows(rows, nameOf, names), [rows, nameOf, names]);
   const getRowId = useCallback(({ data }: { data: Row }) => names.get(data)!, [names]);
   return (
-    <Box sx={{ '& .number .ag-header-cell-label': { justifyContent: 'flex-end', pr: 0.5 } }}>
+    <Box ref={area} sx={{ '& .number .ag-header-cell-label': { justifyContent: 'flex-end', pr: 0.5 } }}>
       <AgCustomPagination gridRef={gridRef} themeMode={palette.mode} isTop />
       <DataGrid<Row>
         ref={gridRef}
         rowData={rows}
         columnDefs={columns}
         getRowId={getRowId}
+        isStill={isPointedAt}
         pagination
         paginationPageSize={100}
         paginationPageSizeSelector={PAGE_SIZES}

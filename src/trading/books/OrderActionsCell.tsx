@@ -4,7 +4,6 @@ import Refresh from '@mui/icons-material/Refresh';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import type { ReportedOrder } from '../../orderupdates/page';
-import { isForGoneRow } from '../secondClick';
 import { canCancel, canModify, canRetry } from './orderActions';
 
 export interface OrderActions {
@@ -23,28 +22,18 @@ export const OrderActionsCell = ({ data: order, onModify, onCancel, onRetry }: O
   return (
     <>
       {canModify(order) && (
-        <IconButton
-          size="small"
-          edge="end"
-          aria-label="Modify Order"
-          onClick={(event) => isForGoneRow(event) || onModify(order)}
-        >
+        <IconButton size="small" edge="end" aria-label="Modify Order" onClick={() => onModify(order)}>
           <Edit fontSize="small" />
         </IconButton>
       )}
       {canCancel(order) && (
-        <IconButton
-          size="small"
-          edge="end"
-          aria-label="Cancel Order"
-          onClick={(event) => isForGoneRow(event) || onCancel(order)}
-        >
+        <IconButton size="small" edge="end" aria-label="Cancel Order" onClick={() => onCancel(order)}>
           <Close fontSize="small" />
         </IconButton>
       )}
       {canRetry(order) && (
         <Tooltip title={`Retry Order With ${order.unfilled} Quantity`} placement="right">
-          <IconButton size="small" edge="end" onClick={(event) => isForGoneRow(event) || onRetry(order)}>
+          <IconButton size="small" edge="end" onClick={() => onRetry(order)}>
             <Refresh fontSize="small" />
           </IconButton>
         </Tooltip>

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { SnackbarProvider } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -190,4 +190,24 @@ it('keeps the page that is shown when orders change', async () => {
   bookOf([...rows, { ...xtsRow, AppOrderID: 45 }]);
   rerender(<Page />);
   await waitFor(() => expect(bar()).toContain('21 to 40 of 46'));
+});
+
+it('moves no order under the pointer when a new one comes', async () => {
+  const orders = ['A', 'B', 'C'].map((TradingSymbol, place) => {
+    const OrderGeneratedDateTime = `2026-08-11T10:00:0${place}`;
+    return { ...xtsRow, TradingSymbol, AppOrderID: place, OrderGeneratedDateTime };
+  });
+  const { rerender } = open(...orders.slice(0, 2));
+  const shows = (symbols: string) =>
+    waitFor(() => {
+      const rows = [...symbols].map((_, place) => document.querySelector(`[row-index="${place}"]`));
+      expect(rows.map((row) => row?.textContent?.charAt(0)).join('')).toBe(symbols);
+    });
+  await shows('BA');
+  fireEvent.pointerMove(screen.getByText('A'));
+  bookOf(orders);
+  rerender(<Page />);
+  await shows('BAC');
+  fireEvent.click(screen.getByText('Page Size:'));
+  await shows('CBA');
 });

@@ -2,7 +2,6 @@ import type { MouseEvent } from 'react';
 import { useOrderStoreContext } from '../../model/page';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import { wasLeftEmpty } from '../quantity/leftEmpty';
-import { isForGoneRow } from '../secondClick';
 
 interface OrderButtonProps {
   side: 'buy' | 'sell';
@@ -25,8 +24,8 @@ const keepFocusAway = (event: MouseEvent) => {
 /** Sends an order at one press. */
 export const OrderButton = ({ side, option, isHedged, onPress }: OrderButtonProps) => {
   const { orderQuantity } = useOrderStoreContext();
-  const press = (event: MouseEvent) => {
-    if (!isForGoneRow(event) && !isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) onPress();
+  const press = () => {
+    if (!isRefusedQuantity(wasLeftEmpty() ? 0 : orderQuantity)) onPress();
   };
   return (
     <button

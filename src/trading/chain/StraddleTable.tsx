@@ -1,10 +1,10 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { generateStrikePriceList, InstrumentIntervals } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
+import { usePointedAt } from '../../ui/page';
 import { ChainTable } from './ChainTable';
 import { ROW_HEIGHT } from './chainLayout';
 import { StraddleRow } from './StraddleRow';
-import { usePointedAt } from './usePointedAt';
 
 export interface ChainProps {
   instrumentName: string;

@@ -6,11 +6,11 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { InstrumentIntervals, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
+import { usePointedAt } from '../../ui/page';
 import { ChainTable } from './ChainTable';
 import type { ChainProps } from './StraddleTable';
 import { StrangleRow } from './StrangleRow';
 import type { ChainLegs } from './selection';
-import { usePointedAt } from './usePointedAt';
 
 interface StranglePair extends ChainLegs {
   /** Points between each strike and the ATM strike. */

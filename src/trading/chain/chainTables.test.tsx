@@ -66,12 +66,12 @@ it('strangles stay where they are until the next refresh, by hand or by the cloc
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24750']);
 
   const area = screen.getByRole('table').parentElement!;
-  fireEvent.pointerEnter(area);
+  fireEvent.pointerMove(rows()[0]!);
   moveTo(24_800);
   for (let second = 0; second < 7; second++) await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 1', '24750']);
   fireEvent.pointerLeave(area);
-  await pass(1000);
+  for (let second = 0; second < 2; second++) await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
 
   moveTo(24_900);

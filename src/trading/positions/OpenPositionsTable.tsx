@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
-import type { GridApi } from 'ag-grid-community';
+import type { GridApi, RowClassRules } from 'ag-grid-community';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
+import { inTheirPlaces, usePointedAt } from '../../ui/page';
 import { DataGrid } from '../grid/DataGrid';
 import type { PositionGridRow, TableType } from '../records';
 import { useTradingKeys } from '../tradingKeys';
@@ -32,11 +33,25 @@ const rowSelection = {
   enableClickSelection: false,
 } as const;
 
+const rowClassRules: RowClassRules<PositionGridRow> = { gap: ({ data }) => Boolean(data?.isGap) };
+
 const defaultColDef = {
   resizable: true,
   wrapHeaderText: true,
   // What is typed into a cell does not move the grid's focus.
   suppressKeyboardEvent: () => isEditableElement(document.activeElement),
+};
+
+const rowId = ({ instrumentId, tradingSymbol }: PositionGridRow) => String(instrumentId || tradingSymbol);
+
+/** Under the pointer a position that is closed leaves a gap: the next row would take the press that was meant for it. */
+const useStillRows = (rows: PositionGridRow[], accountId: number, isPointedAt: boolean) => {
+  const [last, setLast] = useState({ rows, accountId, isPointedAt, shown: rows });
+  if (last.rows === rows && last.isPointedAt === isPointedAt) return last.shown;
+  const isStill = isPointedAt && last.accountId === accountId;
+  const shown = isStill ? inTheirPlaces(last.shown, rows, rowId) : rows;
+  setLast({ rows, accountId, isPointedAt, shown });
+  return shown;
 };
 
 /** The sold or the bought positions of the shown account. */
@@ -61,6 +76,8 @@ const OpenPositionsTable = ({
     () => buildPositionGridRows(story, tableType, arePutsFirst(columnDefs)),
     [story, tableType, columnDefs],
   );
+  const isPointedAt = usePointedAt(area);
+  const shownRows = useStillRows(rows, positionBroker.id, isPointedAt);
   const columns = useMemo(() => gridColumns(columnDefs), [columnDefs]);
   const isPrimary = positionBroker.id === primaryBroker.id;
   const surroundings = useMemo<GridSurroundings>(
@@ -83,7 +100,7 @@ const OpenPositionsTable = ({
     if (!mode || !cell || ctrlKey || metaKey || altKey) return false;
     if (isEditableElement(focused) && !key.startsWith('F')) return false;
     const row = api?.getRowNode(rowIdOf(cell))?.data;
-    if (!row) return false;
+    if (!row || row.isGap) return false;
     setPopover({ cell, symbol: row.tradingSymbol, mode });
     return true;
   });
@@ -94,14 +111,16 @@ const OpenPositionsTable = ({
   return (
     <PositionsArea ref={area} data-coloured={setting(settings, 'cepeDiff')} onFocus={onFocus}>
       <DataGrid<PositionGridRow>
-        rowData={rows}
+        rowData={shownRows}
+        isStill={isPointedAt}
         columnDefs={columns}
         defaultColDef={defaultColDef}
         selectionColumnDef={selectionCol}
         rowSelection={rowSelection}
         context={surroundings}
-        getRowId={({ data }) => String(data.instrumentId || data.tradingSymbol)}
+        getRowId={({ data }) => rowId(data)}
         getRowClass={({ data }) => data?.derivativeType}
+        rowClassRules={rowClassRules}
         ensureDomOrder
         suppressColumnVirtualisation
         suppressDragLeaveHidesColumns

@@ -15,11 +15,11 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { lazy, Suspense, useMemo, useState } from 'react';
+import { lazy, type RefObject, Suspense, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { derivativeType } from '../../ui/page';
+import { derivativeType, usePointedAt } from '../../ui/page';
 import type { ActiveTable } from '../records';
 import { ClosedPositionsTable } from './ClosedPositionsTable';
 import { useColumnStorage } from './columnLayout';
@@ -43,6 +43,19 @@ interface PositionsAccordionsProps {
   setModalOpen: (isOpen: boolean) => void;
 }
 
+/** The pointer may be over the lower grid when a row of the upper one goes. */
+const useKeptHeights = (area: RefObject<HTMLElement | null>) => {
+  const isPointedAt = usePointedAt(area);
+  useLayoutEffect(() => {
+    if (!isPointedAt) return;
+    const panels = [...area.current!.querySelectorAll('section')];
+    for (const panel of panels) panel.style.minHeight = `${panel.offsetHeight}px`;
+    return () => {
+      for (const panel of panels) panel.style.minHeight = '';
+    };
+  }, [area, isPointedAt]);
+};
+
 /** The dashboard's "Positions" tab: what the shown account has sold, bought and closed. */
 export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccordionsProps) => {
   const { palette } = useTheme();
@@ -53,6 +66,8 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const [bought, setBought] = useState<string[]>([]);
   const [activeTable, setActiveTable] = useState<ActiveTable>(null);
   const [filterAnchor, setFilterAnchor] = useState<HTMLElement | null>(null);
+  const area = useRef<HTMLDivElement>(null);
+  useKeptHeights(area);
 
   const isColoured = setting(settings, 'cepeDiff');
   const initialColumns = useMemo(
@@ -65,7 +80,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const isMtmShown = isMTMShow && !setting(settings, 'hide_pnl');
 
   return (
-    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+    <Box ref={area} sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
       <Panel
         title="Sell Positions"
         head={

@@ -1,5 +1,5 @@
 import { popoverClasses } from '@mui/material/Popover';
-import type { GridApi } from 'ag-grid-community';
+import type { GridApi, IRowNode } from 'ag-grid-community';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 
 /** The grid knows its focus by row number, which the next fill gives to another position. A cell stays with its own. */
@@ -17,6 +17,13 @@ export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObje
 };
 
 export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAttribute('row-id') ?? '';
+
+/** Those whose position has not been closed under the pointer. */
+const openRows = (api: GridApi): IRowNode[] => {
+  const rows: IRowNode[] = [];
+  api.forEachNodeAfterFilterAndSort((row) => row.data.isGap || rows.push(row));
+  return rows;
+};
 
 /**
  * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
@@ -38,24 +45,21 @@ export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | 
 
   useEffect(() => {
     if (!api) return;
-    const readRows = () => {
-      const count = api.getDisplayedRowCount();
-      return { count, lastId: api.getDisplayedRowAtIndex(count - 1)?.id };
-    };
-    let rows = readRows();
+    let rows = openRows(api);
     api.addEventListener('modelUpdated', () => {
       const before = rows;
-      rows = readRows();
+      rows = openRows(api);
       const cell = focused.current;
-      if (!cell || rows.count >= before.count || rowIdOf(cell) !== before.lastId) return;
-      if (!api.getRowNode(before.lastId)) setHeir({ column: cell.getAttribute('col-id') ?? 'actions' });
+      const last = before.at(-1);
+      if (!cell || rows.length >= before.length || rowIdOf(cell) !== last?.id) return;
+      if (!rows.includes(last)) setHeir({ column: cell.getAttribute('col-id') ?? 'actions' });
     });
   }, [api, focused]);
 
-  // Only when the row is off the page: a field in it that lost the keyboard would save what is half typed.
+  // Only when the row is off the page, or a gap: a field in it that lost the keyboard would save what is half typed.
   useEffect(() => {
-    if (!api || !heir || document.activeElement !== document.body) return;
-    const last = api.getDisplayedRowCount() - 1;
-    if (last >= 0) api.setFocusedCell(last, heir.column);
+    if (!api || !heir || !document.activeElement?.matches('body, .gap .ag-cell')) return;
+    const last = openRows(api).at(-1)?.rowIndex;
+    if (last != null) api.setFocusedCell(last, heir.column);
   }, [api, heir]);
 };

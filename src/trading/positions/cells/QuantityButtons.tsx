@@ -1,5 +1,4 @@
 import type { MouseEvent } from 'react';
-import { isForGoneRow } from '../../secondClick';
 import { focusCell } from '../focusCell';
 
 export interface QuantityButton {
@@ -32,7 +31,7 @@ export const QuantityButtons = ({ action, buttons }: QuantityButtonsProps) =>
       aria-label={`${action} ${label}`}
       disabled={isDisabled}
       onMouseDown={leaveKeyboardToCell}
-      onClick={(event) => isForGoneRow(event) || onPress()}
+      onClick={onPress}
     >
       {label}
     </button>
