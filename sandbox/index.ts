@@ -30,7 +30,7 @@ import { sandboxSettings } from './settings';
 
 export { type DemoUser, demoUsers } from './demo';
 export { oneTimeCode } from './exchange/oneTimeCode';
-export type { Order, TradingAccount } from './exchange/tradingAccount';
+export type { Order, Position, TradingAccount } from './exchange/tradingAccount';
 export { SELF_TRADE } from './exchange/tradingAccount';
 export type { Fault, FaultKind } from './http/faults';
 export type { Contract } from './market/contracts';

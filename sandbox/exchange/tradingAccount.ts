@@ -96,6 +96,8 @@ export class TradingAccount extends EventEmitter<{
   funds = 50_000_000;
   /** How much of an order fills at one move of the market; at 0 every order stays open. */
   depth = Number.POSITIVE_INFINITY;
+  /** Orders of which no more than this fills, whatever the depth. */
+  readonly fillsAtMost = new Map<Order, number>();
   /** Gives the reason why an order that the broker has taken is to be rejected. */
   rejects?: (order: Order) => string | undefined;
   /** Gives the reason why the exchange cancels a new order before anything of it fills, such as `SELF_TRADE`. */
@@ -196,6 +198,13 @@ export class TradingAccount extends EventEmitter<{
     return order;
   }
 
+  /** Long after the broker has taken it. */
+  reject(id: string, reason: string): void {
+    const order = this.#restingOrder(id);
+    order.reason = reason;
+    this.#change(order, 'rejected', 'rejected');
+  }
+
   cancelAll(of: (order: Order) => boolean = () => true): Order[] {
     return [...this.#resting].filter(of).map((order) => this.cancel(order.id));
   }
@@ -271,7 +280,8 @@ export class TradingAccount extends EventEmitter<{
   }
 
   #fill(order: Order, price: number): void {
-    const quantity = Math.min(order.quantity - order.filledQuantity, this.depth);
+    const due = Math.min(order.quantity, this.fillsAtMost.get(order) ?? order.quantity);
+    const quantity = Math.min(due - order.filledQuantity, this.depth);
     if (quantity === 0) return;
     const filled = order.filledQuantity + quantity;
     order.averagePrice = (order.averagePrice * order.filledQuantity + price * quantity) / filled;

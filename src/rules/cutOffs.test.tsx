@@ -10,22 +10,9 @@ import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { LOT } from './testing/scenes/brokers';
 import { passLevel } from './testing/scenes/levels';
-import { type Scene, scene } from './testing/scenes/scene';
+import { type Scene, scene, watchTurns } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
-
-/** Answers whether an account has ever been turned round. Two orders may overtake each other for a moment. */
-const watchTurns = ({ holdings }: Scene) => {
-  let looks = 0;
-  const looking = setInterval(() => {
-    const isTurned = holdings().some((held) => (held[CE] ?? 0) > 0);
-    if (looks < 3) looks = isTurned ? looks + 1 : 0;
-  }, 500);
-  return () => {
-    clearInterval(looking);
-    return looks === 3;
-  };
-};
 
 /** What the accounts hold beyond the deed, and what is missing though nobody has said so. */
 const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: string) => false) =>
@@ -48,7 +35,7 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,50008')) {
   const deed = deedOf(plan);
   scene(titleOf(seed, plan), setupOf(plan), async (play) => {
     const { moveTo, listen, reload, lives } = play;
-    const hasTurned = watchTurns(play);
+    const hasTurned = watchTurns(play, CE);
     if (resting !== undefined) play.beforeNextOrder(resting, () => moveTo(deed.isFall ? 24_300 : 24_700));
     let isSaid = listen();
     await deed.do(play);

@@ -19,6 +19,7 @@ import { watchStop } from './testing/lives/law';
 import { keepLives } from './testing/lives/lives';
 import { openPaperBook } from './testing/lives/paper';
 import { drawLife } from './testing/lives/plan';
+import { takeUp } from './testing/scenes/habits';
 
 // A whole life takes its time.
 vi.setConfig({ testTimeout: 600_000 });
@@ -95,6 +96,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
     await pass(60_000, lives.isLive);
     expect(lives.isLive(), 'the page has its prices and its positions').toBe(true);
     await pass(3000);
+    if (plan.habit) takeUp(plan.habit, sandbox, clients);
     lives.arm(plan.guard, 6 + plan.passesAfter / 1000);
     await pass(6000);
 

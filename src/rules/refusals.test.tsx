@@ -29,7 +29,7 @@ const mostInASecond = (times: number[]) =>
 
 prepareDays();
 for (const seed of chosenSeeds(
-  '5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063,41015,50025',
+  '5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063,41015,50025,66979',
 )) {
   const plan = drawPlan(seed);
   const { level, part, name, at, troubles, rate, resting, reload } = plan;
@@ -66,6 +66,8 @@ for (const seed of chosenSeeds(
     silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
     const asHeWants = positions.filter((each) => !isAgainstHisWill(each, plan));
+    // Upstox tells of no fill, and its positions may be half a minute behind.
+    if (plan.opening.habit) await pass(30_000, () => !asHeWants.some(isNamed));
     if (!mayStayNamed(plan)) expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
     if (rate > 0) expect(mostInASecond(asked[0]!), 'orders in a second').toBeLessThanOrEqual(rate);
   });

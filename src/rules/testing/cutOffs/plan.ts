@@ -2,7 +2,7 @@ import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
 import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
-import { drawPages, type Setup } from '../scenes/scene';
+import { drawOpening, type Setup } from '../scenes/scene';
 import { CE, type Deed, deeds, HELD } from './deeds';
 
 const ORDERS = /POST .*(\/orders|placeOrder|PlaceOrder|NewOrderRequest|ms\/place|order\/place|regular)/i;
@@ -40,7 +40,7 @@ export const drawPlan = (seed: number) => {
           isCrash: chance(0.3),
         })),
     gap: between(1000, 2500),
-    opening: drawPages(seed),
+    opening: drawOpening(seed),
     /** The share that the next level closes. The market passes it when it runs away, or once the last page is there. */
     nextPart: next.chance(0.6) && deeds[name]!.next ? next.pick([1, 0.5] as const) : undefined,
   };
@@ -80,12 +80,13 @@ export const setupOf = ({
 
 export const titleOf = (
   seed: number,
-  { name, accounts, late, answersAfter, resting, nextPart, pages }: Plan,
+  { name, accounts, late, answersAfter, resting, nextPart, pages, opening }: Plan,
 ) =>
   [
     `${seed}: ${name} at ${accounts.map(({ brokerName }) => brokerName).join(' and ')}`,
     `orders ${late} by ${answersAfter} ms`,
     ...(resting === undefined ? [] : [`one rests at account ${resting + 1}`]),
     ...(nextPart ? [`the next level is for ${nextPart}`] : []),
+    ...(opening.habit ? [`brokers ${opening.habit.name}`] : []),
     ...pages.map(({ lasts, isCrash }) => `a page ${isCrash ? 'crashes' : 'goes'} after ${lasts} ms`),
   ].join(', ');

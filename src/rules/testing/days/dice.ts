@@ -32,6 +32,9 @@ const uses = {
   wider: 38_584,
   widerSound: 160,
   widerLives: 3831,
+  atOnce: 72,
+  habits: 107_913,
+  'slow refusals': 493,
   breaks: 90,
   'wider breaks': 94,
 };

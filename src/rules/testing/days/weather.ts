@@ -1,4 +1,4 @@
-import type { Order, Sandbox, TradingAccount } from '../../../../sandbox';
+import type { Order, Position, Sandbox, TradingAccount } from '../../../../sandbox';
 import { Refusal } from '../../../../sandbox/refusal';
 import { BrokersAlias, now } from '../../../model';
 import { refusePaperOrders } from '../refusePaperOrders';
@@ -79,16 +79,26 @@ const delayFills = (
   market.on('tick', () => working(client).filter(hasRested).forEach(fillOldest));
 };
 
-/** The broker's positions are those of a while ago. Its orders, trades and events are on time. */
-export const delayPositions = (client: TradingAccount, lag: number): void => {
-  if (lag === 0) return;
+/** Of each reading `answer` makes what the broker shows. It can look at the positions of a while ago. */
+export const changeReadings = (
+  client: TradingAccount,
+  answer: (rowsBefore: (lag: number) => Position[]) => Position[],
+): void => {
   const rows = () => [...client.positions.values()].map((position) => ({ ...position }));
-  const states = [{ time: 0, rows: rows() }];
+  const today = () => new Date(now()).setHours(0, 0, 0, 0);
+  const states = [{ time: today(), rows: rows() }];
   client.on('trade', () => states.push({ time: now(), rows: rows() }));
+  // Each day has figures of its own.
+  const before = (time: number) => states.findLast((state) => state.time <= time && state.time >= today());
   client.readPositions = () => {
     client.emit('reading');
-    return states.findLast(({ time }) => time <= now() - lag)!.rows;
+    return answer((lag) => before(now() - lag)?.rows ?? rows());
   };
+};
+
+/** The broker's positions are those of a while ago. Its orders, trades and events are on time. */
+export const delayPositions = (client: TradingAccount, lag: number): void => {
+  if (lag > 0) changeReadings(client, (rowsBefore) => rowsBefore(lag));
 };
 
 /** A single failure is tried again, so they come in spells. */

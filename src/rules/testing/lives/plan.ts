@@ -1,6 +1,7 @@
 import { BrokersAlias } from '../../../model';
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { diceFor } from '../days/dice';
+import { drawHabit } from '../scenes/habits';
 import { ADDRESSES } from './addresses';
 import { faults } from './faults';
 import { type Guard, guards, widerGuards } from './guards';
@@ -87,6 +88,7 @@ export const drawLife = (seed: number) => {
     /** What its pages load last. */
     lateScreen: diceFor('screens', seed).pick(['Dashboard', 'FamilyActions'] as const),
     start: diceFor('starts', seed).pick(ADDRESSES),
+    habit: drawHabit(seed),
   };
   const { later, ...twists } = drawTwists(life);
   const wider = drawWider(life);

@@ -1,8 +1,8 @@
 import { LIVE_KINDS } from '../../../orderupdates/testing/liveAccounts';
 import { type Dice, diceFor } from '../days/dice';
-import { waysToRefuse } from '../scenes/brokers';
+import { type Refusing, slowWaysToRefuse, waysToRefuse } from '../scenes/brokers';
 import type { LevelKind } from '../scenes/program';
-import { drawPages } from '../scenes/scene';
+import { drawOpening } from '../scenes/scene';
 import { CE, deeds, MULTIPLIERS, PE } from './deeds';
 
 /** Rejected orders are placed again for so long, whoever has sent them. */
@@ -13,7 +13,7 @@ const drawTroubles = ({ chance, pick, between }: Dice) => {
   const unlucky = pick([0, 0, 1, 2]);
   return MULTIPLIERS.map((_, account) => {
     const options = pick(account === unlucky ? [[CE], [CE, PE]] : [[CE], [PE], [CE, PE]]);
-    const trouble = { options, way: pick(waysToRefuse), until: between(2, 30) * 1000 };
+    const trouble = { options, way: pick<Refusing>(waysToRefuse), until: between(2, 30) * 1000 };
     return account === unlucky || chance(0.35) ? trouble : undefined;
   });
 };
@@ -32,6 +32,10 @@ export const drawCourse = (seed: number) => {
   // Whether his own order is refused must not hang on a moment.
   for (const trouble of troubles)
     if (trouble && Math.abs(trouble.until - at) < TRIED_FOR_MS) trouble.until = at + TRIED_FOR_MS;
+  const slow = diceFor('slow refusals', seed);
+  // What one lot has begun is carried on: the judge knows it only of the deeds that end no exit.
+  const ways = isPlain ? slowWaysToRefuse : (['rejects late'] as const);
+  if (slow.chance(0.25)) for (const trouble of troubles) if (trouble) trouble.way = slow.pick(ways);
   const kinds = MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS)));
   const isFamilyOnly = chance(0.2) && isPlain;
   return {
@@ -54,7 +58,7 @@ export const drawCourse = (seed: number) => {
     /** The family copies the primary's fills. */
     isDirectCopy: chance(0.2) && name !== 'closes a part at a broker' && /xts|Kambala/.test(kinds[0]!),
     reload: chance(0.25) ? { after: between(10, 80) * 100, isCrash: chance(0.3) } : undefined,
-    opening: drawPages(seed),
+    opening: drawOpening(seed),
   };
 };
 export type Course = ReturnType<typeof drawCourse>;

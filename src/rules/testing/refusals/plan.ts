@@ -31,13 +31,14 @@ export const setupOf = (plan: Plan): Setup => {
 
 export const titleOf = (seed: number, plan: Plan) => {
   const { level, part, name, at, troubles, kinds, isFamilyOnly, rate, reload, weather, isDirectCopy } = plan;
-  const { nextPart, resting, limit, isPaper } = plan;
+  const { nextPart, resting, limit, isPaper, opening } = plan;
   const accounts = troubles.map((trouble, account) =>
     trouble
       ? `${kinds[account]} ${trouble.way} ${trouble.options} for ${trouble.until} ms`
       : `${kinds[account]} is sound`,
   );
   const more = [
+    opening.habit && `brokers ${opening.habit.name}`,
     isPaper && 'on paper',
     nextPart && `the next level is for ${nextPart}`,
     resting && `${kinds[resting.account]} lets exits rest for ${resting.until} ms`,

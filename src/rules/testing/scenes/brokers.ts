@@ -13,13 +13,19 @@ export const withoutExpiry = (holdings: Record<string, number>) =>
 
 /** A broker answers with a refusal, or takes an order and rejects it then, or the exchange cancels it. */
 export const waysToRefuse = ['refuses', 'rejects', 'cancels'] as const;
-type Refusing = (typeof waysToRefuse)[number];
+/** Or a broker takes it and rejects it seconds later, or one lot fills and the exchange cancels the rest. */
+export const slowWaysToRefuse = ['rejects late', 'cuts short'] as const;
+export type Refusing = (typeof waysToRefuse)[number] | (typeof slowWaysToRefuse)[number];
+const CHECK_MS = 2500;
 
 /** What brokers answer to whoever sends too many orders in a second. */
 export const tooSoon = {
   'in words': () => new Refusal('You have reached max limit of orders'),
   'by status': () => new Refusal('Too many requests', 429),
 };
+
+const CANCELLED = 'Cancelled by the exchange';
+const isWorking = ({ status }: Order) => /waiting|open|replaced/.test(status);
 
 export interface Holders {
   /** The first is the primary. */
@@ -83,8 +89,17 @@ export const openBrokers = (
       throw new Refusal('RMS: blocked');
     };
     client.rejects = (order) => (isRefused(account, order, 'rejects') ? 'RMS: margin exceeds' : undefined);
-    client.cancels = (order) =>
-      isRefused(account, order, 'cancels') ? 'Cancelled by the exchange' : undefined;
+    client.cancels = (order) => {
+      if (isRefused(account, order, 'cancels')) return CANCELLED;
+      if (isRefused(account, order, 'rejects late')) {
+        client.fillsAtMost.set(order, 0);
+        setTimeout(() => isWorking(order) && client.reject(order.id, 'RMS: margin exceeds'), CHECK_MS);
+      } else if (isRefused(account, order, 'cuts short')) client.fillsAtMost.set(order, LOT);
+      return undefined;
+    };
+    client.on('trade', ({ order }) => {
+      if (client.fillsAtMost.has(order) && isWorking(order)) client.cancel(order.id, CANCELLED);
+    });
   }
 
   return {
@@ -119,11 +134,15 @@ export const openBrokers = (
     fail: (account: number, fault: Fault) =>
       faults.set(serviceOf(clients[account]!), fault, { isFirst: true }),
     /** The units that an account's broker has taken to buy. */
-    bought: (account: number, option: string) =>
-      clients[account]!.orders.filter(({ contract, side, status }) => {
-        const isTaken = status !== 'rejected' && status !== 'cancelled';
-        return side === 'BUY' && contract.symbol === symbolOf(option) && isTaken;
-      }).reduce((units, { quantity }) => units + quantity, 0),
+    bought: (account: number, option: string) => {
+      const { orders, fillsAtMost } = clients[account]!;
+      return orders
+        .filter(({ side, contract }) => side === 'BUY' && contract.symbol === symbolOf(option))
+        .map((order) =>
+          isWorking(order) ? (fillsAtMost.get(order) ?? order.quantity) : order.filledQuantity,
+        )
+        .reduce((sum, units) => sum + units, 0);
+    },
     /** Buys back what is sold, past the program. */
     closeAtBroker: (account: number, option: string, units: number) => {
       const client = clients[account]!;

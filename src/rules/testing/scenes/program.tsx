@@ -110,6 +110,8 @@ export const open = (address?: Address) => ({
     const actions = actionsOf(symbol);
     if (actions) trades.grid.exit(actions, units);
   },
+  /** F1 on the row of a position. */
+  pressBuy: (symbol: string, units: number) => trades.grid.trade('BUY', symbol, units, 'F1'),
   move: (symbol: string, direction: ShiftDirection, quantity: number) => {
     const row = rowOf(symbol);
     const position = actionsOf(symbol, row.netQuantity < 0 ? 'Sold' : 'Bought')!;

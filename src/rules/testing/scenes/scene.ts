@@ -13,6 +13,7 @@ import type { Address } from '../lives/addresses';
 import { type Screens, watchNotices } from '../lives/board';
 import { keepLives } from '../lives/lives';
 import { type Holders, openBrokers, symbolOf } from './brokers';
+import { drawHabit, type Habit, takeUp } from './habits';
 import { openPaperBook } from './paper';
 
 export interface Setup extends Holders {
@@ -25,18 +26,21 @@ export interface Setup extends Holders {
   faults?: Fault[];
   /** What its pages load last. */
   lateScreen?: keyof Screens;
+  /** What all its brokers do. */
+  habit?: Habit;
   /** Where its pages start: the program leads on to the dashboard. */
   address?: Address;
   /** What the first account holds is held, and traded, on paper. */
   isPaper?: boolean;
 }
 
-/** What is drawn for the pages of a scene. */
-export const drawPages = (seed: number) => {
+/** What is drawn for the pages of a scene, and for its brokers. */
+export const drawOpening = (seed: number) => {
   const { pick } = diceFor('screens', seed);
   return {
     lateScreen: pick(['Dashboard', 'FamilyActions'] as const),
     address: pick(['/', '/dashboard', '/login'] as const),
+    habit: drawHabit(seed),
   };
 };
 
@@ -122,6 +126,7 @@ const openScene = async (setup: Setup) => {
     const { weather = 'fair', lags = clients.map(() => 0), faults = [] } = setup;
     setWeather(sandbox, clients, { seed: 1, weather, lags, fillsInParts: false, unlucky: 0 });
     for (const account of clients.keys()) for (const fault of faults) brokers.fail(account, fault);
+    if (setup.habit) takeUp(setup.habit, sandbox, clients);
     diary.dawn();
   } catch (failure) {
     await close();
@@ -168,6 +173,8 @@ const openScene = async (setup: Setup) => {
     sleepUntil: (time: string) => sandbox.clock.jump(time),
     nextMorning: async () => {
       leave();
+      // Nobody hears in the morning what they still had to tell.
+      if (setup.habit) await pass(3000);
       sandbox.clock.jump('2026-08-11T09:20');
       await openPage();
     },
@@ -192,3 +199,16 @@ export const scene = (name: string, setup: Setup, play: (scene: Scene) => Promis
       await opened.close();
     }
   });
+
+/** Answers whether an account that has sold the option has ever been turned round. Two orders may overtake each other for a moment. */
+export const watchTurns = ({ holdings }: Scene, option: string) => {
+  let looks = 0;
+  const looking = setInterval(() => {
+    const isTurned = holdings().some((held) => (held[option] ?? 0) > 0);
+    if (looks < 3) looks = isTurned ? looks + 1 : 0;
+  }, 500);
+  return () => {
+    clearInterval(looking);
+    return looks === 3;
+  };
+};

@@ -1,0 +1,88 @@
+// @vitest-environment jsdom
+// The trader closes a position, or a part of it, while one to three of its levels are passed, each drawn from its seed. In
+// the end nothing is left of it, or a standing notice says so, and no account has been turned round.
+// SEEDS=1-100 or SEEDS=7,19 chooses the draws; DIARIES names a folder that gets what has happened.
+import { expect, vi } from 'vitest';
+import { LIVE_KINDS } from '../orderupdates/testing/liveAccounts';
+import { diary } from './testing/days/diary';
+import { diceFor } from './testing/days/dice';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { chosenSeeds } from './testing/days/seeds';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import { drawOpening, type Scene, scene, watchTurns } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+const CE = 'CE 24500';
+const PE = 'PE 24500';
+const HELD = 8 * LOT;
+const MULTIPLIERS = [1, 1, 2];
+
+const deeds: Record<string, (play: Scene) => unknown> = {
+  'buys all back': ({ act }) => act((page) => page.pressBuy(symbolOf(CE), HELD)),
+  'buys a part back': ({ act }) => act((page) => page.pressBuy(symbolOf(CE), 3 * LOT)),
+  'buys all back in two steps': async ({ act }) => {
+    act((page) => page.pressBuy(symbolOf(CE), 3 * LOT));
+    await pass(300);
+    act((page) => page.pressBuy(symbolOf(CE), 5 * LOT));
+  },
+  'exits it': ({ act }) => act((page) => page.exit(symbolOf(CE), HELD)),
+  'exits a part': ({ act }) => act((page) => page.exit(symbolOf(CE), 3 * LOT)),
+  'exits half of all': ({ act }) => act((page) => page.exitShare(0.5)),
+  'exits all': ({ act }) => act((page) => page.exitAll()),
+  'does nothing': () => {},
+};
+const names = Object.keys(deeds);
+
+const drawPlan = (seed: number) => {
+  const { pick, between, chance } = diceFor('atOnce', seed);
+  const levels = (['stop loss', 'spot level', 'MTM limit'] as const).filter(() => chance(0.6));
+  return {
+    name: names[seed % names.length]!,
+    levels: levels.length > 0 ? levels : (['stop loss'] as const),
+    /** How long after his deed they are passed. */
+    after: pick([0, between(0, 300), between(0, 3000)]),
+    kinds: MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS))),
+    isDirectCopy: chance(0.2),
+    isCarried: chance(0.5),
+    weather: pick(['fair', 'slow'] as const),
+    lags: MULTIPLIERS.map(() => (chance(0.3) ? between(500, 2500) : 0)),
+    opening: drawOpening(seed),
+  };
+};
+
+prepareDays();
+for (const seed of chosenSeeds('1,2,34')) {
+  const { name, levels, after, kinds, isDirectCopy, opening, ...conditions } = drawPlan(seed);
+  const isCopying = isDirectCopy && /xts|Kambala/.test(kinds[0]!);
+  const more = [isCopying && 'the family copies fills', opening.habit && `brokers ${opening.habit.name}`];
+  const title = `${seed}: he ${name}, ${after} ms later a ${levels.join(' and a ')}, at ${kinds.join(', ')}`;
+  const setup = {
+    accounts: kinds.map((brokerName, account) => ({
+      ...{ brokerName, multiplier: MULTIPLIERS[account] },
+      ...(account === 0 && { isDirectCopy: +isCopying }),
+    })),
+    holds: MULTIPLIERS.map((times) => ({ [CE]: -HELD * times, [PE]: -HELD * times })),
+    ...{ ...opening, ...conditions },
+  };
+  scene([title, ...more.filter(Boolean)].join('; '), setup, async (play) => {
+    const { clients, holdings, standing } = play;
+    for (const level of levels) setLevel(play, { level, option: CE, part: 1 });
+    await pass(1000);
+    const hasTurned = watchTurns(play, CE);
+    await deeds[name]!(play);
+    await pass(after);
+    diary.note('the levels are passed');
+    for (const level of levels) passLevel(play, level);
+    const open = () => clients.filter((_, account) => holdings()[account]![CE] !== undefined);
+    await pass(30_000, () => open().length === 0);
+    await pass(14_000);
+    const isNamed = (code: string) => standing().some((text) => text.includes(code));
+    const silent = open().filter(({ clientCode }) => !isNamed(clientCode));
+    expect(hasTurned(), 'an account was turned round').toBe(false);
+    expect(silent.map(({ clientCode }) => clientCode)).toEqual([]);
+    if (open().length === 0) expect(standing(), 'said for nothing').toEqual([]);
+  });
+}

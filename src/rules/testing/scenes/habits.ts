@@ -1,0 +1,65 @@
+import type { FaultKind, Position, Sandbox, TradingAccount } from '../../../../sandbox';
+import { type Dice, diceFor } from '../days/dice';
+import { changeReadings, serviceOf } from '../days/weather';
+
+/** The brokers of these clients do so from then on. */
+type Start = (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => void;
+
+/** What happens to some of the events of the order lines; each takes its own time. */
+const events =
+  (kind: FaultKind, chance: number, longest = 0): Start =>
+  ({ faults }, clients, { between }) => {
+    const fault = { kind, chance, on: /^(order|trade)$/ };
+    const fitful = Object.defineProperty(fault, 'delay', { get: () => between(5, longest) });
+    for (const service of new Set(clients.map(serviceOf)))
+      faults.set(`${service}orders`, fitful, { isFirst: true });
+  };
+
+const PLACING = /POST .*(\/orders|placeOrder|NewOrderRequest|ms\/place|order\/place|regular)$/i;
+
+/** What happens to some of the new orders. */
+const placing =
+  (kind: FaultKind, chance: number): Start =>
+  ({ faults }, clients) => {
+    for (const service of new Set(clients.map(serviceOf)))
+      faults.set(service, { kind, chance, on: PLACING }, { isFirst: true });
+  };
+
+type RowsBefore = Parameters<Parameters<typeof changeReadings>[1]>[0];
+
+/** What an account's list of positions shows. `lag` is the account's own. */
+const positions =
+  (list: (rowsBefore: RowsBefore, dice: Dice, lag: number) => Position[]): Start =>
+  (_, clients, dice) => {
+    for (const client of clients) {
+      const lag = dice.between(11_000, 30_000);
+      changeReadings(client, (rowsBefore) => list(rowsBefore, dice, lag));
+    }
+  };
+const isHeld = ({ netQuantity }: Position) => netQuantity !== 0;
+/** Of two servers that answer by turns one is behind. */
+const lagOfServer = ({ chance, between }: Dice) => (chance(0.5) ? between(500, 6000) : 0);
+
+/** What real brokers do on ordinary days. */
+const habits = {
+  'tell twice': events('repeatEvent', 0.5, 3000),
+  'tell out of turn': events('late', 0.4, 2500),
+  'lose events': events('garbage', 0.2),
+  'lose answers': placing('dropReply', 0.3),
+  'list what was half a minute ago': positions((rowsBefore, _, lag) => rowsBefore(lag)),
+  'list now this, now that': positions((rowsBefore, dice) => rowsBefore(lagOfServer(dice))),
+  'list nothing now and then': positions((rowsBefore, { chance }) => (chance(0.15) ? [] : rowsBefore(0))),
+  'list only what is held': positions((rowsBefore) => rowsBefore(0).filter(isHeld)),
+} satisfies Record<string, Start>;
+
+/** Some scenes are among brokers that have one of them. */
+export const drawHabit = (seed: number) => {
+  const dice = diceFor('habits', seed);
+  return dice.chance(0.25)
+    ? { name: dice.pick(Object.keys(habits) as (keyof typeof habits)[]), dice }
+    : undefined;
+};
+export type Habit = NonNullable<ReturnType<typeof drawHabit>>;
+
+export const takeUp = ({ name, dice }: Habit, sandbox: Sandbox, clients: TradingAccount[]): void =>
+  habits[name](sandbox, clients, dice);
