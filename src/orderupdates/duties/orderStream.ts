@@ -10,6 +10,7 @@ import {
   noteReason,
   notifyThrottled,
   type OrderLatencyStore,
+  unsentOf,
 } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
@@ -390,9 +391,10 @@ export class OrderStream {
     if (!retry) return;
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
+    const { side } = order;
     const again = {
       tag: retry.tag,
-      quantity: order.unfilled,
+      quantity: isTold && side ? unsentOf(cache, this.mounted.id, { ...order, side }) : order.unfilled,
       onFamily: false,
       isExit: isClosing,
       ownPrice,

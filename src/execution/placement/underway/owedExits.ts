@@ -3,7 +3,7 @@ import { now, perPage, primaryBrokerKey, setting, userSettingsKey, utcDay } from
 import { stories } from '../../accounts/stories';
 import { sideOrdersOf } from './accountOrders';
 import { type ExitedOption, entriesOf, figuresOf, openedLater } from './exitedOption';
-import { outcomeOfExit } from './ordersOnTheirWay';
+import { outcomeOfExit, quantityOnItsWay, quantityResting } from './ordersOnTheirWay';
 
 /** What one account owes an exit of one option. Quantities are in units. */
 export interface Debt extends ExitedOption {
@@ -137,6 +137,23 @@ export const quantityOwed = (
   isMeant = isRepeatedNow,
 ): number =>
   Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
+
+/**
+ * What is to be sent anew of an order whose exit is owed. Its debt may have been quicker than the news of its end, and have
+ * sent it again.
+ */
+export const unsentOf = (
+  cache: QueryClient,
+  accountId: number,
+  { tradingSymbol, side, unfilled }: { tradingSymbol: string; side: ExitedOption['side']; unfilled: number },
+): number => {
+  const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).restingStops.units;
+  const sent =
+    quantityOnItsWay(cache, accountId, tradingSymbol, side) +
+    quantityResting(cache, accountId, tradingSymbol, side) -
+    stops;
+  return Math.max(0, Math.min(unfilled, quantityOwed(cache, accountId, tradingSymbol, isRepeated) - sent));
+};
 
 /** Whether a later exit pays this debt with its own. */
 export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
