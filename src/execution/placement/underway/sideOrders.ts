@@ -762,6 +762,11 @@ export class SideOrders {
     };
     const finish = (isRead: boolean) => {
       stop();
+      // The positions still lack what they have shown the last page: without that, its exits would be sent once more.
+      if (!isRead && this.#gained < 0 && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS) {
+        this.#awaitBooks();
+        return;
+      }
       // Nobody knows of these, so they may still be open.
       if (!isRead)
         this.#keepResting(
