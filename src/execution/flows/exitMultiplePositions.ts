@@ -81,22 +81,25 @@ interface LegTicket {
   ticket: OrderTicket & { returnExecutors: true };
 }
 
-/** A roll moves what each account holds: its exits are decided first, and what it opens there goes by what they close. */
+/** A roll moves what each account holds: its exits are decided first, and each new strike goes by what its own exit closes. */
 const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[]> => {
-  const decided = new Map<OrderLeg, OrderExecutor[]>();
-  /** In units, less what has been opened for it. */
-  const closed = new Map<string, number>();
-  const isExit = ({ leg }: LegTicket) => leg.isExit === true;
-  for (const each of [...tickets.filter(isExit), ...tickets.filter((other) => !isExit(other))]) {
-    const { leg, ticket } = each;
-    const series = leg.tradingSymbol.split(' ', 3).join(' ');
-    const opening = isExit(each) ? openingSide(ticket) : ticket.orderSide;
-    const placeOf = (accountId: number) => `${accountId} ${opening} ${series}`;
-    const closedOn = (accountId: number) => closed.get(placeOf(accountId)) ?? 0;
-    const orders = createOrderPromises(isExit(each) ? ticket : { ...ticket, closedOn });
-    for (const { brokerId, quantity } of orders)
-      closed.set(placeOf(brokerId), closedOn(brokerId) + (isExit(each) ? quantity : -quantity));
-    decided.set(leg, orders);
+  const exits = tickets.filter(({ leg }) => leg.isExit);
+  const entries = tickets.filter(({ leg }) => !leg.isExit);
+  const closed = exits.map(({ ticket }) => createOrderPromises(ticket));
+  const decided = new Map(exits.map(({ leg }, place) => [leg, closed[place]!]));
+  const seriesOf = ({ leg }: LegTicket) => leg.tradingSymbol.split(' ', 3).join(' ');
+  for (const [place, entry] of entries.entries()) {
+    const exit = exits[place];
+    const isPair =
+      exits.length === entries.length &&
+      exit !== undefined &&
+      seriesOf(exit) === seriesOf(entry) &&
+      openingSide(exit.ticket) === entry.ticket.orderSide;
+    const closedOn = (accountId: number) =>
+      (isPair ? closed[place]! : [])
+        .filter(({ brokerId }) => brokerId === accountId)
+        .reduce((sum, { quantity }) => sum + quantity, 0);
+    decided.set(entry.leg, createOrderPromises({ ...entry.ticket, closedOn }));
   }
   return decided;
 };
