@@ -62,7 +62,7 @@ export interface OrderTicket {
   isPartOfRoll?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
   isWhole?: boolean;
-  /** Of what a roll opens: the units that it closes for it on an account, which moves them also where its share is less. */
+  /** Of what a roll opens: the units that it closes for it on an account. They are moved also where the share is less. */
   closedOn?: (accountId: number) => number;
   /** Of an entry: the rule that opens by it. */
   rule?: string;

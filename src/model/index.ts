@@ -63,6 +63,7 @@ export {
   getExpiryFilterKey,
   isoToXtsTradingSymbolData,
   parseExpiryDate,
+  seriesOf,
 } from './instruments/symbols';
 export { ATM_TRACKED_SYMBOLS, METRICS_SYMBOLS } from './instruments/trackedUnderlyings';
 export {

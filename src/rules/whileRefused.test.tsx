@@ -688,6 +688,20 @@ scene(
   },
 );
 
+const HEDGED = { [CE]: -LOT, 'CE 24800': LOT };
+scene(
+  'a level that moves a hedge moves that of a small account as well',
+  { accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }], holds: [HEDGED] },
+  async (play) => {
+    play.act((page) => page.setLevel('spot level', symbolOf('CE 24800'), 20, 'close_1'));
+    await pass(1000);
+    play.moveTo(24_550);
+    await pass(6000);
+    const moved = { [CE]: -LOT, 'CE 24750': LOT };
+    expect(play.holdings()).toEqual([moved, moved]);
+  },
+);
+
 scene(
   'a target of the whole book that was refused and is missed again closes nothing, also when he closes one option himself',
   { accounts: [{ brokerName: 'xts' }], holds: [{ [CE]: -HELD * LOT, [NEXT]: -HELD * LOT }] },

@@ -12,9 +12,10 @@ import {
 } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { outcomeOfExit } from '../placement/underway/ordersOnTheirWay';
 import type { FlowResult, OrderTicket } from '../records';
 import { failureText } from '../ticket';
-import { whileDeciding } from './decisions';
+import { decisionsMade, whileDeciding } from './decisions';
 import { runLegs, type SetTimestamp } from './runExecutors';
 
 /** What the flows take from the stores of the page. */
@@ -113,11 +114,26 @@ const orNotice = async (
   }
 };
 
+/** What a level opens with its exit moves what the accounts hold, as a roll does. The exit has been asked for before it. */
+const closedByLevel = async (
+  { isExit, logContext }: CustomOrder,
+  { cache }: OrderSurroundings,
+): Promise<OrderTicket['closedOn']> => {
+  const exitId = logContext?.exitId;
+  if (isExit || !exitId) return undefined;
+  await whileDeciding(cache, decisionsMade(cache));
+  return (accountId) => {
+    const { closed, resting, leaving } = outcomeOfExit(cache, accountId, exitId);
+    return closed + resting + leaving;
+  };
+};
+
 /** Buys one option on every copying account. */
 export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('BUY', order, async () => {
     const ticket = await ticketFor(order, page, 'BUY', Number(order.strikePrice), order.quantity);
-    return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit })] });
+    const closedOn = await closedByLevel(order, page);
+    return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, closedOn })] });
   });
 
 const hedgeStrike = (order: CustomSell, page: OrderSurroundings): number => {

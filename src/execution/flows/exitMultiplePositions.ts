@@ -4,6 +4,7 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   indexContractExpirationsKey,
+  seriesOf,
   setting,
   userSettingsKey,
 } from '../../model';
@@ -12,7 +13,6 @@ import { createOrderPromises } from '../placement/createOrderPromises';
 import { strikeLimitRefusal } from '../placement/decide/orderLimits';
 import { announceOrders } from '../placement/send/countOrders';
 import type { FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
-import { openingSide } from '../ticket';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
 import { runRoll } from './runRoll';
@@ -81,25 +81,26 @@ interface LegTicket {
   ticket: OrderTicket & { returnExecutors: true };
 }
 
-/** A roll moves what each account holds: its exits are decided first, and each new strike goes by what its own exit closes. */
+/** The exit whose place a new leg takes. A rule that moves neighbours may have netted it away. */
+const exitBefore = (entry: OrderLeg, legs: readonly OrderLeg[]): OrderLeg | undefined => {
+  const ofSeries = legs.filter((leg) => seriesOf(leg.tradingSymbol) === seriesOf(entry.tradingSymbol));
+  const entries = ofSeries.filter((leg) => !leg.isExit && leg.action === entry.action);
+  const exits = ofSeries.filter((leg) => leg.isExit && leg.action !== entry.action);
+  return exits[entries.indexOf(entry)];
+};
+
+/** A roll moves what each account holds: its exits are decided first, and each new strike goes by what its own closes. */
 const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[]> => {
-  const exits = tickets.filter(({ leg }) => leg.isExit);
-  const entries = tickets.filter(({ leg }) => !leg.isExit);
-  const closed = exits.map(({ ticket }) => createOrderPromises(ticket));
-  const decided = new Map(exits.map(({ leg }, place) => [leg, closed[place]!]));
-  const seriesOf = ({ leg }: LegTicket) => leg.tradingSymbol.split(' ', 3).join(' ');
-  for (const [place, entry] of entries.entries()) {
-    const exit = exits[place];
-    const isPair =
-      exits.length === entries.length &&
-      exit !== undefined &&
-      seriesOf(exit) === seriesOf(entry) &&
-      openingSide(exit.ticket) === entry.ticket.orderSide;
+  const decided = new Map<OrderLeg, OrderExecutor[]>();
+  for (const { leg, ticket } of tickets) if (leg.isExit) decided.set(leg, createOrderPromises(ticket));
+  const legs = tickets.map(({ leg }) => leg);
+  for (const { leg, ticket } of tickets) {
+    if (leg.isExit) continue;
+    const exit = exitBefore(leg, legs);
+    const closing = (exit && decided.get(exit)) ?? [];
     const closedOn = (accountId: number) =>
-      (isPair ? closed[place]! : [])
-        .filter(({ brokerId }) => brokerId === accountId)
-        .reduce((sum, { quantity }) => sum + quantity, 0);
-    decided.set(entry.leg, createOrderPromises({ ...entry.ticket, closedOn }));
+      closing.reduce((sum, { brokerId, quantity }) => sum + (brokerId === accountId ? quantity : 0), 0);
+    decided.set(leg, createOrderPromises({ ...ticket, closedOn }));
   }
   return decided;
 };

@@ -19,7 +19,7 @@ import { addAll, exitAllPositions, matchPositions, runBatch } from '../bulk/bulk
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import { orderBookKey, stopOrderPlacementKey } from '../keys';
 import { verifyOrder } from '../orderBook';
-import type { OrderTicket } from '../records';
+import type { OrderLeg, OrderTicket } from '../records';
 import { accountOf, CALL, CALL_ID, marketOf, primaryAccount, ticketOf } from '../testing/market';
 import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decide/decideOrders';
@@ -118,27 +118,69 @@ describe('live orders', () => {
     },
   );
 
-  it.each([
+  it.each<{
+    what: string;
+    side: 'BUY' | 'SELL';
+    primary: number;
+    family: number;
+    /** What each of them holds of the new strike already. */
+    there?: number;
+    moved?: number;
+    thirdPartyLowerCopy?: number;
+  }>([
     { what: 'a lot where its share is half a lot', side: 'BUY', primary: 65, family: 65 },
     { what: 'two lots where its share is one and a half', side: 'BUY', primary: 195, family: 130 },
     { what: 'what it has sold', side: 'SELL', primary: 65, family: 65 },
     { what: 'nothing where it holds none', side: 'BUY', primary: 65, family: 0 },
-  ] as const)('in a roll a family account moves $what', async ({ side, primary, family }) => {
+    { what: 'a hedge also to where it has one', side: 'BUY', primary: 65, family: 65, there: 65 },
+    ...[0, 1].map((thirdPartyLowerCopy) => ({
+      what: `nothing it has sold beyond its share of the new strike (${thirdPartyLowerCopy})`,
+      ...{ side: 'SELL' as const, primary: 65, family: 65, there: 65, moved: 0, thirdPartyLowerCopy },
+    })),
+  ])('in a roll a family account moves $what', async (roll) => {
+    const { side, primary, family, there = 0, moved = family, thirdPartyLowerCopy } = roll;
+    const [next, sign] = [CALL.replace('24500', '24550'), side === 'BUY' ? 1 : -1];
     const primaryBroker = primaryAccount();
-    const cache = cacheWith([primaryBroker, accountOf(2, { multiplier: 0.5 })]);
-    for (const [id, units] of Object.entries({ 1: primary, 2: family }))
-      cache.setQueryData(positionsStoryKey(Number(id)), {
-        data: [{ tradingSymbol: CALL, netQuantity: side === 'BUY' ? units : -units } as PositionsStoryRow],
-      });
-    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550, action: side };
+    const cache = cacheWith([primaryBroker, accountOf(2, { multiplier: 0.5, thirdPartyLowerCopy })]);
+    for (const [id, units] of Object.entries({ 1: primary, 2: family })) {
+      const rowOf = (tradingSymbol: string, netQuantity: number) =>
+        ({ tradingSymbol, netQuantity }) as PositionsStoryRow;
+      const data = [rowOf(CALL, units * sign), rowOf(next, there * sign)];
+      cache.setQueryData(positionsStoryKey(Number(id)), { data });
+    }
     const leg = { derivativeType: 'CE', netQuantity: primary } as const;
     const exit = { tradingSymbol: CALL, strikePrice: 24_500, isExit: true } as const;
-    const legs = [{ ...leg, ...exit, action: side === 'BUY' ? 'SELL' : 'BUY' } as const, { ...leg, ...next }];
+    const legs = [
+      { ...leg, ...exit, action: side === 'BUY' ? 'SELL' : 'BUY' } as const,
+      { ...leg, tradingSymbol: next, strikePrice: 24_550, action: side },
+    ];
     await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
-    const ofFamily = invoke.mock.calls.flatMap(([, { broker, reqPayload }]) =>
-      broker.id === 2 ? `${reqPayload.orderSide} ${reqPayload.orderQuantity}` : [],
-    );
-    expect(ofFamily).toEqual(family ? [`BUY ${family}`, `SELL ${family}`] : []);
+    const ordered = { BUY: 0, SELL: 0 };
+    for (const [, { broker, reqPayload }] of invoke.mock.calls)
+      if (broker.id === 2) ordered[reqPayload.orderSide as 'BUY' | 'SELL'] += reqPayload.orderQuantity;
+    expect(ordered).toEqual(side === 'BUY' ? { BUY: moved, SELL: family } : { BUY: family, SELL: moved });
+  });
+
+  it('a rule that moves neighbours leaves a small account its hedge', async () => {
+    const primaryBroker = primaryAccount();
+    const cache = cacheWith([primaryBroker, accountOf(2, { multiplier: 0.5 })]);
+    const [next, last] = ['24550', '24600'].map((strike) => CALL.replace('24500', strike)) as [
+      string,
+      string,
+    ];
+    const rowsOf = (holdings: Record<string, number>) =>
+      Object.entries(holdings).map(([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }));
+    for (const [id, holdings] of Object.entries({ 1: { [CALL]: 130, [next]: 65 }, 2: { [CALL]: 65 } }))
+      cache.setQueryData(positionsStoryKey(Number(id)), { data: rowsOf(holdings) as PositionsStoryRow[] });
+    const option = { derivativeType: 'CE', strikePrice: 0 } as const;
+    const legs: OrderLeg[] = [
+      { ...option, tradingSymbol: CALL, action: 'SELL', netQuantity: 130, isExit: true },
+      // What comes here from the first strike, less what leaves for the last one.
+      { ...option, tradingSymbol: next, action: 'BUY', netQuantity: 65 },
+      { ...option, tradingSymbol: last, action: 'BUY', netQuantity: 65 },
+    ];
+    await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
+    expect(sent()).toEqual(['1:65', '1:65', '2:65', '1:130', '2:65']);
   });
 
   it('a share of the positions is one of what earlier exits leave', async () => {

@@ -34,6 +34,9 @@ export const parseExpiryDate = (text: string | null | undefined): Date | null =>
 export const formatDate = (text: string): string =>
   expiryWord(parseExpiryDate(text) ?? new Date(text)) || text;
 
+/** All strikes of a contract's calls, or of its puts: "NIFTY 28AUG2025 CE". */
+export const seriesOf = (tradingSymbol: TradingSymbol): string => tradingSymbol.split(' ', 3).join(' ');
+
 /** Names one contract in the filters of the positions screens. */
 export const getExpiryFilterKey = (underlying: string, expiry: string): string => `${underlying}::${expiry}`;
 

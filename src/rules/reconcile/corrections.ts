@@ -4,6 +4,7 @@ import {
   type ContractExpirations,
   getInstrumentDetails,
   isOn,
+  seriesOf,
   type TradingSymbol,
 } from '../../model';
 import type { Holding } from '../../orderupdates';
@@ -54,15 +55,23 @@ export interface Corrections {
 const hasShare = (share: number, held: number, lotSize: number, { thirdPartyLowerCopy }: Terms): boolean =>
   Math.abs(share - held) < lotSize && (held !== 0 || !isOn(thirdPartyLowerCopy));
 
-/** "NIFTY 29DEC2026 CE" */
-const seriesOf = (tradingSymbol: TradingSymbol): string => tradingSymbol.split(' ', 3).join(' ');
+type Holdings = ReadonlyMap<TradingSymbol, number>;
 
 /** The units of a series that are sold and not covered by what is bought of it. */
-const nakedIn = (series: string, holdings: ReadonlyMap<TradingSymbol, number>): number =>
-  Math.max(
-    0,
-    -[...holdings].reduce((sum, [symbol, net]) => sum + (seriesOf(symbol) === series ? net : 0), 0),
-  );
+const nakedIn = (series: string, holdings: Holdings): number => {
+  const ofSeries = [...holdings].filter(([symbol]) => seriesOf(symbol) === series);
+  return Math.max(0, -ofSeries.reduce((sum, [, net]) => sum + net, 0));
+};
+
+/** Whether an account has sold a lot more without cover than its primary, which has hedges. Rounding alone can bring that. */
+const lacksHedge = (
+  series: string,
+  { held, expected }: Record<'held' | 'expected', Holdings>,
+  multiplier: number,
+  lotSize: number,
+): boolean =>
+  [...expected].some(([symbol, net]) => net > 0 && seriesOf(symbol) === series) &&
+  nakedIn(series, held) - nakedIn(series, expected) * multiplier >= lotSize;
 
 /** The orders that bring a family account to the primary's positions times its multiplier, and none beyond. */
 export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: Comparison): Corrections => {
@@ -87,11 +96,9 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
     if (!lots) continue;
     const leg = legFor(symbol, lots * lotSize);
     corrections.legs.push(leg);
-    const series = seriesOf(symbol);
-    // Copies in whole lots may leave out the very hedge of what an account has sold.
-    const lacksHedge = () =>
-      leg.action === 'BUY' && nakedIn(series, holdings) - nakedIn(series, expected) * multiplier >= lotSize;
-    if (!hasShare(Math.sign(scaled) * units, present, lotSize, terms) || lacksHedge())
+    const isNaked = () =>
+      leg.action === 'BUY' && lacksHedge(seriesOf(symbol), { held: holdings, expected }, multiplier, lotSize);
+    if (!hasShare(Math.sign(scaled) * units, present, lotSize, terms) || isNaked())
       corrections.amiss.push(leg);
   }
   return corrections;

@@ -61,13 +61,22 @@ describe('the correction', () => {
     expect([legs.length, amiss]).toEqual([1, isAmiss ? legs : []]);
   });
 
-  it('knows that a hedge below a lot is missing where the account alone has sold without one', () => {
-    const hedge = CALL.replace('24500', '24800');
-    const amissOf = (held: Held, hedged: number) =>
-      worded(correct({ [CALL]: -65, [hedge]: hedged }, held, { multiplier: 0.5 }).amiss);
-    expect(amissOf({ [CALL]: -65 }, 65)).toEqual([`BUY 65 ${hedge}`]);
-    expect([amissOf({ [CALL]: -65 }, 0), amissOf({}, 65)]).toEqual([[], []]);
-  });
+  const [NEXT, HEDGE] = ['24550', '24800'].map((strike) => CALL.replace('24500', strike)) as [string, string];
+  const straddled = { [CALL]: -65, [NEXT]: -65 };
+  it.each<[what: string, primary: Held, held: Held, multiplier: number, amiss: string[]]>([
+    [
+      'the hedge of what it has sold',
+      { [CALL]: -65, [HEDGE]: 65 },
+      { [CALL]: -65 },
+      0.5,
+      [`BUY 65 ${HEDGE}`],
+    ],
+    ['none where the primary has none', { [CALL]: -65 }, { [CALL]: -65 }, 0.5, []],
+    ['none where it has sold nothing', { [CALL]: -65, [HEDGE]: 65 }, {}, 0.5, []],
+    ['none for calls that are rounded up', straddled, { [CALL]: -130, [NEXT]: -130 }, 1.5, []],
+  ])('knows which hedge below a lot an account lacks: %s', (_, primary, held, multiplier, amiss) =>
+    expect(worded(correct(primary, held, { multiplier }).amiss)).toEqual(amiss),
+  );
 
   it('takes the multiplier of the index where one is set', () => {
     const primary = { [CALL]: 65, [BANK]: 30, [SENSEX]: 20 };

@@ -23,7 +23,6 @@ import {
   isStopLoss,
   openingSide,
   tagOf,
-  upToLots,
 } from '../../ticket';
 import type { OwedShare } from '../underway/noteDebts';
 import type { Newer } from '../underway/ordersOnTheirWay';
@@ -36,6 +35,7 @@ import {
   planExit,
   planPart,
 } from './exitPlan';
+import { movedLots } from './movedLots';
 import { isTooLarge, netQuantity, refusal, type Sizes, sizesOf, underCap } from './orderLimits';
 import { computeOrderPrice } from './prices';
 import { type OrderSnapshot, shareIds } from './snapshot';
@@ -299,8 +299,7 @@ const decideAccount = (
   const { quantity, ownCap, remarks } = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
   const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
   const copy = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
-  const moved = Math.min(ticket.closedOn?.(account.id) ?? 0, upToLots(quantity, lotSize));
-  const wholeLots = Math.max(copy, moved);
+  const wholeLots = movedLots(ticket, copy, { account, tradingSymbol, factor, quantity }, market, lotSize);
   const plan: ExitPlan = atPrimary
     ? planExit(ticket, { account, factor, quantity }, atPrimary, market, sizes)
     : { parts: wholeLots > 0 ? [{ quantity: wholeLots }] : [] };

@@ -194,7 +194,7 @@ export const planPart = (
 };
 
 /** An account's share of a ticket. */
-interface Copy {
+export interface Copy {
   account: BrokerAccount;
   /** How much of the ticket's quantity the account takes; 0 for none. */
   factor: number;

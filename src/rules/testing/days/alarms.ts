@@ -1,3 +1,4 @@
+import { seriesOf } from '../../../model';
 import { watchNotices } from '../lives/board';
 import type { BookedOrder } from './books';
 import { LOT } from './deeds';
@@ -25,17 +26,14 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
   const shares: Record<string, number> = {};
   for (const [symbol, net] of Object.entries(primary.holdings()))
     shares[book.copyOf(symbol)] = net * Number(multiplier ?? 1);
-  /** What it has sold of the series stands a lot more without cover than at the primary. */
+  /** What it has sold of the series stands a lot more without cover than at the primary, which has hedges. */
   const lacksHedge = (symbol: string) => {
-    const isOfSeries = (other: string) => other.startsWith(symbol.split(' ', 3).join(' '));
+    const ofSeries = (positions: Record<string, number>) =>
+      Object.entries(positions).flatMap(([other, net]) => (seriesOf(other) === seriesOf(symbol) ? net : []));
     const naked = (positions: Record<string, number>) =>
-      Math.max(
-        0,
-        -Object.keys(positions)
-          .filter(isOfSeries)
-          .reduce((sum, one) => sum + positions[one]!, 0),
-      );
-    return (held[symbol] ?? 0) < (shares[symbol] ?? 0) && naked(held) - naked(shares) >= LOT;
+      Math.max(0, -ofSeries(positions).reduce((sum, net) => sum + net, 0));
+    const isShort = (held[symbol] ?? 0) < (shares[symbol] ?? 0);
+    return isShort && ofSeries(shares).some((net) => net > 0) && naked(held) - naked(shares) >= LOT;
   };
   const isOff = (symbol: string) => {
     const { [symbol]: units = 0 } = held;

@@ -1,0 +1,31 @@
+import type { OrderTicket } from '../../records';
+import { upToLots } from '../../ticket';
+import type { Copy } from './exitPlan';
+import { netQuantity } from './orderLimits';
+import type { OrderSnapshot } from './snapshot';
+
+/** The units that an account will have sold of an option once all its orders have filled; below 0 where it is bought. */
+const soldBy = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>
+  market.onItsWay(accountId, tradingSymbol, 'SELL') -
+  market.onItsWay(accountId, tradingSymbol, 'BUY') -
+  netQuantity(market, accountId, tradingSymbol);
+
+/**
+ * What an account gets of the new strike of a roll: its copy in whole lots, but no less than it closes for that, up to its
+ * share rounded up. Nothing is sold by rounding beyond its share of all that the primary then has sold there.
+ */
+export const movedLots = (
+  ticket: OrderTicket,
+  copied: number,
+  { account, tradingSymbol, factor, quantity }: Copy & { tradingSymbol: string },
+  market: OrderSnapshot,
+  lotSize: number,
+): number => {
+  if (!ticket.closedOn) return copied;
+  const moved = Math.max(copied, Math.min(ticket.closedOn(account.id), upToLots(quantity, lotSize)));
+  const isRoundedUp = moved - quantity >= 1;
+  if (!isRoundedUp || ticket.orderSide === 'BUY' || !market.primary) return moved;
+  const atPrimary = soldBy(market, market.primary.id, ticket.tradingSymbol) + ticket.orderQuantity;
+  const room = upToLots(atPrimary * factor, lotSize) - soldBy(market, account.id, tradingSymbol);
+  return moved > room ? moved - lotSize : moved;
+};
