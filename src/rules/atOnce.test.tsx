@@ -11,7 +11,7 @@ import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { passLevel, setLevel } from './testing/scenes/levels';
-import { drawOpening, type Scene, scene, watchTurns } from './testing/scenes/scene';
+import { drawOpening, type Scene, scene, unnamedOrders, watchTurns } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
@@ -35,12 +35,31 @@ const deeds: Record<string, (play: Scene) => unknown> = {
   'does nothing': () => {},
 };
 const names = Object.keys(deeds);
+/** They have dice of their own: the scenes that CI runs stay as they were. */
+const laterDeeds: typeof deeds = {
+  'has a limit order that rests': async ({ act, price }) => {
+    act((page) => page.buyAtLimit(symbolOf(CE), 3 * LOT, Math.round(price(CE) - 40)));
+    await pass(3000);
+  },
+  // Nobody can know of it sooner.
+  'closes it at his broker': async ({ closeAtBroker }) => {
+    closeAtBroker(0, CE, HELD);
+    await pass(5000);
+  },
+  'closes a part at a family broker': async ({ closeAtBroker }) => {
+    closeAtBroker(1, CE, 3 * LOT);
+    await pass(5000);
+  },
+};
 
 const drawPlan = (seed: number) => {
   const { pick, between, chance } = diceFor('atOnce', seed);
+  const own = diceFor('own ways', seed);
+  const name = own.chance(0.3) ? own.pick(Object.keys(laterDeeds)) : names[seed % names.length]!;
+  const opening = drawOpening(seed);
   const levels = (['stop loss', 'spot level', 'MTM limit'] as const).filter(() => chance(0.6));
   return {
-    name: names[seed % names.length]!,
+    name,
     levels: levels.length > 0 ? levels : (['stop loss'] as const),
     /** How long after his deed they are passed. */
     after: pick([0, between(0, 300), between(0, 3000)]),
@@ -49,7 +68,8 @@ const drawPlan = (seed: number) => {
     isCarried: chance(0.5),
     weather: pick(['fair', 'slow'] as const),
     lags: MULTIPLIERS.map(() => (chance(0.3) ? between(500, 2500) : 0)),
-    opening: drawOpening(seed),
+    // Nor can the program know of a trade past it that its broker does not show.
+    opening: name.endsWith('broker') ? { ...opening, habit: undefined } : opening,
   };
 };
 
@@ -72,7 +92,7 @@ for (const seed of chosenSeeds('1,2,34')) {
     for (const level of levels) setLevel(play, { level, option: CE, part: 1 });
     await pass(1000);
     const hasTurned = watchTurns(play, CE);
-    await deeds[name]!(play);
+    await { ...deeds, ...laterDeeds }[name]!(play);
     await pass(after);
     diary.note('the levels are passed');
     for (const level of levels) passLevel(play, level);
@@ -83,6 +103,9 @@ for (const seed of chosenSeeds('1,2,34')) {
     const silent = open().filter(({ clientCode }) => !isNamed(clientCode));
     expect(hasTurned(), 'an account was turned round').toBe(false);
     expect(silent.map(({ clientCode }) => clientCode)).toEqual([]);
+    expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
+    for (const account of clients.keys()) play.cancelOrders(account, CE);
+    await pass(5000);
     if (open().length === 0) expect(standing(), 'said for nothing').toEqual([]);
   });
 }

@@ -10,7 +10,7 @@ import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { LOT } from './testing/scenes/brokers';
 import { passLevel } from './testing/scenes/levels';
-import { type Scene, scene, watchTurns } from './testing/scenes/scene';
+import { type Scene, scene, unnamedOrders, watchTurns } from './testing/scenes/scene';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 
@@ -44,6 +44,7 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,50008')) {
       if (place === 0) isSaid = listen();
       await reload({ isCrash, gap });
     }
+    await deed.goesOn?.(play);
     await pass(15_000);
     // What rests fills.
     if (resting !== undefined) moveTo(24_480);
@@ -53,5 +54,6 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,50008')) {
     await pass(10_000);
     expect(hasTurned(), 'an account was turned round').toBe(false);
     expect(faultsOf(play, deed, isSaid)).toEqual([]);
+    expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
   });
 }

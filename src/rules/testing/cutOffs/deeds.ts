@@ -22,6 +22,10 @@ export interface Deed {
   isFall?: true;
   /** It leaves a part of the position, which the settings may give another such level. */
   next?: LevelKind;
+  /** What he does once the last page is there. */
+  goesOn?(scene: Scene): unknown;
+  /** It is drawn with dice of its own: the scenes that CI runs stay as they were. */
+  isLater?: true;
 }
 const sold = (lots: number): Lots => (lots ? { [CE]: -lots } : {});
 const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
@@ -33,6 +37,31 @@ const levelDeed = (level: LevelKind, part: LevelPart): Deed => ({
   leaves: part === 'Away' ? { [NEXT]: -HELD } : sold(HELD * (1 - part)),
   ...(level === 'target' && { isFall: true }),
   ...(part === 0.5 && /stop loss|target/.test(level) && { next: level }),
+});
+
+/** An exit by hand rests at both accounts, since the market has left its limit. He cancels it in the order books. */
+const takenBack = (accounts: readonly number[], isBesideStop = false): Deed => ({
+  do: async (play) => {
+    if (isBesideStop) setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+    const ends = accounts.map(play.rest);
+    await pass(1000);
+    play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+    await pass(12_000, () => accounts.every((account) => play.waiting(account, CE)));
+    play.moveTo(24_515);
+    for (const end of ends) end();
+    await pass(3000);
+    if (isBesideStop) passLevel(play, 'stop loss');
+  },
+  goesOn: async (play) => {
+    await pass(3000);
+    for (const account of accounts) {
+      play.cancelOrders(account, CE);
+      await pass(5000);
+    }
+  },
+  leaves: sold(isBesideStop ? HELD / 2 : HELD),
+  settings: { open_order_type: 'Market Protection', limit_price: 1 },
+  isLater: true,
 });
 
 /** What each leaves is the same wherever a page ends. */
@@ -87,6 +116,20 @@ export const deeds: Record<string, Deed> = {
   'a pair': {
     do: ({ act }) => act((page) => page.sellPair(4 * LOT)),
     leaves: { ...sold(HELD), 'PE 24500': -4, 'SENSEX 13AUG2026 CE 80000': -4 },
+  },
+  'an exit that he takes back, first at the primary': takenBack([0, 1]),
+  'an exit that he takes back, first at the family': takenBack([1, 0]),
+  'an exit beside a stop loss for half that he takes back, first at the primary': takenBack([0, 1], true),
+  'an exit beside a stop loss for half that he takes back, first at the family': takenBack([1, 0], true),
+  'an exit of all beside a limit order of his own': {
+    do: async (play) => {
+      play.act((page) => page.buyAtLimit(symbolOf(CE), 2 * LOT, Math.round(play.price(CE) - 40)));
+      await pass(12_000, () => [0, 1].every((account) => play.waiting(account, CE)));
+      await pass(1000);
+      play.act((page) => page.exitAll());
+    },
+    leaves: {},
+    isLater: true,
   },
   'a move by hand': {
     do: ({ act }) => act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT)),

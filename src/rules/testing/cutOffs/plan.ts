@@ -9,11 +9,13 @@ const ORDERS = /POST .*(\/orders|placeOrder|PlaceOrder|NewOrderRequest|ms\/place
 const BOOKS =
   /GET .*(\/orders|\/trade|retrieve-all|get-trades|OrderBook|TradeBook)|POST .*(OrderBook|TradeBook)/;
 
-const names = Object.keys(deeds);
+const names = Object.keys(deeds).filter((name) => !deeds[name]!.isLater);
+const laterNames = Object.keys(deeds).filter((name) => deeds[name]!.isLater);
 
 export const drawPlan = (seed: number) => {
   const { pick, between, chance } = diceFor('cutOffs', seed);
-  const name = names[seed % names.length]!;
+  const own = diceFor('own ways', seed);
+  const name = own.chance(0.25) ? own.pick(laterNames) : names[seed % names.length]!;
   const kind = () => (chance(0.35) ? 'xts' : pick(LIVE_KINDS));
   const lag = () => (chance(0.5) ? between(500, 2500) : 0);
   const next = diceFor('next levels', seed);
@@ -30,7 +32,7 @@ export const drawPlan = (seed: number) => {
     answersAfter: pick([50, 200, 800, 2000, 4000]),
     booksAfter: pick([100, 300, 700, 1500, 2500]),
     /** The price runs away from this account's first order, which rests at its limit for a while. */
-    resting: pick([undefined, undefined, 0, 1]),
+    resting: deeds[name]!.isLater ? undefined : pick([undefined, undefined, 0, 1]),
     isCarried: chance(0.5),
     /** How long each page lasts, and how it ends. */
     pages: chance(0.2)

@@ -35,6 +35,8 @@ const uses = {
   atOnce: 72,
   habits: 107_913,
   'slow refusals': 493,
+  'own ways': 5426,
+  'cut short': 5625,
   breaks: 90,
   'wider breaks': 94,
 };

@@ -18,14 +18,20 @@ const drawTroubles = ({ chance, pick, between }: Dice) => {
   });
 };
 
-const names = Object.keys(deeds).filter((name) => !deeds[name]!.isOfNext);
+const names = Object.keys(deeds).filter((name) => !deeds[name]!.isOfNext && !deeds[name]!.isLater);
+const laterNames = Object.keys(deeds).filter((name) => deeds[name]!.isLater);
 
-/** Each deed has its turn; all else is drawn. */
+/** Each deed has its turn, but for those that came later; all else is drawn. */
 export const drawCourse = (seed: number) => {
   const dice = diceFor('refusals', seed);
   const { pick, between, chance } = dice;
-  const name = names[seed % names.length]!;
-  const { isPlain = false, of = ['stop loss', 'target', 'spot level', 'MTM limit'] } = deeds[name]!;
+  const own = diceFor('own ways', seed);
+  const name = own.chance(0.2) ? own.pick(laterNames) : names[seed % names.length]!;
+  const {
+    isPlain = false,
+    isOvernight,
+    of = ['stop loss', 'target', 'spot level', 'MTM limit'],
+  } = deeds[name]!;
   const level: LevelKind = pick(of);
   const at = between(10, 150) * 100;
   const troubles = drawTroubles(dice);
@@ -36,6 +42,8 @@ export const drawCourse = (seed: number) => {
   // What one lot has begun is carried on: the judge knows it only of the deeds that end no exit.
   const ways = isPlain ? slowWaysToRefuse : (['rejects late'] as const);
   if (slow.chance(0.25)) for (const trouble of troubles) if (trouble) trouble.way = slow.pick(ways);
+  // Any other way it would refuse his own order as well.
+  if (name === 'closes it at a broker') for (const trouble of troubles) if (trouble) trouble.way = 'refuses';
   const kinds = MULTIPLIERS.map(() => (chance(0.4) ? 'xts' : pick(LIVE_KINDS)));
   const isFamilyOnly = chance(0.2) && isPlain;
   return {
@@ -50,15 +58,38 @@ export const drawCourse = (seed: number) => {
     // Of these no outside trade is copied, nor of a primary that takes no orders.
     other: between(isFamilyOnly || /AngleOne|Upstox/.test(kinds[0]!) ? 1 : 0, 2),
     isFamilyOnly,
+    /** Reconciling would undo what he trades at the family alone. */
+    isReconciling: isFamilyOnly && (isOvernight || name === 'lets it go on') && own.chance(0.6),
     /** The primary's orders per second. */
     rate: isPlain ? pick([0, 0, 1, 3]) : 0,
     isCarried: chance(0.5),
     weather: pick(['fair', 'fair', 'slow'] as const),
     lags: MULTIPLIERS.map(() => (chance(0.25) ? between(500, 2500) : 0)),
     /** The family copies the primary's fills. */
-    isDirectCopy: chance(0.2) && name !== 'closes a part at a broker' && /xts|Kambala/.test(kinds[0]!),
+    isDirectCopy: chance(0.2) && !name.endsWith('at a broker') && /xts|Kambala/.test(kinds[0]!),
     reload: chance(0.25) ? { after: between(10, 80) * 100, isCrash: chance(0.3) } : undefined,
     opening: drawOpening(seed),
   };
 };
 export type Course = ReturnType<typeof drawCourse>;
+
+/**
+ * One lot of each exit fills and the rest is cancelled, and positions show it half a minute later. He closes a part while the
+ * primary still owes more than that.
+ */
+export const drawCutShort = (
+  seed: number,
+  { name, at, troubles, opening }: Course,
+): Partial<Course> | undefined => {
+  const dice = diceFor('cut short', seed);
+  if (name !== 'closes a part' || !dice.chance(0.4)) return undefined;
+  const until = at + dice.between(12, 30) * 1000;
+  return {
+    at: Math.min(at, 5000),
+    part: dice.pick([1, 0.5] as const),
+    troubles: troubles
+      .with(0, { options: [CE], way: 'cuts short', until })
+      .map((trouble) => trouble && { ...trouble, way: 'cuts short' }),
+    opening: { ...opening, habit: { name: 'list what was half a minute ago', dice } },
+  };
+};

@@ -65,6 +65,9 @@ interface Deed {
   isPlain?: true;
   /** It goes only with a next level. */
   isOfNext?: true;
+  isOvernight?: true;
+  /** It is drawn with dice of its own: the scenes that CI runs stay as they were. */
+  isLater?: true;
   do(scene: Scene, choices: Choices): unknown;
   /** What it leaves of a position in the end. */
   leaves(position: Position, choices: Choices): number;
@@ -74,6 +77,20 @@ export const closes = (level: LevelKind, option: string) =>
 
 /** Of an exit that ends before the primary has paid, each account keeps what it has not closed yet. */
 const whereItEnds = ({ due, held, primary }: Position) => (owes(primary) ? held : due);
+
+/** It pays what the account owes. The family copies what the primary trades there. */
+const closesAtBroker = (lotsOf: (choices: Choices) => number): Deed => ({
+  isPlain: true,
+  except: ['paper'],
+  do: ({ closeAtBroker }, choices) =>
+    closeAtBroker(choices.other, CE, lotsOf(choices) * MULTIPLIERS[choices.other]! * LOT),
+  leaves: ({ due, held, option, account, primary }, choices) => {
+    const { other } = choices;
+    if (option !== CE || (other !== 0 && other !== account)) return due;
+    const before = other === 0 ? primary.held : held;
+    return Math.min(due, Math.max(0, before - lotsOf(choices)));
+  },
+});
 
 export const deeds: Record<string, Deed> = {
   'lets it go on': {
@@ -90,8 +107,8 @@ export const deeds: Record<string, Deed> = {
       act((page) => page.buy(symbolOf(HEDGE), 2 * LOT));
       // No repeat of a refused exit goes before it.
       await pass(3000);
-      // Whoever copies fills waits for them.
-      const isAlone = isDirectCopy && resting?.account === 0;
+      // Whoever copies fills waits for them, where there are any.
+      const isAlone = isDirectCopy && !isFamilyOnly && resting?.account === 0;
       const copying = isAlone ? [0] : [...clients.keys()].slice(+isFamilyOnly);
       const isBought = copying.every((account) => bought(account, HEDGE) > 0);
       expect(isBought, 'the hedge is bought at once').toBe(true);
@@ -107,21 +124,21 @@ export const deeds: Record<string, Deed> = {
   },
   'goes home until the next morning': {
     isPlain: true,
+    isOvernight: true,
     except: ['paper'],
     do: ({ nextMorning }) => nextMorning(),
     leaves: (position, { level }) => (level === 'scheduled exit' ? whereItEnds(position) : position.due),
   },
-  // It pays what the account owes. The family copies what the primary trades there.
-  'closes a part at a broker': {
+  'leaves the page open over night': {
     isPlain: true,
+    isLater: true,
+    isOvernight: true,
     except: ['paper'],
-    do: ({ closeAtBroker }, { lots, other }) => closeAtBroker(other, CE, lots * MULTIPLIERS[other]! * LOT),
-    leaves: ({ due, held, option, account, primary }, { lots, other }) => {
-      if (option !== CE || (other !== 0 && other !== account)) return due;
-      const before = other === 0 ? primary.held : held;
-      return Math.min(due, Math.max(0, before - lots));
-    },
+    do: ({ sleepUntil }) => sleepUntil('2026-08-11T09:20'),
+    leaves: (position, { level }) => (level === 'scheduled exit' ? whereItEnds(position) : position.due),
   },
+  'closes a part at a broker': closesAtBroker(({ lots }) => lots),
+  'closes it at a broker': { ...closesAtBroker(() => HELD), isLater: true },
   // Where the primary refuses it, it is not tried again there, and no copy closes more than the level.
   'closes a part': {
     do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),

@@ -25,7 +25,7 @@ export const positionsOf = ({ clients, bought }: Scene, plan: Plan): Position[] 
         held: size - bought(account, option) / LOT / MULTIPLIERS[account]!,
         wasRefused,
         isRefused: wasRefused && trouble!.until > plan.at,
-        isResting: isClosed && plan.resting?.account === account,
+        isResting: isClosed && !isIdle && plan.resting?.account === account,
       };
     });
     return positions.map((each) => ({ ...each, primary: positions[0]! }));
@@ -54,7 +54,7 @@ export const isAgainstHisWill = (position: Position, plan: Plan) => {
 export const mayStayNamed = ({ resting, reload, level, name }: Plan) =>
   reload
     ? resting !== undefined || level === 'scheduled exit'
-    : level === 'scheduled exit' && /home/.test(name);
+    : level === 'scheduled exit' && deeds[name]!.isOvernight === true;
 
 const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =>
   isDirectCopy && account > 0 && (owes(primary) || primary.isResting);

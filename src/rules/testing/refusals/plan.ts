@@ -1,13 +1,13 @@
 import { LOT } from '../scenes/brokers';
 import { nextLevel } from '../scenes/levels';
 import type { Setup } from '../scenes/scene';
-import { type Course, drawCourse } from './course';
+import { type Course, drawCourse, drawCutShort } from './course';
 import { CE, HELD, MULTIPLIERS, PE } from './deeds';
 import { drawTwists, type Twists } from './twists';
 
-export const drawPlan = (seed: number) => {
+export const drawPlan = (seed: number): Plan => {
   const course = drawCourse(seed);
-  return { ...course, ...drawTwists(seed, course) };
+  return { ...course, ...(drawCutShort(seed, course) ?? drawTwists(seed, course)) };
 };
 export type Plan = Course & Twists;
 
@@ -20,6 +20,7 @@ export const setupOf = (plan: Plan): Setup => {
     })),
     settings: {
       disable_primary: +isFamilyOnly,
+      ...(plan.isReconciling && { autoReconcile: 1, reconcileAfter: 5 }),
       ...(plan.nextPart && nextLevel(plan.level, plan.nextPart)),
       ...(plan.resting && { open_order_type: 'Market Protection', limit_price: 1 }),
       ...(limit && { order_slice_lot: 1 }),
@@ -31,7 +32,7 @@ export const setupOf = (plan: Plan): Setup => {
 
 export const titleOf = (seed: number, plan: Plan) => {
   const { level, part, name, at, troubles, kinds, isFamilyOnly, rate, reload, weather, isDirectCopy } = plan;
-  const { nextPart, resting, limit, isPaper, opening } = plan;
+  const { nextPart, resting, limit, isPaper, isReconciling, opening } = plan;
   const accounts = troubles.map((trouble, account) =>
     trouble
       ? `${kinds[account]} ${trouble.way} ${trouble.options} for ${trouble.until} ms`
@@ -44,6 +45,7 @@ export const titleOf = (seed: number, plan: Plan) => {
     resting && `${kinds[resting.account]} lets exits rest for ${resting.until} ms`,
     limit && `brokers take ${limit.orders} orders a second`,
     isFamilyOnly && 'the family trades alone',
+    isReconciling && 'it is reconciled',
     isDirectCopy && 'the family copies fills',
     weather === 'slow' && 'all is slow',
     rate > 0 && `${rate} orders a second`,

@@ -17,9 +17,9 @@ const drawNext = (
   { name, isFamilyOnly }: Course,
   { pick, chance }: Dice,
 ): (Partial<Course> & Twists) | undefined => {
-  const { of } = deeds[name]!;
+  const { of, isOvernight } = deeds[name]!;
   // Overnight the options lose their value, and would reach any target.
-  const kinds = name.startsWith('goes home') ? ['stop loss' as const] : (['stop loss', 'target'] as const);
+  const kinds = isOvernight ? ['stop loss' as const] : (['stop loss', 'target'] as const);
   const level = pick(kinds.filter((kind) => !of || of.includes(kind)));
   if (!level) return undefined;
   const isPassed = chance(0.4) && !isFamilyOnly;

@@ -27,6 +27,11 @@ export const tooSoon = {
 const CANCELLED = 'Cancelled by the exchange';
 const isWorking = ({ status }: Order) => /waiting|open|replaced/.test(status);
 
+const waitingAt = ({ orders }: TradingAccount, option: string) =>
+  orders.filter(
+    (order) => order.side === 'BUY' && order.contract.symbol === symbolOf(option) && isWorking(order),
+  );
+
 export interface Holders {
   /** The first is the primary. */
   accounts: Partial<BrokerAccount>[];
@@ -142,6 +147,12 @@ export const openBrokers = (
           isWorking(order) ? (fillsAtMost.get(order) ?? order.quantity) : order.filledQuantity,
         )
         .reduce((sum, units) => sum + units, 0);
+    },
+    /** What waits at the account's broker to buy the option, and would open it where nothing is sold. */
+    waiting: (account: number, option: string) => waitingAt(clients[account]!, option).length > 0,
+    /** In the account's order book. */
+    cancelOrders: (account: number, option: string) => {
+      for (const { id } of waitingAt(clients[account]!, option)) clients[account]!.cancel(id);
     },
     /** Buys back what is sold, past the program. */
     closeAtBroker: (account: number, option: string, units: number) => {

@@ -2,6 +2,7 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
+import { useCustomBuy } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
 import { clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
@@ -32,6 +33,7 @@ export { FamilyActions, Home } from '../lives/program';
 const useTrades = () => ({
   chain: useSingleLegOrders('Straddle Row'),
   grid: usePositionOrders(),
+  buyLeg: useCustomBuy(false).mutate,
   exitShare: useExitShare(),
   legsPage: useLegsPage(),
   reconcile: useManualReconcile().reconcile,
@@ -112,6 +114,12 @@ export const open = (address?: Address) => ({
   },
   /** F1 on the row of a position. */
   pressBuy: (symbol: string, units: number) => trades.grid.trade('BUY', symbol, units, 'F1'),
+  /** A leg of the strategy builder, with a price of its own. */
+  buyAtLimit: (symbol: string, units: number, limitPrice: number) => {
+    const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
+    const option = { tradingSymbol: symbol, strikePrice: strike, type };
+    trades.buyLeg({ ...option, orderType: 'Limit', limitPrice, exitQty: units });
+  },
   move: (symbol: string, direction: ShiftDirection, quantity: number) => {
     const row = rowOf(symbol);
     const position = actionsOf(symbol, row.netQuantity < 0 ? 'Sold' : 'Bought')!;

@@ -200,6 +200,14 @@ export const scene = (name: string, setup: Setup, play: (scene: Scene) => Promis
     }
   });
 
+/** The accounts where an order waits that would open the option anew, though no notice that stays tells of it. */
+export const unnamedOrders = ({ clients, holdings, waiting, names }: Scene, option: string) =>
+  clients.flatMap(({ clientCode }, account) =>
+    holdings()[account]![option] === undefined && waiting(account, option) && !names(account, option)
+      ? clientCode
+      : [],
+  );
+
 /** Answers whether an account that has sold the option has ever been turned round. Two orders may overtake each other for a moment. */
 export const watchTurns = ({ holdings }: Scene, option: string) => {
   let looks = 0;
