@@ -28,7 +28,7 @@ export const enter = async (page: Page, selector: string, text: string): Promise
 
 /** "CE 24500 -130" for each open position on the screen, sorted. They come later than the broker has the orders. */
 export const shownPositions = (page: Page): Promise<string[]> =>
-  page.$$eval('section .ag-row:not(.gap):has([col-id=netQuantity])', (rows) =>
+  page.$$eval('section .ag-row:has([col-id=netQuantity])', (rows) =>
     rows
       .map((row) =>
         ['derivativeType', 'strikePrice', 'netQuantity']

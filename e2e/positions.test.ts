@@ -75,6 +75,12 @@ const numberIn = (panel: string, held: string, column: string) =>
 const stopField = inRow('Sell Positions', 'CE 24600', '[col-id=sl] input');
 const stopText = () => page.$eval(stopField, (input) => (input as HTMLInputElement).value);
 
+/** Takes the pointer off the rows, and waits until they have closed up. */
+const leaveRows = async () => {
+  await page.mouse.move(0, 0);
+  await page.waitForFunction(() => !document.querySelector('[style*="grid-template-rows"]'));
+};
+
 const popover = () =>
   page.evaluate(() => {
     const paper = document.querySelector('.MuiPopover-paper');
@@ -160,6 +166,7 @@ it('leaves keys to the field of a cell, but for F1 to F4', async () => {
 });
 
 it('goes to the row above when the last one is closed', async () => {
+  await leaveRows();
   await clickCell('Sell Positions', 'PE 24400', 'expiry');
   await press('F1', '1', '3', '0', 'Enter');
   await expect.poll(orders).toEqual(['BUY 130 24400 PE']);
@@ -186,7 +193,7 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
   const rowAbove = async (lots: number) => {
     hold('CE 25200', lots);
     const rows = () =>
-      page.$$eval('.ag-row:not(.gap) [col-id=strikePrice]', (all) => all.map((each) => each.textContent));
+      page.$$eval('.ag-cell[col-id=strikePrice]', (all) => all.map((each) => each.textContent));
     await expect.poll(async () => (await rows()).includes('25200')).toBe(lots < 0);
   };
   await click(page, stopField);
@@ -204,6 +211,7 @@ it('keeps the keyboard and a half-typed stop loss with their position while rows
   await expect.poll(popover).toBeNull();
 
   // A position that goes from the middle leaves the keys to no other.
+  await leaveRows();
   await clickCell('Sell Positions', 'CE 25200', 'expiry');
   await rowAbove(1);
   await press('F1');
@@ -256,6 +264,34 @@ it('exits, adds to and moves a position with one press', async () => {
   await press('F2');
   await expect.poll(popover).toMatch(/^S 24300 PE/);
   await press('Escape');
+});
+
+it('moves no row of either table while the pointer is over one', async () => {
+  const places = () =>
+    page.$$eval('section .ag-row:has([col-id=strikePrice])', (all) =>
+      Object.fromEntries(
+        all.map((row) => [
+          row.querySelector('[col-id=strikePrice]')!.textContent,
+          row.getBoundingClientRect().top,
+        ]),
+      ),
+    );
+  await leaveRows();
+  hold('PE 24050', 1);
+  await page.waitForSelector(inRow('Bought Positions', 'PE 24050', '[col-id=actions]'));
+  await clickCell('Bought Positions', 'PE 24050', 'expiry');
+  const before = await places();
+  for (const strike of ['25100', '25150', '25200']) {
+    hold(`CE ${strike}`, -1);
+    await page.waitForSelector(inRow('Sell Positions', `CE ${strike}`, '[col-id=actions]'));
+    expect(await places()).toMatchObject(before);
+  }
+  // The last one has to be scrolled to.
+  earlier = client.orders.length;
+  for (const strike of ['25100', '25150', '25200']) {
+    await click(page, inRow('Sell Positions', `CE ${strike}`, 'button[aria-label="Exit 1"]'));
+    await expect.poll(() => orders().at(-1)).toBe(`BUY 65 ${strike} CE`);
+  }
 });
 
 it('trades the ticked rows together, and forgets them when they are closed', async () => {

@@ -11,7 +11,7 @@ const shownFigures = (page: Page) =>
       const { top, bottom } = row.getBoundingClientRect();
       return bottom > 0 && top < innerHeight;
     };
-    const rows = [...document.querySelectorAll('section .ag-row:not(.gap):has([col-id=netQuantity])')].filter(
+    const rows = [...document.querySelectorAll('section .ag-row:has([col-id=netQuantity])')].filter(
       isInSight,
     );
     return {

@@ -42,8 +42,6 @@ export interface PositionGridRow {
   ltp: PositionLtpValue;
   posValue: PositionLtpValue & { netQuantity: number };
   actions: PositionActions;
-  /** The position has been closed while the pointer was over the grid. */
-  isGap?: boolean;
 }
 
 export interface PositionLtpValue {

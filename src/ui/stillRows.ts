@@ -1,65 +1,55 @@
-import { type RefObject, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 
 /** A hand that leaves the rows may be on its way to others. */
 const ON_ITS_WAY_MS = 1000;
-/** A pointer that has not moved at all for so long has no hand on it. */
-const LEFT_ALONE_MS = 5 * 60_000;
 
-const isInRow = ({ target }: Event): boolean => (target as Element).closest?.('tbody tr, .ag-row') != null;
+/** An open popover or drawer lays a ground over the page, through which the pointer is still over what he sees. */
+const isOver = (rows: string, { target, clientX, clientY }: PointerEvent): boolean => {
+  const top = target as Element;
+  const seen = top.matches?.('.MuiBackdrop-root') ? document.elementsFromPoint(clientX, clientY) : [top];
+  return seen.some((element) => element.closest?.(rows));
+};
 
-/**
- * Whether the pointer is over the rows in an element, or was a moment ago. Whoever presses a key, or clicks elsewhere, is
- * not about to press a row.
- */
-export const usePointedAt = (element: RefObject<HTMLElement | null>): boolean => {
+/** Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. */
+export const usePointedAt = (rows: string): boolean => {
   const [isPointedAt, setIsPointedAt] = useState(false);
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = () => setIsPointedAt(false);
-    const stopIn = (ms: number) => {
-      clearTimeout(timer);
-      timer = setTimeout(stop, ms);
+    let leaving: ReturnType<typeof setTimeout> | undefined;
+    const leave = () => {
+      leaving ??= setTimeout(() => setIsPointedAt(false), ON_ITS_WAY_MS);
     };
     const follow = (event: PointerEvent) => {
-      if (isInRow(event)) setIsPointedAt(true);
-      stopIn(isInRow(event) ? LEFT_ALONE_MS : ON_ITS_WAY_MS);
+      if (!isOver(rows, event)) return leave();
+      clearTimeout(leaving);
+      leaving = undefined;
+      setIsPointedAt(true);
     };
-    const leave = () => stopIn(ON_ITS_WAY_MS);
-    const click = (event: MouseEvent) => isInRow(event) || stop();
-
     const listening = new AbortController();
-    const { signal } = listening;
-    const area = element.current;
-    area?.addEventListener('pointermove', follow, { signal });
-    // A finger comes without a move.
-    area?.addEventListener('pointerdown', follow, { signal });
-    area?.addEventListener('pointerleave', leave, { signal });
-    window.addEventListener('click', click, { signal, capture: true });
-    window.addEventListener('keydown', stop, { signal, capture: true });
+    const options = { signal: listening.signal, capture: true, passive: true };
+    // Rows that are scrolled under a resting pointer tell of it by "over" alone.
+    window.addEventListener('pointerover', follow, options);
+    window.addEventListener('pointermove', follow, options);
+    document.documentElement.addEventListener('pointerleave', leave, { signal: listening.signal });
     return () => {
-      clearTimeout(timer);
+      clearTimeout(leaving);
       listening.abort();
     };
-  }, [element]);
+  }, [rows]);
   return isPointedAt;
 };
 
-export interface StillRow {
-  /** Keeps the place of a row that has gone. */
-  isGap?: boolean;
-}
-
-/** The present rows in the places of those on the screen. New ones come last. */
-export const inTheirPlaces = <Row extends StillRow>(
+/** The present rows in the places of those on the screen, and new ones last. What has gone leaves its gap, if any. */
+export const inTheirPlaces = <Row>(
   shown: readonly Row[],
-  rows: readonly Row[],
-  idOf: (row: Row) => unknown,
+  present: readonly Row[],
+  { idOf, gapOf }: { idOf: (row: Row) => unknown; gapOf: (gone: Row) => Row | undefined },
 ): Row[] => {
-  const rest = new Map(rows.map((row) => [idOf(row), row]));
-  const places = shown.map((row) => {
-    const present = rest.get(idOf(row));
-    rest.delete(idOf(row));
-    return present ?? (row.isGap ? row : { ...row, isGap: true });
+  const rest = new Map(present.map((row) => [idOf(row), row]));
+  const places = shown.flatMap((row) => {
+    const id = idOf(row);
+    const now = rest.get(id) ?? gapOf(row);
+    rest.delete(id);
+    return now ?? [];
   });
   return [...places, ...rest.values()];
 };

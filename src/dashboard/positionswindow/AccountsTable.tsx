@@ -75,7 +75,7 @@ export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: Acco
                 actions={actions}
               />
               {expanded[place] && (
-                <tr>
+                <tr style={{ visibility: account.isGap ? 'hidden' : undefined }}>
                   <td className="opened" colSpan={shown.length}>
                     <CollapsiblePositions
                       positions={account.positions}

@@ -41,7 +41,7 @@ interface BrokerPositionsWindowProps {
 /** All accounts side by side, with what can be done about them. */
 export const BrokerPositionsWindow = ({ state, dispatch }: BrokerPositionsWindowProps) => {
   const { indexContractExpirations: contracts } = state;
-  const accounts = state.accounts.filter(({ isGap }) => !isGap);
+  const accounts = useMemo(() => state.accounts.filter(({ isGap }) => !isGap), [state.accounts]);
   const hidesPnl = setting(state.userSettings, 'hide_pnl');
   const { locks, requestAutoReconcile, onExecuteExit } = useLockedActions();
   const [layout, setLayout] = useState(() => ({

@@ -6,12 +6,10 @@ import { NoticeProvider, NoticesInFooter, usePointedAt, usePush, WindowTheme } f
 import { BrokerPositionsWindow } from './BrokerPositionsWindow';
 import { blankWindow, nextWindowState } from './windowState';
 
-const page = { current: document.body };
-
 /** All that the window shows comes from the main page: a start record, then a live one several times a second. */
 const useWindowState = () => {
   const [state, dispatch] = useReducer(nextWindowState, blankWindow);
-  const isPointedAt = usePointedAt(page);
+  const isPointedAt = usePointedAt('tbody tr');
   const take = (is: 'start' | 'live', record: Partial<PositionWindowData> | null) => {
     // Copies are shifted by the user's own strike intervals, and the marker must expect them there.
     if (record?.userSettings) followUserIntervals(record.userSettings);

@@ -185,7 +185,9 @@ it('leaves a gap where an account goes under the pointer, until that goes as wel
   live([account(1), account(3)]);
   const labels = () => rows('.account').map((row) => row.split('|')[1]);
   expect(labels()).toEqual(['PU1', '', 'SU3']);
-  fireEvent.keyDown(document.body);
+  vi.useFakeTimers();
+  fireEvent.pointerMove(document.body);
+  act(() => vi.advanceTimersByTime(1000));
   live([account(1), account(3)]);
   expect(labels()).toEqual(['PU1', 'SU3']);
 });

@@ -2,9 +2,17 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import type { BrokerMultiplierUpdate, BrokerWisePositions } from '../../execution';
 import type { ContractExpirations, ThemeMode, UserSettings } from '../../model';
 import type { PositionWindowData } from '../../shell/records';
-import { inTheirPlaces, type StillRow } from '../../ui/page';
+import { inTheirPlaces } from '../../ui/page';
 
-export interface AccountRow extends BrokerWisePositions, StillRow {}
+export interface AccountRow extends BrokerWisePositions {
+  /** Keeps the place of an account that has gone while the pointer is over the rows. */
+  isGap?: boolean;
+}
+
+const accountPlaces = {
+  idOf: ({ brokerId }: AccountRow) => brokerId,
+  gapOf: (gone: AccountRow): AccountRow => ({ ...gone, isGap: true }),
+};
 
 export interface WindowState {
   theme: ThemeMode;
@@ -32,9 +40,7 @@ const withRecord = (
   const { brokerData } = record;
   const hasList = Array.isArray(brokerData) && (brokerData.length > 0 || !isStart);
   const present = hasList ? brokerData : state.accounts;
-  const accounts = isPointedAt
-    ? inTheirPlaces<AccountRow>(state.accounts, present, ({ brokerId }) => brokerId)
-    : present;
+  const accounts = isPointedAt ? inTheirPlaces(state.accounts, present, accountPlaces) : present;
   return replaceEqualDeep(state, {
     theme: record.theme || state.theme,
     accounts,

@@ -4,7 +4,6 @@ import type { ColDef } from 'ag-grid-community';
 import type { AgGridReact } from 'ag-grid-react';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { logError } from '../../shell/logging/page';
-import { usePointedAt } from '../../ui/page';
 import { AgCustomPagination, PAGE_SIZES } from '../grid/AgCustomPagination';
 import { DataGrid } from '../grid/DataGrid';
 
@@ -37,29 +36,28 @@ const nameRows = <Row extends object>(
 };
 
 interface BookGridProps<Row> {
+  accountId: number;
   rows: Row[];
   columns: ColDef<Row>[];
   nameOf: (row: Row) => unknown;
 }
 
 /** The orders or the trades of an account, page by page. */
-export const BookGrid = <Row extends object>({ rows, columns, nameOf }: BookGridProps<Row>) => {
+export const BookGrid = <Row extends object>({ accountId, rows, columns, nameOf }: BookGridProps<Row>) => {
   const { palette } = useTheme();
   const gridRef = useRef<AgGridReact<Row>>(null);
-  const area = useRef<HTMLDivElement>(null);
-  const isPointedAt = usePointedAt(area);
   const [names] = useState(() => new WeakMap<Row, string>());
   useMemo(() => nameRows(rows, nameOf, names), [rows, nameOf, names]);
-  const getRowId = useCallback(({ data }: { data: Row }) => names.get(data)!, [names]);
+  const idOf = useCallback((row: Row) => names.get(row)!, [names]);
   return (
-    <Box ref={area} sx={{ '& .number .ag-header-cell-label': { justifyContent: 'flex-end', pr: 0.5 } }}>
+    <Box sx={{ '& .number .ag-header-cell-label': { justifyContent: 'flex-end', pr: 0.5 } }}>
       <AgCustomPagination gridRef={gridRef} themeMode={palette.mode} isTop />
       <DataGrid<Row>
         ref={gridRef}
         rowData={rows}
+        idOf={idOf}
+        accountId={accountId}
         columnDefs={columns}
-        getRowId={getRowId}
-        isStill={isPointedAt}
         pagination
         paginationPageSize={100}
         paginationPageSizeSelector={PAGE_SIZES}

@@ -208,6 +208,6 @@ it('moves no order under the pointer when a new one comes', async () => {
   bookOf(orders);
   rerender(<Page />);
   await shows('BAC');
-  fireEvent.click(screen.getByText('Page Size:'));
+  fireEvent.pointerMove(document.body);
   await shows('CBA');
 });

@@ -45,7 +45,7 @@ export const OrderBook = () => {
   };
   return (
     <>
-      <BookGrid rows={orders} columns={columns} nameOf={nameOf} />
+      <BookGrid accountId={positionBroker.id} rows={orders} columns={columns} nameOf={nameOf} />
       {edited && (
         <EditOrderModal
           isEditModalOpen={isEditModalOpen}

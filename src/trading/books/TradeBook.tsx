@@ -21,5 +21,5 @@ export const TradeBook = () => {
     () => transformTradeBookData(rowsOf(book?.data, brokerName), brokerName),
     [book, brokerName],
   );
-  return <BookGrid rows={rows} columns={tradeBookColumns} nameOf={nameOf} />;
+  return <BookGrid accountId={positionBroker.id} rows={rows} columns={tradeBookColumns} nameOf={nameOf} />;
 };

@@ -4,6 +4,7 @@ import { now } from '../../model';
 import type { BrokerValue } from '../../orderupdates';
 import type { ReportedOrder } from '../../orderupdates/page';
 import { type Cell, downloadSheet, type SpreadsheetPage } from '../export/downloadSheet';
+import { shownRows } from '../grid/gaps';
 import type { NormalizedTrade } from '../records';
 
 /** Header to what stands below it, from the left. */
@@ -55,16 +56,12 @@ const sheetOf = <Row>(name: string, rows: readonly Row[], columns: Columns<Row>)
 });
 
 /** The rows that pass the grid's filters, in the order in which they are shown, on all pages. */
-const shownRows = <Row>(grid: GridApi<Row>): Row[] => {
-  const rows: Row[] = [];
-  grid.forEachNodeAfterFilterAndSort(({ data }) => void (data && rows.push(data)));
-  return rows;
-};
+const exportedRows = <Row>(grid: GridApi<Row>): Row[] => shownRows(grid).flatMap(({ data }) => data ?? []);
 
 const timeOfExport = (): string => dayjs(now()).format('YYYYMMDD_HHmmss');
 
 export const exportOrders = (grid: GridApi<ReportedOrder>): Promise<void> => {
-  const orders = shownRows(grid);
+  const orders = exportedRows(grid);
   return downloadSheet(`OrderBook_${timeOfExport()}.xlsx`, sheetOf('Orders', orders, orderColumns(orders)));
 };
 
@@ -73,6 +70,6 @@ export const exportTrades = (grid: GridApi<NormalizedTrade>): Promise<void> => {
   const suffix = sorted.length > 0 ? `_sorted_by_${sorted.join('_')}` : '';
   return downloadSheet(
     `TradeBook_${timeOfExport()}${suffix}.xlsx`,
-    sheetOf('Trades', shownRows(grid), tradeColumns),
+    sheetOf('Trades', exportedRows(grid), tradeColumns),
   );
 };

@@ -15,6 +15,9 @@ import { ChainArea, ROW_HEIGHT } from './chainLayout';
 import { type ChainCellSelection, type ChainLegs, cellName, namedCell, neighbourOf } from './selection';
 import type { ChainKind } from './singleLegOrders';
 
+/** The rows of a chain, as a selector. */
+export const CHAIN_ROWS = 'tbody[aria-busy] tr';
+
 /** Between a cell that was scrolled into view and the edge. */
 const MARGIN = 4;
 

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { generateStrikePriceList, InstrumentIntervals } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { usePointedAt } from '../../ui/page';
-import { ChainTable } from './ChainTable';
+import { CHAIN_ROWS, ChainTable } from './ChainTable';
 import { ROW_HEIGHT } from './chainLayout';
 import { StraddleRow } from './StraddleRow';
 
@@ -62,7 +62,7 @@ export const StraddleTable = (props: ChainProps) => {
   const { atmPrice } = useInstrumentStoreContext();
   const area = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState<ShownStrikes | null>(null);
-  const isPointedAt = usePointedAt(area);
+  const isPointedAt = usePointedAt(CHAIN_ROWS);
   const next = followAtm(shown, props, atmPrice, isPointedAt);
   if (next !== shown) setShown(next);
 
@@ -72,16 +72,16 @@ export const StraddleTable = (props: ChainProps) => {
   );
 
   const before = useRef<ShownStrikes>(undefined);
-  useLayoutEffect(() => {
+  const follow = () => {
     const last = before.current;
     before.current = next;
     if (!area.current) return;
-    // Nothing moves under the pointer of someone who is about to press a button.
-    if (last?.chain === next.chain)
-      area.current.scrollTop += rowsAbove(last.strikes, next.strikes) * ROW_HEIGHT;
-    const isDrift = last?.strikes.includes(next.atmPrice);
-    if (!(isDrift && area.current.matches(':hover'))) bringAtmToMiddle(area.current);
-  }, [next]);
+    const isSame = last?.chain === next.chain;
+    if (isSame) area.current.scrollTop += rowsAbove(last.strikes, next.strikes) * ROW_HEIGHT;
+    // Until the ATM strike is known there are no rows that he could mean.
+    if (!(isPointedAt && isSame && last.atmPrice)) bringAtmToMiddle(area.current);
+  };
+  useWhenChanged([next], follow, useLayoutEffect);
 
   return (
     <ChainTable

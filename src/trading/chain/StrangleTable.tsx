@@ -7,7 +7,7 @@ import { InstrumentIntervals, setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { usePointedAt } from '../../ui/page';
-import { ChainTable } from './ChainTable';
+import { CHAIN_ROWS, ChainTable } from './ChainTable';
 import type { ChainProps } from './StraddleTable';
 import { StrangleRow } from './StrangleRow';
 import type { ChainLegs } from './selection';
@@ -87,7 +87,7 @@ export const StrangleTable = (props: ChainProps) => {
     spinner.current = setTimeout(() => setIsRefreshing(false), SPINNER_MS);
   };
   // Whoever is about to press must not trade another strike.
-  const { secondsLeft, restart } = useCountdown(refresh, usePointedAt(area));
+  const { secondsLeft, restart } = useCountdown(refresh, usePointedAt(CHAIN_ROWS));
   const refreshNow = () => {
     refresh();
     restart();

@@ -50,6 +50,24 @@ it('a strike shows its prices as they came, their sum, and what the shown accoun
   expect(rows()[2]?.getAttribute('aria-current')).toBe('true');
 });
 
+it('moves no strike under the pointer, however far the market goes', async () => {
+  const { stores } = await openPage(<StraddleTable {...chain} />);
+  const moveTo = (atm: number) => act(() => stores.instruments.setAtmPrice(atm));
+  const strikes = () => rows().map((row) => Number(row.querySelector('.strike')?.textContent));
+  const { scrollBy } = Element.prototype;
+  moveTo(24_500);
+  fireEvent.pointerMove(rows()[0]!);
+  vi.mocked(scrollBy).mockClear();
+  moveTo(25_500);
+  expect(strikes()).toEqual([24_400, 24_450, 24_500, 24_550, 24_600, 25_400, 25_450, 25_500, 25_550, 25_600]);
+  fireEvent.pointerMove(document.body);
+  await pass(999);
+  expect(scrollBy).not.toHaveBeenCalled();
+  await pass(1);
+  expect(strikes()).toEqual([25_400, 25_450, 25_500, 25_550, 25_600]);
+  expect(scrollBy).toHaveBeenCalled();
+});
+
 it('strangles stay where they are until the next refresh, by hand or by the clock', async () => {
   const settings = { is_auto_refresh_strangle: 1, auto_refresh_strangle_seconds: 3 };
   const { stores } = await openPage(<StrangleTable {...chain} />, { settings });
@@ -65,12 +83,11 @@ it('strangles stay where they are until the next refresh, by hand or by the cloc
   await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24750']);
 
-  const area = screen.getByRole('table').parentElement!;
   fireEvent.pointerMove(rows()[0]!);
   moveTo(24_800);
   for (let second = 0; second < 7; second++) await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 1', '24750']);
-  fireEvent.pointerLeave(area);
+  fireEvent.pointerMove(document.body);
   for (let second = 0; second < 2; second++) await pass(1000);
   expect([interval().textContent, firstCall()]).toEqual(['Interval 5', '24850']);
 

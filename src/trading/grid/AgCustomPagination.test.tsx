@@ -17,6 +17,8 @@ const open = (count: number) => {
       <DataGrid
         ref={grid}
         rowData={rowData}
+        idOf={({ id }) => String(id)}
+        accountId={1}
         columnDefs={[{ field: 'id' }]}
         pagination
         paginationPageSize={100}

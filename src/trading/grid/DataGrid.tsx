@@ -1,32 +1,42 @@
 import { useTheme } from '@mui/material/styles';
-import type { GridApi, PostSortRowsParams } from 'ag-grid-community';
+import type { IsFullWidthRowParams } from 'ag-grid-community';
 import { AgGridReact, type AgGridReactProps } from 'ag-grid-react';
-import { type Ref, useEffect, useRef, useState } from 'react';
+import { type Ref, useMemo, useState } from 'react';
 import './modules';
+import { usePointedAt } from '../../ui/page';
+import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, useGapsInReserve } from './gaps';
 import { gridThemeOf } from './themes';
 
 const defaultColDef = { resizable: true };
 
-interface DataGridProps<Row> extends AgGridReactProps<Row> {
+const isGapRow = ({ rowNode }: IsFullWidthRowParams): boolean => isGap(rowNode);
+const NoContent = () => null;
+
+interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
   ref?: Ref<AgGridReact<Row>>;
-  /** No row may move, as the pointer is over them: new ones come last, whatever the grid is sorted by. */
-  isStill?: boolean;
+  rowData: Row[];
+  /** The same function for good. */
+  idOf: RowIdOf<Row>;
+  /** Whose rows they are. */
+  accountId: number;
 }
 
-/** A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. */
-export const DataGrid = <Row,>({ ref, isStill = false, ...options }: DataGridProps<Row>) => {
+/**
+ * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
+ * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
+ */
+export const DataGrid = <Row extends object>({
+  ref,
+  rowData,
+  idOf,
+  accountId,
+  ...options
+}: DataGridProps<Row>) => {
   const { palette } = useTheme();
-  const grid = useRef<GridApi<Row>>(null);
-  const holdsRows = useRef(false);
-  // The same function for good: with a new one the grid would draw all its rows anew, also one that is being pressed.
-  const [keepPlaces] = useState(() => ({ nodes }: PostSortRowsParams<Row>) => {
-    if (!holdsRows.current) return;
-    nodes.sort((one, other) => (one.rowIndex ?? nodes.length) - (other.rowIndex ?? nodes.length));
-  });
-  useEffect(() => {
-    holdsRows.current = isStill;
-    if (!isStill) grid.current?.refreshClientSideRowModel('sort');
-  }, [isStill]);
+  const isStill = usePointedAt('.ag-row');
+  const rows = useGapsInReserve(rowData, idOf, { isStill, accountId });
+  const getRowId = useMemo(() => rowIdsOf(idOf), [idOf]);
+  const [keepPlaces] = useState(createPlaceKeeper);
   return (
     <AgGridReact<Row>
       ref={ref}
@@ -37,12 +47,13 @@ export const DataGrid = <Row,>({ ref, isStill = false, ...options }: DataGridPro
       // It would give the keyboard to whatever row has the focused row's number after an update.
       suppressFocusAfterRefresh
       defaultColDef={defaultColDef}
-      postSortRows={keepPlaces}
       {...options}
-      onGridReady={(event) => {
-        grid.current = event.api;
-        options.onGridReady?.(event);
-      }}
+      rowData={rows}
+      getRowId={getRowId}
+      postSortRows={keepPlaces}
+      alwaysPassFilter={isGap}
+      isFullWidthRow={isGapRow}
+      fullWidthCellRenderer={NoContent}
     />
   );
 };

@@ -77,6 +77,8 @@ const closedColumns = (mode: ThemeMode): ClosedColumn[] => {
 
 const defaultColDef = { resizable: true, flex: 1 };
 
+const idOf = ({ tradingSymbol }: ClosedPositionRow) => tradingSymbol;
+
 interface ClosedPositionsTableProps {
   /** No other positions grid has had the keyboard since. */
   isActive: boolean;
@@ -127,9 +129,10 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
     <PositionsArea ref={area} onFocus={onFocus}>
       <DataGrid<ClosedPositionRow>
         rowData={rows}
+        idOf={idOf}
+        accountId={positionBroker.id}
         columnDefs={columns}
         defaultColDef={defaultColDef}
-        getRowId={({ data }) => data.tradingSymbol}
         noRowsOverlayComponent={NoPositions}
         onGridReady={({ api: ready }) => setApi(ready)}
       />

@@ -26,14 +26,17 @@ it('no row moves under the pointer: closed positions leave gaps, new ones come l
   const rows = () => [...document.querySelectorAll('.ag-row')];
   const shows = (...strikes: unknown[]) =>
     waitFor(() =>
-      expect(rows().map((row) => !row.matches('.gap') && Number(row.textContent))).toEqual(strikes),
+      expect(rows().map((row) => row.querySelector('.ag-cell') && Number(row.textContent))).toEqual(strikes),
     );
   hold(24_600, 24_500, 24_400);
   await shows(24_600, 24_500, 24_400);
   fireEvent.pointerMove(rows()[1]!);
   hold(24_700, 24_500, 24_400);
-  await shows(false, 24_500, 24_400, 24_700);
-  fireEvent.keyDown(document.body, { key: 'F1' });
-  await shows(24_700, 24_500, 24_400);
+  await shows(null, 24_500, 24_400, 24_700);
+  fireEvent.keyDown(document.body, { key: 'Shift' });
+  hold(24_700, 24_600, 24_400);
+  await shows(24_600, null, 24_400, 24_700);
+  fireEvent.pointerMove(document.body);
+  await shows(24_700, 24_600, 24_400);
   close();
 });

@@ -1,11 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
-import type { GridApi, RowClassRules } from 'ag-grid-community';
+import type { GridApi, IRowNode } from 'ag-grid-community';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { inTheirPlaces, usePointedAt } from '../../ui/page';
 import { DataGrid } from '../grid/DataGrid';
+import { isGap } from '../grid/gaps';
 import type { PositionGridRow, TableType } from '../records';
 import { useTradingKeys } from '../tradingKeys';
 import { arrangeColumns, gridColumns } from './columnLayout';
@@ -31,9 +31,8 @@ const rowSelection = {
   mode: 'multiRow',
   selectAll: 'filtered',
   enableClickSelection: false,
+  isRowSelectable: (row: IRowNode) => !isGap(row),
 } as const;
-
-const rowClassRules: RowClassRules<PositionGridRow> = { gap: ({ data }) => Boolean(data?.isGap) };
 
 const defaultColDef = {
   resizable: true,
@@ -42,17 +41,7 @@ const defaultColDef = {
   suppressKeyboardEvent: () => isEditableElement(document.activeElement),
 };
 
-const rowId = ({ instrumentId, tradingSymbol }: PositionGridRow) => String(instrumentId || tradingSymbol);
-
-/** Under the pointer a position that is closed leaves a gap: the next row would take the press that was meant for it. */
-const useStillRows = (rows: PositionGridRow[], accountId: number, isPointedAt: boolean) => {
-  const [last, setLast] = useState({ rows, accountId, isPointedAt, shown: rows });
-  if (last.rows === rows && last.isPointedAt === isPointedAt) return last.shown;
-  const isStill = isPointedAt && last.accountId === accountId;
-  const shown = isStill ? inTheirPlaces(last.shown, rows, rowId) : rows;
-  setLast({ rows, accountId, isPointedAt, shown });
-  return shown;
-};
+const idOf = ({ instrumentId, tradingSymbol }: PositionGridRow) => String(instrumentId || tradingSymbol);
 
 /** The sold or the bought positions of the shown account. */
 const OpenPositionsTable = ({
@@ -76,8 +65,6 @@ const OpenPositionsTable = ({
     () => buildPositionGridRows(story, tableType, arePutsFirst(columnDefs)),
     [story, tableType, columnDefs],
   );
-  const isPointedAt = usePointedAt(area);
-  const shownRows = useStillRows(rows, positionBroker.id, isPointedAt);
   const columns = useMemo(() => gridColumns(columnDefs), [columnDefs]);
   const isPrimary = positionBroker.id === primaryBroker.id;
   const surroundings = useMemo<GridSurroundings>(
@@ -100,7 +87,7 @@ const OpenPositionsTable = ({
     if (!mode || !cell || ctrlKey || metaKey || altKey) return false;
     if (isEditableElement(focused) && !key.startsWith('F')) return false;
     const row = api?.getRowNode(rowIdOf(cell))?.data;
-    if (!row || row.isGap) return false;
+    if (!row) return false;
     setPopover({ cell, symbol: row.tradingSymbol, mode });
     return true;
   });
@@ -111,16 +98,15 @@ const OpenPositionsTable = ({
   return (
     <PositionsArea ref={area} data-coloured={setting(settings, 'cepeDiff')} onFocus={onFocus}>
       <DataGrid<PositionGridRow>
-        rowData={shownRows}
-        isStill={isPointedAt}
+        rowData={rows}
+        idOf={idOf}
+        accountId={positionBroker.id}
         columnDefs={columns}
         defaultColDef={defaultColDef}
         selectionColumnDef={selectionCol}
         rowSelection={rowSelection}
         context={surroundings}
-        getRowId={({ data }) => rowId(data)}
         getRowClass={({ data }) => data?.derivativeType}
-        rowClassRules={rowClassRules}
         ensureDomOrder
         suppressColumnVirtualisation
         suppressDragLeaveHidesColumns

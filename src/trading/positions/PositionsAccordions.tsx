@@ -15,11 +15,11 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { lazy, type RefObject, Suspense, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { lazy, Suspense, useMemo, useRef, useState } from 'react';
 import { setting } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext, usePositionStories } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
-import { derivativeType, usePointedAt } from '../../ui/page';
+import { derivativeType } from '../../ui/page';
 import type { ActiveTable } from '../records';
 import { ClosedPositionsTable } from './ClosedPositionsTable';
 import { useColumnStorage } from './columnLayout';
@@ -32,6 +32,7 @@ import { BoughtPositionsTable, SoldPositionsTable } from './OpenPositionsTable';
 import { Panel } from './Panel';
 import { accordionStyle } from './positionsLayout';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
+import { useStillPanels } from './useStillPanels';
 
 const ColumnManagementModal = lazy(async () => ({
   default: (await import('./ColumnManagementModal')).ColumnManagementModal,
@@ -42,19 +43,6 @@ interface PositionsAccordionsProps {
   modalOpen: boolean;
   setModalOpen: (isOpen: boolean) => void;
 }
-
-/** The pointer may be over the lower grid when a row of the upper one goes. */
-const useKeptHeights = (area: RefObject<HTMLElement | null>) => {
-  const isPointedAt = usePointedAt(area);
-  useLayoutEffect(() => {
-    if (!isPointedAt) return;
-    const panels = [...area.current!.querySelectorAll('section')];
-    for (const panel of panels) panel.style.minHeight = `${panel.offsetHeight}px`;
-    return () => {
-      for (const panel of panels) panel.style.minHeight = '';
-    };
-  }, [area, isPointedAt]);
-};
 
 /** The dashboard's "Positions" tab: what the shown account has sold, bought and closed. */
 export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccordionsProps) => {
@@ -67,7 +55,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const [activeTable, setActiveTable] = useState<ActiveTable>(null);
   const [filterAnchor, setFilterAnchor] = useState<HTMLElement | null>(null);
   const area = useRef<HTMLDivElement>(null);
-  useKeptHeights(area);
+  useStillPanels(area);
 
   const isColoured = setting(settings, 'cepeDiff');
   const initialColumns = useMemo(
@@ -80,7 +68,10 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const isMtmShown = isMTMShow && !setting(settings, 'hide_pnl');
 
   return (
-    <Box ref={area} sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+    <Box
+      ref={area}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignItems: 'start', gap: 1 }}
+    >
       <Panel
         title="Sell Positions"
         head={

@@ -45,8 +45,6 @@ export const PositionsArea = styled('div')(({ theme }) => {
     '& .ag-header-cell': { paddingInline: 8, fontSize: 12, lineHeight: 1.2 },
     '& .ag-header-cell[col-id=derivativeType]': { paddingInline: 2, fontSize: 11, whiteSpace: 'nowrap' },
     '& .ag-cell:not(.controls)': { paddingInline: 7 },
-    // Not hidden: a field in it would lose the keyboard, and save what is half typed.
-    '& .ag-row.gap .ag-cell': { opacity: 0, pointerEvents: 'none' },
     // As tall as its rows, also with few of them.
     '& .ag-grid-scrolling-rows': { minHeight: 38 },
     '& .controls button:disabled': { opacity: 0.35, cursor: 'default' },

@@ -1,6 +1,7 @@
 import { popoverClasses } from '@mui/material/Popover';
-import type { GridApi, IRowNode } from 'ag-grid-community';
+import type { GridApi } from 'ag-grid-community';
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { shownRows } from '../grid/gaps';
 
 /** The grid knows its focus by row number, which the next fill gives to another position. A cell stays with its own. */
 export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> => {
@@ -17,13 +18,6 @@ export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObje
 };
 
 export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAttribute('row-id') ?? '';
-
-/** Those whose position has not been closed under the pointer. */
-const openRows = (api: GridApi): IRowNode[] => {
-  const rows: IRowNode[] = [];
-  api.forEachNodeAfterFilterAndSort((row) => row.data.isGap || rows.push(row));
-  return rows;
-};
 
 /**
  * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
@@ -45,10 +39,10 @@ export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | 
 
   useEffect(() => {
     if (!api) return;
-    let rows = openRows(api);
+    let rows = shownRows(api);
     api.addEventListener('modelUpdated', () => {
       const before = rows;
-      rows = openRows(api);
+      rows = shownRows(api);
       const cell = focused.current;
       const last = before.at(-1);
       if (!cell || rows.length >= before.length || rowIdOf(cell) !== last?.id) return;
@@ -56,10 +50,10 @@ export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | 
     });
   }, [api, focused]);
 
-  // Only when the row is off the page, or a gap: a field in it that lost the keyboard would save what is half typed.
+  // Only when the row is off the page: a field in it that lost the keyboard would save what is half typed.
   useEffect(() => {
-    if (!api || !heir || !document.activeElement?.matches('body, .gap .ag-cell')) return;
-    const last = openRows(api).at(-1)?.rowIndex;
+    if (!api || !heir || document.activeElement !== document.body) return;
+    const last = shownRows(api).at(-1)?.rowIndex;
     if (last != null) api.setFocusedCell(last, heir.column);
   }, [api, heir]);
 };

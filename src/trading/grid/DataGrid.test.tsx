@@ -1,0 +1,100 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import type { AgGridReact } from 'ag-grid-react';
+import { createRef } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { DataGrid } from './DataGrid';
+
+interface Order {
+  id: string;
+  status: string;
+  price: number;
+}
+
+const grid = createRef<AgGridReact<Order>>();
+const columns = [
+  { field: 'id' },
+  { field: 'status', filter: 'agTextColumnFilter' },
+  { field: 'price' },
+] as const;
+const idOf = ({ id }: Order) => id;
+
+/** "A open 5" for each order. */
+const pageOf = (orders: string[], accountId = 1) => {
+  const rowData = orders.map((order) => {
+    const [id, status, price] = order.split(' ');
+    return { id: id!, status: status!, price: Number(price) };
+  });
+  return (
+    <DataGrid<Order>
+      ref={grid}
+      rowData={rowData}
+      columnDefs={[...columns]}
+      idOf={idOf}
+      accountId={accountId}
+    />
+  );
+};
+
+/** The ids from the top, with "-" for an empty place. */
+const shown = () =>
+  [...document.querySelectorAll('.ag-row')]
+    .sort((one, other) => Number(one.getAttribute('row-index')) - Number(other.getAttribute('row-index')))
+    .map((row) => row.querySelector('[col-id=id]')?.textContent ?? '-')
+    .join('');
+const shows = (ids: string) => vi.waitFor(() => expect(shown()).toBe(ids));
+
+let page: ReturnType<typeof render>;
+const come = (...next: Parameters<typeof pageOf>) => act(() => page.rerender(pageOf(...next)));
+const sortByPrice = () =>
+  act(() => grid.current!.api.applyColumnState({ state: [{ colId: 'price', sort: 'desc' }] }));
+
+beforeEach(async () => {
+  page = render(pageOf(['A open 3', 'B open 2', 'C open 1', 'D filled 0']));
+  await shows('ABCD');
+});
+afterEach(cleanup);
+
+const pointAt = (element: Element) => fireEvent.pointerMove(element);
+
+it('keeps the rows of a sorted and filtered grid in their places until the pointer has left for a second', async () => {
+  sortByPrice();
+  act(() =>
+    grid.current!.api.setFilterModel({ status: { filterType: 'text', type: 'equals', filter: 'open' } }),
+  );
+  await shows('ABC');
+  pointAt(document.querySelector('.ag-row')!);
+  come(['A filled 3', 'B open 2', 'C open 7', 'D filled 0', 'E open 9']);
+  await shows('-BCE');
+  fireEvent.keyDown(document.body, { key: 'Shift' });
+  come(['A open 3', 'C open 7', 'D open 0', 'E open 9']);
+  await shows('A-CED');
+
+  pointAt(document.body);
+  come(['C open 7', 'D open 0', 'E open 9']);
+  await shows('--CED');
+  await shows('ECD');
+});
+
+it('takes in no new order of prices when the pointer comes', async () => {
+  sortByPrice();
+  await shows('ABCD');
+  grid.current!.api.getRowNode('D')!.data!.price = 9;
+  pointAt(document.querySelector('.ag-row')!);
+  come(['A open 3', 'B open 2', 'C open 1', 'D filled 9', 'E open 8']);
+  await shows('ABCDE');
+});
+
+it('sorts at once when the trader asks for it', async () => {
+  pointAt(document.querySelector('.ag-row')!);
+  come(['A open 1', 'B open 2', 'C open 3']);
+  await shows('ABC-');
+  sortByPrice();
+  await shows('CBA');
+});
+
+it("leaves no gaps for another account's rows", async () => {
+  pointAt(document.querySelector('.ag-row')!);
+  come(['X open 1', 'Y open 2'], 2);
+  await shows('XY');
+});

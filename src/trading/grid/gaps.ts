@@ -1,0 +1,75 @@
+import type { GridApi, IRowNode, PostSortRowsParams } from 'ag-grid-community';
+import { useMemo } from 'react';
+import { inTheirPlaces } from '../../ui/page';
+
+/** Names a row for good, as the grid does. */
+export type RowIdOf<Row> = (row: Row) => string;
+
+/** Each gap, with the id of the row whose place it keeps. */
+const keptIds = new WeakMap<object, string>();
+
+export const isGap = ({ data }: Pick<IRowNode, 'data'>): boolean => keptIds.has(data);
+
+/** Gaps have ids of their own, so that the grid forgets a row that has gone, its tick and what is half typed in it. */
+export const rowIdsOf =
+  <Row extends object>(idOf: RowIdOf<Row>) =>
+  ({ data }: { data: Row }): string => {
+    const kept = keptIds.get(data);
+    return kept === undefined ? idOf(data) : `gap ${kept}`;
+  };
+
+/** What the grid shows, without its gaps. */
+export const shownRows = <Row>(api: GridApi<Row>): IRowNode<Row>[] => {
+  const rows: IRowNode<Row>[] = [];
+  api.forEachNodeAfterFilterAndSort((row) => isGap(row) || rows.push(row));
+  return rows;
+};
+
+interface Stillness {
+  isStill: boolean;
+  /** The rows of another account take no place of theirs. */
+  accountId: number;
+}
+
+/** While no row may move, each has a gap in reserve, for the case that it goes or falls out of the grid's filter. */
+export const useGapsInReserve = <Row extends object>(
+  rows: Row[],
+  idOf: RowIdOf<Row>,
+  { isStill, accountId }: Stillness,
+): Row[] => {
+  const reserve = useMemo(() => ({ isStill, accountId, gaps: new Map<string, Row>() }), [isStill, accountId]);
+  return useMemo(() => {
+    if (!reserve.isStill) return rows;
+    for (const row of rows) {
+      const id = idOf(row);
+      if (reserve.gaps.has(id)) continue;
+      const gap = { ...row };
+      keptIds.set(gap, id);
+      reserve.gaps.set(id, gap);
+    }
+    return [...rows, ...reserve.gaps.values()];
+  }, [reserve, rows, idOf]);
+};
+
+/** What the trader himself has sorted and filtered by. */
+const arrangementOf = (api: GridApi): string =>
+  JSON.stringify([
+    api.getColumnState().map(({ sort, sortIndex }) => [sort, sortIndex]),
+    api.getFilterModel(),
+  ]);
+
+/** Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. */
+export const createPlaceKeeper = () => {
+  let last: IRowNode[] = [];
+  let arrangement: string | undefined;
+  return ({ api, nodes }: PostSortRowsParams): void => {
+    const before = arrangement;
+    arrangement = arrangementOf(api);
+    const rows = nodes.filter((node) => !isGap(node));
+    const gaps = new Map(nodes.filter(isGap).map((node) => [keptIds.get(node.data), node]));
+    const idOf = (node: IRowNode) => keptIds.get(node.data) ?? node.id;
+    const isStill = gaps.size > 0 && arrangement === before;
+    last = isStill ? inTheirPlaces(last, rows, { idOf, gapOf: (gone) => gaps.get(idOf(gone)) }) : rows;
+    nodes.splice(0, nodes.length, ...last);
+  };
+};
