@@ -55,7 +55,7 @@ export { levelRefusal } from './mtm/levelRefusal';
 export { useMtmData } from './mtm/mtmHooks';
 export { changeMtmRecord, clearMtmLimit, storedMtmRecord } from './mtm/mtmRecords';
 export { lockProfit } from './mtm/profitLocks';
-export { mtmSettingOf, saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
+export { mtmSettingOf, saveLastStep, saveWithoutMtmLimits, useSaveMtmLimits } from './mtm/saveMtmLimits';
 export { numberedRows } from './numberedRows';
 export { refreshPositionValues } from './positionValue/computePositionValue';
 export {

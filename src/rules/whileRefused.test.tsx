@@ -48,7 +48,7 @@ const fillStopOrder = async ({ moveTo }: Scene) => {
 interface Moment extends Partial<Setup> {
   happens(play: Scene): Promise<unknown>;
   /** The lots of each account in the end; flat where it says nothing. */
-  leaves?: readonly [primary: Lots, family: Lots];
+  leaves?: readonly [primary: Lots, ...family: Lots[]];
 }
 const moments: Record<string, Moment> = {
   'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
@@ -90,6 +90,63 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
   },
+  'where the family trades alone, an account that refuses a target closes as soon as it can once another has closed':
+    {
+      accounts: [
+        { brokerName: 'xts' },
+        { brokerName: 'Zerodha', multiplier: 1 },
+        { brokerName: 'xts', multiplier: 1 },
+      ],
+      settings: { disable_primary: 1 },
+      happens: async (play) => {
+        const end = await refuseLevel(play, FAMILY, { level: 'target' });
+        play.moveTo(24_500);
+        await pass(5000);
+        end();
+      },
+      leaves: [{ [CE]: -HELD }, {}, {}],
+    },
+  'a stop loss that rests at all accounts is sent again where its order is cancelled': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_615));
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      const family = play.clients[FAMILY]!;
+      for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, {}]);
+      play.moveTo(24_590);
+    },
+  },
+  'where the family trades alone, a target that has closed a part closes the rest as well': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cuts short');
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(500);
+      play.moveTo(24_500);
+      await pass(5000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'the family follows what he closes beside a stop loss that was refused once and rests': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      const endRest = play.rest(PRIMARY);
+      end();
+      await pass(10_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(10_000);
+      endRest();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
   'where it was to move to another strike, he hears that nothing has been opened there': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
@@ -115,6 +172,20 @@ const moments: Record<string, Moment> = {
       },
       leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
     },
+  'a family account that is back in line closes with the primary when the target is reached after all': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
+      play.moveTo(24_500);
+      end();
+      await pass(10_000);
+      play.act((page) => page.reconcile());
+      await pass(5000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
+      await play.reload();
+      passLevel(play, 'target');
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
   'he can take back an exit by hand that rests, though a stop loss has closed its own part since': {
     settings: { open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {
@@ -132,6 +203,24 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
+  'the family follows an exit by hand that fills late, though its own order has ended and a stop loss has closed its part':
+    {
+      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        await pass(1000);
+        play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(8000);
+        passLevel(play, 'stop loss');
+        await pass(8000);
+        const family = play.clients[FAMILY]!;
+        for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+        await pass(8000);
+        play.moveTo(24_480);
+        await pass(10_000);
+      },
+    },
   'an automatic reconcile does not open it again after a reload either': {
     settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
@@ -238,6 +327,22 @@ const moments: Record<string, Moment> = {
       await pass(10_000);
       expect(play.holdings()).toEqual([{ [CE]: -2 * LOT }, { [CE]: -2 * LOT }]);
       passLevel(play, 'stop loss', 3);
+    },
+  },
+  'a trailing stop loss that has just moved is owed after a crash as well': {
+    settings: { predefined_sl: 10, is_trailing: 1, trail_sl_start_point: 1, trail_sl_amount: 1 },
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      // Until then storage has the level as it was set.
+      await pass(5000);
+      play.moveTo(24_460);
+      await pass(500);
+      play.moveTo(24_500);
+      await pass(2000);
+      await play.reload({ isCrash: true });
+      play.moveTo(24_460);
+      await pass(2000);
+      end();
     },
   },
   'a stop loss acts while a target is owed whose price has gone back': {

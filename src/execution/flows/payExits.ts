@@ -132,10 +132,11 @@ const unitsDue = (cache: QueryClient, { accountId, tradingSymbol, side }: Debt, 
   return Math.max(0, owed - (quantityResting(cache, accountId, tradingSymbol, side) - stops));
 };
 
-/** What has begun to close at the primary is closed, whatever the price does. */
+/** What has begun to close is closed, whatever the price does: at the primary or, where that takes no orders, at any account. */
 const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
-  const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  exit.hasBegun ||= outcomeOfExit(cache, primaryId, exit.exitId).closed > 0;
+  exit.hasBegun ||= [...exit.debts].some(
+    (debt) => isLeading(cache, debt) && outcomeOfExit(cache, debt.accountId, exit.exitId).closed > 0,
+  );
   return exit.hasBegun;
 };
 
@@ -279,14 +280,11 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   const { exit, debt } = claim;
   claim.say?.(undefined);
   claimsOn(cache).open.delete(claim);
+  // The others go by it.
+  hasBegun(cache, exit);
   exit.debts.delete(debt);
-  if (how === 'paid') {
-    if (isLeading(cache, debt)) {
-      exit.hasPaid = true;
-      // Where the primary takes no orders, the level is spent with the first account that it has closed.
-      exit.hasBegun ||= outcomeOfExit(cache, debt.accountId, exit.exitId).closed > 0;
-    }
-  } else {
+  if (how === 'paid') exit.hasPaid ||= isLeading(cache, debt);
+  else {
     const { accountId, tradingSymbol, side } = debt;
     if (how === 'kept') {
       const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);

@@ -6,7 +6,7 @@ import { takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
-import { noteDebts } from './underway/noteDebts';
+import { noteDebts, noteOwedAgain } from './underway/noteDebts';
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {
@@ -31,5 +31,6 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   logExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);
+  noteOwedAgain(ticket);
   return ticket.returnExecutors ? executors : executors.map(({ execute }) => execute());
 }

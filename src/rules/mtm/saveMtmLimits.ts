@@ -1,8 +1,9 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { catchErrors } from '../../gateway';
-import { perPage, type UserSettings, userSettingsKey } from '../../model';
+import { isValidValue, perPage, type UserSettings, userSettingsKey } from '../../model';
 import { useUpsertSettings } from '../../shell/account/page';
+import { mtmSlTargetKey } from '../keys';
 import type { LimitKind } from '../records';
 import { clearMtmLimit } from './mtmRecords';
 
@@ -14,10 +15,17 @@ interface LimitState {
   lastSave: Promise<unknown>;
   /** How often each limit has been ended, by being reached or with paper trading. */
   endings: Record<LimitKind, number>;
+  /** When a step of the trailing stop loss was last saved, on the page's clock, and what saves the next one. */
+  stepSavedAt: number;
+  saveStep?: () => Promise<unknown>;
 }
 
 const mtmLimitState = perPage(
-  (): LimitState => ({ lastSave: Promise.resolve(), endings: { SL: 0, Target: 0 } }),
+  (): LimitState => ({
+    lastSave: Promise.resolve(),
+    endings: { SL: 0, Target: 0 },
+    stepSavedAt: Number.NEGATIVE_INFINITY,
+  }),
 );
 
 /** From now on no save of a level that was begun before brings one back. */
@@ -50,16 +58,21 @@ export const saveWithoutMtmLimits = (
     for (const kind of MTM_LIMITS) clearMtmLimit(cache, kind);
   });
 
-/** Saves MTM levels at the account service, and answers whether it has taken them. `what` names them in a failure. */
+/**
+ * Saves MTM levels at the account service, and answers whether it has taken them. `what` names them in a failure. A function
+ * is asked for them when their turn has come.
+ */
 export const useSaveMtmLimits = () => {
   const cache = useQueryClient();
   const { mutateAsync: upsert } = useUpsertSettings();
-  return (changes: UserSettings, what?: string): Promise<boolean> => {
+  return (limits: UserSettings | (() => UserSettings | undefined), what?: string): Promise<boolean> => {
     const endings = { ...mtmLimitState(cache).endings };
-    // Once a limit has ended, a level that was set before would have the positions closed a second time.
-    const levels = MTM_LIMITS.filter((kind) => (changes[mtmSettingOf[kind]] ?? null) !== null);
-    const isOutdated = () => levels.some((kind) => mtmLimitState(cache).endings[kind] !== endings[kind]);
     return saveInTurn(cache, async () => {
+      const changes = typeof limits === 'function' ? limits() : limits;
+      if (!changes) return false;
+      // Once a limit has ended, a level that was set before would have the positions closed a second time.
+      const levels = MTM_LIMITS.filter((kind) => (changes[mtmSettingOf[kind]] ?? null) !== null);
+      const isOutdated = () => levels.some((kind) => mtmLimitState(cache).endings[kind] !== endings[kind]);
       if (isOutdated()) return false;
       try {
         cache.setQueryData(userSettingsKey, await upsert(changes));
@@ -73,4 +86,31 @@ export const useSaveMtmLimits = () => {
       }
     });
   };
+};
+
+/** The account service hears of a trailing stop loss no more often than this. */
+const STEP_INTERVAL_MS = 30_000;
+
+/** Has the next sign-in find the last step of the trailing stop loss, however long the MTM stands still after it. */
+export const saveStepLater = (cache: QueryClient, save: ReturnType<typeof useSaveMtmLimits>): void => {
+  const state = mtmLimitState(cache);
+  if (state.saveStep) return;
+  const saveStep = () => {
+    clearTimeout(timer);
+    removeEventListener('pagehide', saveStep);
+    Object.assign(state, { saveStep: undefined, stepSavedAt: performance.now() });
+    // The trader may be saving a level of his own at this moment.
+    return save(() => {
+      const value = cache.getQueryData(mtmSlTargetKey('SL'))?.value;
+      return isValidValue(value) ? { predefined_mtm_sl: Number(value) } : undefined;
+    });
+  };
+  const timer = setTimeout(saveStep, Math.max(0, state.stepSavedAt + STEP_INTERVAL_MS - performance.now()));
+  addEventListener('pagehide', saveStep);
+  state.saveStep = saveStep;
+};
+
+/** To be awaited before the user signs out: nobody can save it for him afterwards. */
+export const saveLastStep = async (cache: QueryClient): Promise<void> => {
+  await mtmLimitState(cache).saveStep?.();
 };

@@ -1,5 +1,4 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useRef } from 'react';
 import { mtmKey } from '../../execution';
 import { isActing, useAddAllPositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
@@ -13,10 +12,7 @@ import { useAfterMtmRefresh, useMtmData } from './mtmHooks';
 import { updateMTMPredefine, updateMtmTrailingStopLoss } from './mtmStopLoss';
 import { actsToday, lockProfit } from './profitLocks';
 import { type ReachedLimit, reachedLimit } from './reachedLimit';
-import { MTM_LIMITS, noteEnding, useSaveMtmLimits } from './saveMtmLimits';
-
-/** The account service hears of a trailing stop loss no more often than this. */
-const SAVE_INTERVAL = 30_000;
+import { MTM_LIMITS, noteEnding, saveStepLater, useSaveMtmLimits } from './saveMtmLimits';
 
 const recordOf = (cache: QueryClient, kind: LimitKind) => cache.getQueryData(mtmSlTargetKey(kind));
 
@@ -45,8 +41,6 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const save = useSaveMtmLimits();
   const { mutate: addAll } = useAddAllPositions();
   const exitByLimit = useLimitExit();
-  const trailSavedAt = useRef(Number.NEGATIVE_INFINITY);
-  const trailSaving = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const carryOut = (reached: ReachedLimit, mtm: number): void => {
     const { kind, fraction, letter, isFullExit } = reached;
@@ -68,16 +62,7 @@ export const useMtmLimitWatch = (primary: BrokerAccount): void => {
   const trail = (stopLoss: number, mtm: number, settings: UserSettings) => {
     const moved = updateMtmTrailingStopLoss(cache, stopLoss, mtm, settings);
     if (Number(moved) > 0) lockProfit(cache, primary);
-    if (!moved || trailSaving.current) return;
-    const saveNow = () => {
-      trailSaving.current = undefined;
-      trailSavedAt.current = performance.now();
-      const value = recordOf(cache, 'SL')?.value;
-      if (isValidValue(value)) void save({ predefined_mtm_sl: Number(value) });
-    };
-    // The last step counts as well, however long the MTM stands still after it.
-    const due = Math.max(0, trailSavedAt.current + SAVE_INTERVAL - performance.now());
-    trailSaving.current = setTimeout(saveNow, due);
+    if (moved) saveStepLater(cache, save);
   };
 
   const testLimits = (settings: UserSettings) => {

@@ -158,6 +158,7 @@ const exitFunction = (
   } else {
     const name = levelName(kind, row);
     const placed = exitByStoredLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
+    storeTrailed(cache, level);
     const opened = decision.orders.find(({ isExit }) => !isExit);
     if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
   }
@@ -183,6 +184,11 @@ const positionLevel = (
   const isWhole = Object.keys(records).length > 1;
   const stands = { decidedAt: now(), opened: openedToday(row), entering: entriesOf(cache, row).inFlight() };
   return { at: 'position', kind, instrumentId, netQuantity, quantity, price, isWhole, before, ...stands };
+};
+
+/** Storage may lack its last steps: the next page would take an older one for a level that the trader has moved himself. */
+const storeTrailed = (cache: QueryClient, { instrumentId, before: { sl } }: PositionLevel): void => {
+  if (sl?.trailing) writeSlTarget(cache, 'sl', instrumentId, sl);
 };
 
 /** The trader may have moved it, or changed what it closes. */

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { demoUsers, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
 import { pause, storedAccessToken } from '../../model';
 import { clearAllLocalStorageData, setLocalStorageData } from '../../model/page';
@@ -9,7 +9,7 @@ import { slTargetKey } from '../../orderupdates';
 import { writeSlTarget } from '../../orderupdates/page';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { isExitTriggredKey, mtmSlTargetKey } from '../../rules';
-import { changeMtmRecord } from '../../rules/page';
+import { changeMtmRecord, saveLastStep } from '../../rules/page';
 import { openRulesPage } from '../../rules/testing/rulesPage';
 import { accountService } from '../../shell/account';
 import { askAccountService, upsertUserSettings } from '../../shell/account/page';
@@ -109,6 +109,37 @@ test('a level that is cleared while it is being saved is none', async () => {
   await answered();
   expect(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value).toBeNull();
   expect(field).toHaveProperty('value', '-6');
+});
+
+describe('a trailing stop loss', () => {
+  const trailFrom = (value: string) =>
+    act(() => changeMtmRecord(page.cache, 'SL', { value, isManual: true, trailing: true }));
+  const stopLoss = () => Number(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value);
+
+  test('has its last step saved before the trader signs out', async () => {
+    trailFrom('-9000');
+    for (const NIFTY of [24_480, 24_470]) await moveTo(NIFTY);
+    await vi.waitFor(async () => expect(Number(await savedLevel())).toBe(stopLoss()));
+    const saved = stopLoss();
+    await moveTo(24_450);
+    await vi.waitFor(() => expect(stopLoss()).toBeGreaterThan(saved));
+    await answered();
+    expect(await savedLevel()).toBe(saved);
+    await saveLastStep(page.cache);
+    expect(await savedLevel()).toBe(stopLoss());
+  });
+
+  test('that moves while he saves another level is not saved over it', async () => {
+    trailFrom('-9000');
+    sandbox.faults.set('pavona', { kind: 'late', on: '/settings/upsert', delay: 1000 });
+    const user = userEvent.setup();
+    await user.type(screen.getByRole('textbox', { name: 'SL' }), '{Control>}a{/Control}-5000{Enter}');
+    for (const NIFTY of [24_480, 24_470]) await moveTo(NIFTY);
+    await vi.waitFor(() => expect(stopLoss()).toBeGreaterThan(-9000), { interval: 5 });
+    await vi.waitFor(() => expect(stopLoss()).toBe(-5000), 5000);
+    await pause(2500);
+    expect(await savedLevel()).toBe(-5000);
+  });
 });
 
 test('a reached stop loss closes everything once, and with it every other rule', async () => {

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useNavigate } from 'react-router';
-import { useEndingQuestion } from '../../../rules/page';
+import { saveLastStep, useEndingQuestion } from '../../../rules/page';
 import { useUserLogout } from '../../../shell/account/page';
 import { forgetUser } from '../startupLoad';
 
@@ -14,6 +14,7 @@ export const useLogout = (resetProviders: () => void) => {
   const handleLogout = async () => {
     if (!(await mayEnd({ title: 'Log out?', confirmLabel: 'Logout' }))) return;
     try {
+      await saveLastStep(cache);
       await logOut();
       resetProviders();
     } catch (error) {

@@ -6,10 +6,11 @@ import {
   perPage,
   primaryBrokerKey,
 } from '../../../model';
-import { multiplierOf } from '../../accounts/copyTerms';
+import { copiesItsFills } from '../../accounts/copiesItsFills';
+import { multiplierOf, shiftedSymbol } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
-import { isByHand, upToLots } from '../../ticket';
+import { isByHand, openingSide, upToLots } from '../../ticket';
 import { sideOrdersOf } from './accountOrders';
 import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
 import { quantityOnItsWay } from './ordersOnTheirWay';
@@ -23,6 +24,7 @@ import {
   type OwedExit,
   owedExits,
   quantityOwed,
+  unitsOwed,
 } from './owedExits';
 
 type Payer = (exit: OwedExit, debt: Debt) => void;
@@ -167,4 +169,29 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       untold: isUntold ? quantity : undefined,
     });
   }
+};
+
+/**
+ * To be called once a correction counts as on its way. It may open again what a target has closed at the account, but not at
+ * the primary, before its price went back: should it be reached after all, the account closes with the primary.
+ */
+export const noteOwedAgain = (ticket: OrderTicket): void => {
+  const { queryClient: cache, positionBroker: account, tradingSymbol, instrumentName } = ticket;
+  if (!ticket.corrects || ticket.isExit || !account) return;
+  const option: ExitedOption = { accountId: account.id, tradingSymbol, side: openingSide(ticket) };
+  const { closed, opened, held } = figuresOf(cache, option);
+  const entering = entriesOf(cache, option).inFlight();
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, tradingSymbol.split(' ')[1]);
+  const isMissed = ({ isPrimary, isWaiting, side, ofPrimary }: Debt) =>
+    isPrimary && isWaiting && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
+  for (const exit of owedExits(cache).values())
+    for (const missed of [...exit.debts].filter(isMissed)) {
+      const { ofPrimary, atPrimary } = missed;
+      const share = unitsOwed(cache, missed) * multiplierOf(account, instrumentName);
+      const due = Math.min(Math.max(0, held) + entering, upToLots(share, LotSize));
+      const isCopied = copiesItsFills(cache.getQueryData(primaryBrokerKey));
+      const terms = { ofPrimary, atPrimary, isPrimary: false, isCopied, since: performance.now(), spare: 0 };
+      if (due > 0) leaveToPayer(cache, exit, { ...option, ...terms, goal: closed + due, opened, entering });
+    }
 };

@@ -51,7 +51,7 @@ export interface OwedExit {
   kept: Set<string>;
   /** Its orders were decided, also where nothing was left to close. */
   isDecided?: boolean;
-  /** It has closed some of what it was to close at the primary, or all of an option there. */
+  /** Its orders have closed some of what they were to close: at the primary or, where that takes none, at any account. */
   hasBegun?: boolean;
   hasPaid?: boolean;
 }

@@ -48,6 +48,14 @@ it('takes an exit of which no book has told for open, and learns its id from the
   expect(orders.resting()).toBe(0);
 });
 
+it('takes nothing for closed by an exit that has ended unheard and unfilled', async () => {
+  orders.add({ quantity: 130, isExit: true, exitId: 'target' }).answered('');
+  orders.add({ quantity: 65, isExit: true, exitId: 'target' }).answered('');
+  shown = 325;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(orders.outcomeOf('target')).toEqual({ closed: 65, resting: 0, leaving: 0 });
+});
+
 it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {
   orders.addOutside(325, () => undefined);
   orders.add({ quantity: 65, isExit: true }).answered('1');

@@ -565,9 +565,10 @@ export class SideOrders {
     this.resting();
     const outcome = { closed: 0, resting: 0, leaving: 0 };
     for (const order of this.day.newestFirst.filter((each) => each.exitId === exitId)) {
-      const isOver = order.endedAt !== undefined;
       outcome.closed += Math.max(0, order.filled ?? 0);
-      outcome[this.#resting.has(order) ? 'resting' : isOver ? 'closed' : 'leaving'] += order.open;
+      if (this.#resting.has(order)) outcome.resting += order.open;
+      else if (order.endedAt === undefined) outcome.leaving += order.open;
+      else outcome.closed += Math.max(0, order.open - (order.unfilled ?? 0));
     }
     return outcome;
   }
@@ -753,7 +754,7 @@ export class SideOrders {
       const open = await this.books.readOpenOrders();
       const isRead = await this.books.read();
       if (!isRead || this.#stopWaiting !== stop) return;
-      if (open) this.#keepResting(open);
+      this.#keepResting(open ?? []);
       finish(true);
     }, readAfter);
     const stop = () => {
@@ -798,6 +799,16 @@ export class SideOrders {
       unfilled -= order.open;
       order.isTakenForFilled = false;
       this.#resting.add(order);
+    }
+    this.#noteUnfilled(unfilled);
+  }
+
+  /** So many units in flight have neither filled nor rest, and nobody tells of which orders. The oldest are filled first. */
+  #noteUnfilled(units: number): void {
+    let left = units;
+    for (const order of this.#flying.filter((each) => !this.#resting.has(each)).toReversed()) {
+      order.unfilled = Math.min(order.open, left);
+      left -= order.unfilled;
     }
   }
 }

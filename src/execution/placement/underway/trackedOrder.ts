@@ -62,6 +62,8 @@ export interface TrackedOrder extends OrderTerms {
   filled?: number;
   /** Its flight has ended because the story had gained as much: by its own fills, or by those of others. */
   isTakenForFilled?: boolean;
+  /** What had neither filled nor rested when its flight ended. */
+  unfilled?: number;
   /** It has rested at the broker, and what it has left unfilled is taken off. */
   isOver?: boolean;
 }
