@@ -144,6 +144,20 @@ it('keeps a notice of any length in the footer, and shows it whole under the poi
   await click(page, '.notistack-MuiContent [aria-label=Close]');
 });
 
+it('keeps what a stop loss does on one line beside its level', async () => {
+  await page.setViewport({ width: 1920, height: 1080 });
+  await enter('.ag-row input[aria-label=SL]', '7080.45');
+  await click(page, '.ag-row button[aria-label="SL quantity"]');
+  await click(page, '::-p-xpath(//li[@role="menuitem"][.="1/2"])');
+  const choices = '.ag-row .choices:has(+ [aria-pressed])';
+  await expect.poll(() => page.$eval(choices, ({ textContent }) => textContent)).toBe('1/2Exit');
+  const tops = () =>
+    page.$$eval(`${choices} button`, (buttons) =>
+      buttons.map((button) => button.getBoundingClientRect().top),
+    );
+  expect(new Set(await tops()).size).toBe(1);
+});
+
 it('cuts no figure at any width', async () => {
   await page.setViewport({ width: 1920, height: 2000 });
   await enter('.ag-row input[aria-label=SL]', '12080.45');

@@ -9,7 +9,6 @@ import { useWhenChanged } from '../model/page';
 import { useUserProfile } from '../shell/account/page';
 import { logInfo } from '../shell/logging/page';
 import { AccountCard, AccountScreen, useEmailCode } from '../ui/page';
-import { CredentialFields } from './form/CredentialFields';
 import { notifySaved } from './form/savedNotice';
 import { useBrokerForm } from './form/useBrokerForm';
 import { useFailureWatch } from './form/useFailureWatch';
@@ -38,7 +37,7 @@ export const Home = () => {
   const navigate = useNavigate();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const { watched, supportDialog } = useFailureWatch();
-  const { form, setForm, errors, isBusy, saveBrokerCredentials, otpDialog } = useBrokerForm(
+  const { form, fields, isBusy, saveBrokerCredentials, otpDialog } = useBrokerForm(
     'setUp',
     watched(useUpsertBroker().mutateAsync),
   );
@@ -67,7 +66,7 @@ export const Home = () => {
           <Typography component="h1" variant="h5">
             Add Broker Credentials
           </Typography>
-          <CredentialFields place="setUp" form={form} errors={errors} onChange={setForm} />
+          {fields}
           <Stack direction="row" sx={{ gap: 1.5, '& > *': { flex: 1 } }}>
             <Button type="submit" variant="contained" loading={isBusy || isSaved}>
               Save

@@ -34,6 +34,7 @@ export {
   getStoredEmail,
   getStoredValue,
   getUserData,
+  isSameUser,
   removeLocalStorageData,
   removeLocalStorageKeysContaining,
   setLocalStorageData,

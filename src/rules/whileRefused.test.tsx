@@ -250,7 +250,7 @@ const moments: Record<string, Moment> = {
       const end = play.refuse(PRIMARY, [CE]);
       play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
       await pass(40_000);
-      expect(play.standing().join()).not.toContain('Press "Reconcile Positions"');
+      expect(play.standing().join()).not.toContain('Press "Reconcile"');
       end();
     },
     leaves: [{ [CE]: -HELD }, {}],
@@ -262,7 +262,7 @@ const moments: Record<string, Moment> = {
       await pass(1000);
       passLevel(play, 'stop loss');
       await pass(40_000);
-      expect(play.standing().join()).not.toContain('Press "Reconcile Positions"');
+      expect(play.standing().join()).not.toContain('Press "Reconcile"');
     },
     leaves: [{ [CE]: -HELD }, {}],
   },

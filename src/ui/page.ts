@@ -2,8 +2,7 @@ export { NoticeProvider } from './notices/NoticeProvider';
 export { NoticesInFooter } from './notices/NoticesInFooter';
 export { notifyFailure } from './notices/notifyFailure';
 export {
-  dropNoticesOfOthers,
-  noteWhoseNotices,
+  keepNoticesOf,
   showNoticesOfLastPage,
   tellAfterReload,
   tellUntilClosed,

@@ -11,7 +11,7 @@ import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessi
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import { userPreloadData } from '../../shell/account/page';
-import { noteWhoseNotices, tellAfterReload } from '../../ui/page';
+import { keepNoticesOf, tellAfterReload } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 
 /**
@@ -50,7 +50,7 @@ export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> =
  * brokers stays until the end of the day: he may sign in again.
  */
 export const forgetUser = (cache: QueryClient): void => {
-  noteWhoseNotices(getStoredEmail() ?? '');
+  keepNoticesOf(getStoredEmail());
   keepLedger(clearAllLocalStorageData);
   cache.clear();
 };

@@ -90,7 +90,7 @@ export const ForgotPasswordCard = () => {
     event.preventDefault();
     const { isValid, errors: found } = validateResetStep(step, form);
     setErrors(found);
-    if (isValid) void run(() => submits[step]().catch((failure) => notifyFailure(failure)));
+    if (isValid) void run(() => submits[step]().catch((failure) => void notifyFailure(failure)));
   };
 
   const explanations = {

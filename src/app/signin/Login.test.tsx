@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, screen, waitFor } from '@testing-library/react';
+import { cleanup, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { demoUsers, type FaultKind, oneTimeCode, type TradingAccount } from '../../../sandbox';
@@ -273,15 +273,14 @@ describe('in the desktop program', () => {
       client = sandbox.exchange.accounts.get(account.client_code!)!;
       openWith(signInAtBroker);
       await logIn(familyTrader);
-      await screen.findByRole('dialog', { name: 'Enter TOTP for AngleOne' });
+      const dialog = await screen.findByRole('dialog', { name: 'Enter TOTP for AngleOne' });
       await userEvent.keyboard('00000{Enter}');
       expect(desktop.invoke).not.toHaveBeenCalledWith('storeAngleOneToken', expect.anything());
       await userEvent.keyboard('0{Enter}');
-      await screen.findByText(/^Authentication failed. Invalid credentials/);
+      await within(dialog).findByText(/^Authentication failed. Invalid credentials/);
 
-      await userEvent.click(screen.getByLabelText(/character 1 /));
-      await userEvent.paste(oneTimeCode(client));
-      await press('Submit');
+      // The old code has gone, and the next one is typed at once.
+      await userEvent.keyboard(`${oneTimeCode(client)}{Enter}`);
       await waitFor(() => expect(address()).toBe('/dashboard'));
       expect(present(account.id).token?.interactive_token).not.toBe(account.token?.interactive_token);
     });

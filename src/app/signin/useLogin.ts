@@ -5,7 +5,7 @@ import type { AccountBootstrapData } from '../../model/user/records';
 import { type Credentials, failureSaying } from '../../shell/account';
 import { useUserLogin } from '../../shell/account/page';
 import { logInfo } from '../../shell/logging/page';
-import { dropNoticesOfOthers, notifyFailure, useBusy, useEmailCode } from '../../ui/page';
+import { notifyFailure, useBusy, useEmailCode } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 import { forgetMtmLimits } from './mtmLimits';
 import { useLeave } from './useLeave';
@@ -56,7 +56,6 @@ export const useLogin = (onAccepted: (credentials: Credentials) => void) => {
       notifyFailure(failure, 'Authentication failed. ');
       return;
     }
-    dropNoticesOfOthers(email);
     onAccepted(credentials);
     await startSession(account, email);
   };

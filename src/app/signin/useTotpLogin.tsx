@@ -13,6 +13,7 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
   const { mutateAsync: openNirmalBangSession } = useNirmalBangToken();
   const [isOpen, setOpen] = useState(false);
   const [totp, setTotp] = useState('');
+  const [refusal, setRefusal] = useState('');
   const [isBusy, run] = useBusy();
 
   const { brokerServer, masterId: brokerId } = primaryBroker;
@@ -27,7 +28,8 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
       const { brokercredentials } = await openSession({ totp, brokerId });
       if (!refreshPrimaryBroker(brokercredentials)) return;
     } catch (failure) {
-      notifyFailure(failure, 'Authentication failed. ');
+      setRefusal(notifyFailure(failure, 'Authentication failed. '));
+      setTotp('');
       return;
     }
     enqueueSnackbar(
@@ -42,6 +44,7 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
     <OtpDialog
       open
       otp={totp}
+      refusal={refusal}
       brokerServer={brokerServer}
       loading={isBusy}
       onChangeOtp={setTotp}
@@ -49,5 +52,9 @@ export const useTotpLogin = (leaveFor: (address: string) => void) => {
       onSubmit={() => totp.length === TOTP_LENGTH && void run(submit)}
     />
   );
-  return { askForTotp: () => setOpen(true), totpDialog: dialog };
+  const askForTotp = () => {
+    setRefusal('');
+    setOpen(true);
+  };
+  return { askForTotp, totpDialog: dialog };
 };

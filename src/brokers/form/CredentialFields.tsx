@@ -100,8 +100,14 @@ const LabelledSwitch = (props: { label: string; checked: boolean; onChange: (che
   />
 );
 
+interface CredentialFieldsProps extends FieldsProps {
+  place: FormPlace;
+  /** Why the account was not saved; empty before a try. */
+  refusal: string;
+}
+
 /** The fields that the chosen server asks for. */
-export const CredentialFields = ({ place, ...props }: FieldsProps & { place: FormPlace }) => {
+export const CredentialFields = ({ place, refusal, ...props }: CredentialFieldsProps) => {
   const { form, errors, onChange } = props;
   const inList = place === 'list';
   const area = useRef<HTMLDivElement>(null);
@@ -154,6 +160,7 @@ export const CredentialFields = ({ place, ...props }: FieldsProps & { place: For
         )}
       </Stack>
       {form.hasStaticIp && <ProxyFields {...props} />}
+      {refusal && <Alert severity="error">{refusal}</Alert>}
     </Stack>
   );
 };

@@ -1,11 +1,14 @@
 import { useIsMutating } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { BrokerAccount } from '../../model';
 import { useAction } from '../../shell/account/page';
 import { OtpDialog, TOTP_LENGTH, totpServers, useBusy } from '../../ui/page';
 import { brokerLoginKey } from '../keys';
 import type { BrokerForm, FormPlace, SaveAccount } from '../records';
+import { reasonOf, UNKNOWN_FAILURE } from '../replies';
 import { type FormErrors, validateBrokerForm } from './brokerFields';
+import { CredentialFields } from './CredentialFields';
 import { useBrokerSave } from './useBrokerSave';
 
 /** What follows a save that went through. */
@@ -17,6 +20,8 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
   const [errors, setErrors] = useState<FormErrors>({});
   const [awaitingCode, setAwaitingCode] = useState<{ form: BrokerForm; afterSave: AfterSave }>();
   const [otp, setOtp] = useState('');
+  /** Why the account was not saved. It stays where the user can mend what he has typed, also for the code. */
+  const [refusal, setRefusal] = useState('');
   const [isSaving, run] = useBusy();
   const { mutateAsync: logInAndSave } = useAction(brokerLoginKey, useBrokerSave(place, saveAccount));
   // A login window outlasts the drawer from which it was opened.
@@ -25,15 +30,22 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
   const resetBrokerForm = (next: BrokerForm = {}) => {
     setForm(next);
     setErrors({});
+    setRefusal('');
     setOtp('');
     setAwaitingCode(undefined);
   };
 
+  const tellRefusal = (failure: unknown): undefined => {
+    const reason = reasonOf(failure) || UNKNOWN_FAILURE;
+    enqueueSnackbar(reason, { variant: 'error' });
+    setRefusal(reason);
+  };
+
   const save = (checked: BrokerForm, afterSave: AfterSave, totp?: string) =>
     run(async () => {
-      const accounts = await logInAndSave({ ...checked, ...(totp && { totp }) });
-      if (!accounts) return;
+      const accounts = await logInAndSave({ ...checked, ...(totp && { totp }) }).catch(tellRefusal);
       setOtp('');
+      if (!accounts) return;
       setAwaitingCode(undefined);
       afterSave(accounts);
     });
@@ -44,15 +56,21 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
     setErrors(found);
     const messages = Object.values(found) as string[];
     if (messages.length > 0) return messages;
-    if (totpServers.includes(filled.brokerServer ?? '')) setAwaitingCode({ form: filled, afterSave });
-    else void save(filled, afterSave);
+    if (totpServers.includes(filled.brokerServer ?? '')) {
+      setRefusal('');
+      setAwaitingCode({ form: filled, afterSave });
+    } else void save(filled, afterSave);
     return [];
   };
 
+  const fields = (
+    <CredentialFields place={place} form={form} errors={errors} refusal={refusal} onChange={setForm} />
+  );
   const otpDialog = awaitingCode && (
     <OtpDialog
       open
       otp={otp}
+      refusal={refusal}
       brokerServer={awaitingCode.form.brokerServer ?? ''}
       loading={isBusy}
       onChangeOtp={setOtp}
@@ -60,5 +78,5 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
       onSubmit={() => otp.length === TOTP_LENGTH && void save(awaitingCode.form, awaitingCode.afterSave, otp)}
     />
   );
-  return { form, setForm, errors, isBusy, resetBrokerForm, saveBrokerCredentials, otpDialog };
+  return { form, fields, isBusy, resetBrokerForm, saveBrokerCredentials, otpDialog };
 };

@@ -1,18 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
 import { loadBrokerAccounts, markBrokerEnableTriggered } from '../../execution/page';
 import type { BrokerAccount } from '../../model';
 import { ipcBridge } from '../../shell/bridge/page';
 import { askForCode, leaveForBroker, logFormSubmit, notifyFailedLogin } from '../login/loginSteps';
 import { isWebServer, useWebLogins, type WebServer } from '../login/webLogins';
 import type { AccountDraft, BrokerForm, FormPlace, SaveAccount, SaveReply } from '../records';
-import { NO_TOKEN, reasonOf, savedAccountsIn, UNKNOWN_FAILURE } from '../replies';
+import { NO_TOKEN, savedAccountsIn } from '../replies';
 import { savedAccount } from '../savedAccounts';
 import { draftOf } from './formRecords';
 
 /**
  * Gives the function that logs the account of a form in and saves it. It answers the user's accounts, or nothing
- * when the account is not saved; the user then knows why.
+ * when the broker's own page has brought no code; the user then knows why.
  */
 export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
   const cache = useQueryClient();
@@ -55,15 +54,10 @@ export const useBrokerSave = (place: FormPlace, saveAccount: SaveAccount) => {
 
   return async (form: BrokerForm): Promise<BrokerAccount[] | undefined> => {
     const { brokerServer } = form;
-    try {
-      const accounts = isWebServer(brokerServer)
-        ? await openWebSession(form, brokerServer)
-        : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
-      if (accounts) logFormSubmit(brokerServer);
-      return accounts;
-    } catch (failure) {
-      enqueueSnackbar(reasonOf(failure) || UNKNOWN_FAILURE, { variant: 'error' });
-      return undefined;
-    }
+    const accounts = isWebServer(brokerServer)
+      ? await openWebSession(form, brokerServer)
+      : savedAccountsIn(await saveAccount(draftNow(form)), NO_TOKEN);
+    if (accounts) logFormSubmit(brokerServer);
+    return accounts;
   };
 };

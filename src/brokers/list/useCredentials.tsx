@@ -11,7 +11,6 @@ import { type SubmitEvent, useId, useState } from 'react';
 import { useCreateBroker, useRefreshPrimaryBroker } from '../../execution/page';
 import { useLoginAgain } from '../../marketdata/page';
 import { type BrokerAccount, BrokersAlias } from '../../model';
-import { CredentialFields } from '../form/CredentialFields';
 import { loadBrokerIntoForm } from '../form/formRecords';
 import { notifySaved } from '../form/savedNotice';
 import { useBrokerForm } from '../form/useBrokerForm';
@@ -27,7 +26,7 @@ export const useCredentials = (watched: Watched) => {
   const [mode, setMode] = useState<'Create' | 'Edit'>();
   const refreshPrimaryBroker = useRefreshPrimaryBroker();
   const logInForPrices = useLoginAgain();
-  const { form, setForm, errors, isBusy, resetBrokerForm, saveBrokerCredentials, otpDialog } = useBrokerForm(
+  const { form, fields, isBusy, resetBrokerForm, saveBrokerCredentials, otpDialog } = useBrokerForm(
     'list',
     watched(useCreateBroker().mutateAsync),
   );
@@ -84,7 +83,7 @@ export const useCredentials = (watched: Watched) => {
           </DialogTitle>
           <DialogContent>
             <form id={formId} noValidate onSubmit={save}>
-              <CredentialFields place="list" form={form} errors={errors} onChange={setForm} />
+              {fields}
             </form>
             {leaving && (
               <Alert severity="warning" sx={{ mt: 2 }}>

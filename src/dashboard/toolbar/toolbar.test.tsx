@@ -123,8 +123,8 @@ it('counts down to the next reconcile while there is somebody to reconcile', asy
     settings,
     accounts: [account(1), account(2, { copyTradeStatus: 0 })],
   });
-  expect(screen.getByRole('button').textContent).toBe('');
+  expect(screen.getByRole('button').textContent).toBe('Reconcile');
   cleanup();
   await openPage(<ReconcileButton />, { settings, accounts: [account(1), account(2)] });
-  expect(screen.getByRole('button').textContent).toBe('0');
+  expect(screen.getByRole('button').textContent).toBe('0Reconcile');
 });

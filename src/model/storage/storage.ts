@@ -64,6 +64,10 @@ export const getUserData = (): { access_token: string } => ({
 
 export const getStoredEmail = (): string => getLocalStorageData(storedEmail) ?? '';
 
+/** By their e-mails, which are stored as they were typed. */
+export const isSameUser = (one: string, other = ''): boolean =>
+  one.trim().toLowerCase() === other.trim().toLowerCase();
+
 /** All that both stores hold. */
 export const storedEntries = (): [entry: StoredKey<unknown>, value: unknown][] =>
   [...secureStorage().keys().map(encipheredEntry), ...Object.keys(localStorage).map(plainEntry)].flatMap(

@@ -43,10 +43,10 @@ vi.mock('notistack', async (original) => ({
 const CALL = option('CE', 24_500);
 const PUT = option('PE', 24_500);
 const OPEN = 'may still be open. Check the order book';
-const mismatch = (options: string, count = 1, advice = 'Press "Reconcile Positions".') =>
+const mismatch = (options: string, count = 1, advice = 'Press "Reconcile".') =>
   `${count} Positions mismatch found for SON. ${options}. ${advice}`;
 const exitedAlone = (option: string) =>
-  mismatch(option, 1, '"Reconcile Positions" would open it there, against the last exit.');
+  mismatch(option, 1, '"Reconcile" would open it there, against the last exit.');
 /** The page of an earlier test still watches over its exits. */
 const notices = () => allNotices().filter((text) => !text.endsWith(OPEN));
 const FAILED = 'An error occurred while reconciling for SON.';

@@ -13,8 +13,8 @@ import { hasOpenOrders, waitingCopies } from './restingOrders';
 
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
-const BY_BUTTON = 'Press "Reconcile Positions".';
-const OPENS = '"Reconcile Positions" would open it there, against the last exit.';
+const BY_BUTTON = 'Press "Reconcile".';
+const OPENS = '"Reconcile" would open it there, against the last exit.';
 const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;

@@ -8,8 +8,9 @@ const reasonOf = (failure: unknown): string => {
   return isError && !statusCode ? 'The account service cannot be reached.' : '';
 };
 
-/** Shows why a request to the account service has failed, behind the words that say what has failed. */
-export const notifyFailure = (failure: unknown, what = ''): void => {
+/** Shows why a request to the account service has failed, behind the words that say what has failed. Answers the notice. */
+export const notifyFailure = (failure: unknown, what = ''): string => {
   const text = what + reasonOf(failure) || 'The account service has failed. Please try again.';
   enqueueSnackbar(text, { variant: 'error' });
+  return text;
 };

@@ -1,9 +1,10 @@
-import { closeSnackbar, enqueueSnackbar, type OptionsObject } from 'notistack';
+import { closeSnackbar, enqueueSnackbar, type OptionsObject, type SnackbarKey } from 'notistack';
+import { getStoredEmail, isSameUser } from '../../model/page';
 
 /** It outlives a reload of the window, and not the window. */
 const ENTRY = 'noticesAfterReload';
 
-/** Who was signed in when they were told. */
+/** Whom they concern, once he has signed out. */
 const OWNER = 'noticesOf';
 
 type Notice = [text: string, options: OptionsObject];
@@ -30,22 +31,29 @@ export const tellUntilClosed = (text: string, variant: 'warning' | 'error'): voi
   enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
 };
 
-export const showNoticesOfLastPage = (): void => {
-  const shown = notices();
-  keep(shown.filter(([, { key }]) => key !== undefined));
-  for (const [text, options] of shown) enqueueSnackbar(text, { ...options, onClose: () => forget(text) });
-};
+/** Those of the last page that this one has shown. */
+let shownKeys: SnackbarKey[] = [];
 
-/** They outlast a sign-out, for whom they concern may stay at the login page. */
-export const noteWhoseNotices = (email: string): void => {
+/** Notices outlast a sign-out: whom they concern may stay at the login page, or sign in again. */
+export const keepNoticesOf = (email: string): void => {
   if (email) sessionStorage.setItem(OWNER, email);
 };
 
-/** To be called when somebody has signed in: another user's notices are none of his business. */
-export const dropNoticesOfOthers = (email: string): void => {
-  const owner = sessionStorage.getItem(OWNER) ?? email;
+const dropNoticesOfOthers = (user: string): void => {
+  const owner = sessionStorage.getItem(OWNER) ?? user;
   sessionStorage.removeItem(OWNER);
-  if (owner.trim().toLowerCase() === email.trim().toLowerCase()) return;
-  sessionStorage.removeItem(ENTRY);
-  closeSnackbar();
+  if (isSameUser(owner, user)) return;
+  keep([]);
+  for (const key of shownKeys) closeSnackbar(key);
+};
+
+/** To be called by each page, and once more when somebody has signed in there. */
+export const showNoticesOfLastPage = (): void => {
+  const user = getStoredEmail();
+  if (user) dropNoticesOfOthers(user);
+  const shown = notices();
+  keep(shown.filter(([, { key }]) => key !== undefined));
+  shownKeys = shown.map(([text, options]) =>
+    enqueueSnackbar(text, { ...options, onClose: () => forget(text) }),
+  );
 };

@@ -1,19 +1,22 @@
 // @vitest-environment jsdom
-import { render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NoticeProvider } from './NoticeProvider';
-import { tellUntilClosed } from './tellAfterReload';
+import { keepNoticesOf, showNoticesOfLastPage, tellAfterReload, tellUntilClosed } from './tellAfterReload';
 
+const signedIn = vi.hoisted(() => ({ email: '' }));
 vi.mock('../../model/page', async (original) => ({
   ...(await original<object>()),
   saveErrorNotification: vi.fn(),
+  getStoredEmail: () => signedIn.email,
 }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn() }));
 
 const keptForNextPage = () => sessionStorage.getItem('noticesAfterReload') ?? '';
 
 beforeEach(() => sessionStorage.clear());
+afterEach(cleanup);
 
 it('keeps a notice for the page after a reload until the trader has closed it', async () => {
   render(<NoticeProvider>{null}</NoticeProvider>);
@@ -23,4 +26,24 @@ it('keeps a notice for the page after a reload until the trader has closed it', 
 
   await userEvent.click(screen.getByRole('button'));
   expect(keptForNextPage()).not.toContain('The level has ended.');
+});
+
+it.each([
+  ['Me@x.in ', true],
+  ['you@x.in', false],
+])('after a sign-out of me@x.in, %s still reads the notices: %s', async (email, isTold) => {
+  render(<NoticeProvider>{null}</NoticeProvider>);
+  tellAfterReload('A rule has ended.', { persist: true });
+  tellAfterReload('An exit has ended.', { persist: true, key: 'exits' });
+  keepNoticesOf('me@x.in');
+
+  const signIn = (next: string) => {
+    signedIn.email = next;
+    act(showNoticesOfLastPage);
+  };
+  signIn('');
+  await screen.findByText('A rule has ended.');
+  signIn(email);
+  await vi.waitFor(() => expect(screen.queryAllByText(/has ended/)).toHaveLength(isTold ? 2 : 0));
+  expect(keptForNextPage().includes('exits')).toBe(isTold);
 });

@@ -1,6 +1,6 @@
 import OutlinedInput from '@mui/material/OutlinedInput';
 import Stack from '@mui/material/Stack';
-import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useRef } from 'react';
+import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { type CodeEntry, pasteInto, typeInto } from './codeBoxes';
 
 interface CodeInputProps {
@@ -15,6 +15,12 @@ interface CodeInputProps {
 export const CodeInput = ({ label, value, onChange, length = 6 }: CodeInputProps) => {
   const row = useRef<HTMLDivElement>(null);
   const focus = (box: number) => row.current?.querySelectorAll('input')[box]?.focus();
+  const isEmpty = value === '';
+  // A code that was refused goes, and the next one begins in the first box.
+  useEffect(() => {
+    if (isEmpty) row.current?.querySelector('input')?.focus();
+  }, [isEmpty]);
+
   const take = ({ code, focus: next }: CodeEntry) => {
     onChange(code);
     focus(next);
@@ -58,7 +64,6 @@ export const CodeInput = ({ label, value, onChange, length = 6 }: CodeInputProps
           // biome-ignore lint/suspicious/noArrayIndexKey: a box is its place.
           key={box}
           value={value[box] ?? ''}
-          autoFocus={box === 0}
           autoComplete="one-time-code"
           onFocus={({ target }) => target.select()}
           inputProps={{

@@ -1,3 +1,4 @@
+import Alert from '@mui/material/Alert';
 import Button from '@mui/material/Button';
 import Dialog from '@mui/material/Dialog';
 import DialogActions from '@mui/material/DialogActions';
@@ -13,6 +14,8 @@ export const TOTP_LENGTH = 6;
 interface OtpDialogProps {
   open: boolean;
   otp: string;
+  /** Why the last code was of no use; empty before one is sent. */
+  refusal: string;
   brokerServer: string;
   onChangeOtp: (otp: string) => void;
   onClose: () => void;
@@ -24,6 +27,7 @@ interface OtpDialogProps {
 export const OtpDialog = ({
   open,
   otp,
+  refusal,
   brokerServer,
   onChangeOtp,
   onClose,
@@ -47,6 +51,11 @@ export const OtpDialog = ({
         <DialogTitle id={titleId}>{title}</DialogTitle>
         <DialogContent>
           <CodeInput label={title} value={otp} onChange={onChangeOtp} length={isTotp ? TOTP_LENGTH : 4} />
+          {refusal && (
+            <Alert severity="error" sx={{ mt: 2 }}>
+              {refusal}
+            </Alert>
+          )}
         </DialogContent>
         <DialogActions>
           <Button onClick={cancel}>Cancel</Button>

@@ -1,16 +1,20 @@
 import { alpha, type Theme, type ThemeOptions } from '@mui/material/styles';
 import { gray, green, readable, red } from './colours';
 
+const pressedNext = '&.MuiChip-clickable:is(:hover, .Mui-focusVisible)';
+
 const tintedChip = (color: 'success' | 'error', tones: typeof green | typeof red) => ({
   props: { color },
   style: ({ theme }: { theme: Theme }) => ({
     color: tones[500],
     borderColor: tones[200],
     backgroundColor: tones[50],
+    [pressedNext]: { backgroundColor: tones[100] },
     ...theme.applyStyles('dark', {
       color: readable[color]('dark'),
       borderColor: tones[600],
       backgroundColor: tones[800],
+      [pressedNext]: { backgroundColor: tones[700] },
     }),
   }),
 });

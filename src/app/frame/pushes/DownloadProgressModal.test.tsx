@@ -15,6 +15,7 @@ import {
 } from '../../../model';
 import {
   clearAllLocalStorageData,
+  deleteMtmDatabase,
   getStoredValue,
   getUserData,
   InstrumentStoreProvider,
@@ -23,6 +24,7 @@ import {
 } from '../../../model/page';
 import { isBrokerEnableTriggredKey } from '../../../model/user/keys';
 import { storedAtmEntryRules } from '../../../rules';
+import { tellAfterReload } from '../../../ui/page';
 import { openDesktop } from '../../testing/desktop';
 import { FamilyActions } from '../FamilyActions';
 import { DownloadProgressModal } from './DownloadProgressModal';
@@ -32,6 +34,10 @@ const accounts = [
   { id: 1, brokerName: 'xts', role: 'primary' },
   { id: 12, brokerName: 'xts', interactiveUserId: 'AB12', multiplier: 2, nifty_multiplier: 3 },
 ] as unknown as BrokerAccount[];
+
+vi.mock('../../../model/page', async (original) =>
+  (await import('../../signin/testing/withoutHistory')).withoutHistory(original),
+);
 
 const notify = vi.hoisted(() => vi.fn());
 vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: notify }));
@@ -176,20 +182,31 @@ describe('a link that signs in', () => {
     expect(getUserData().access_token).toBe('mine-anew');
   });
 
+  /** Whether the page after the reload shows what the last one has left. */
+  const isToldToNext = () => {
+    cleanup();
+    tellAfterReload('A rule has ended.', { persist: true });
+    open();
+    return notify.mock.calls.some(([text]) => text === 'A rule has ended.');
+  };
+
   it('goes on with a new token of the same user', async () => {
     await follow('mine-anew');
     expect(getUserData().access_token).toBe('mine');
     await agree('Sign in again');
     expect(getUserData().access_token).toBe('mine-anew');
     expect(getStoredValue(storedAtmEntryRules)).toEqual({ data: [] });
+    expect([isToldToNext(), vi.mocked(deleteMtmDatabase).mock.calls]).toEqual([true, []]);
   });
 
-  it('asks before it puts another user in the place of this one, and takes none of the rules along', async () => {
+  it('asks before it puts another user in the place of this one, and takes no rules and notices along', async () => {
     await follow('foreign');
     expect(getUserData().access_token).toBe('mine');
     await agree('Switch user');
     expect(getUserData().access_token).toBe('foreign');
     expect(getStoredValue(storedAtmEntryRules)).toBeNull();
+    expect(isToldToNext()).toBe(false);
+    expect(deleteMtmDatabase).toHaveBeenCalledOnce();
   });
 
   it('asks, with the name of its user, also while nobody is signed in', async () => {

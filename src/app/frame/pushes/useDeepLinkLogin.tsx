@@ -1,7 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { storedAccessToken, storedEmail } from '../../../model';
-import { getStoredEmail, getUserData, setLocalStorageData } from '../../../model/page';
+import {
+  deleteMtmDatabase,
+  getStoredEmail,
+  getUserData,
+  isSameUser,
+  setLocalStorageData,
+} from '../../../model/page';
 import { userDataKey } from '../../../model/user/keys';
 import { askAccountService } from '../../../shell/account/page';
 import { CommonDialog } from '../../../ui/page';
@@ -21,9 +27,6 @@ const tokenOfLink = (link: string): string | null => {
   console.error('Invalid URL:', new TypeError('The link is no address.'));
   return null;
 };
-
-const isSameUser = (one: string, other = ''): boolean =>
-  one.trim().toLowerCase() === other.trim().toLowerCase();
 
 const wordsOf = ({ email, present }: LinkedUser) => {
   const asks = 'A link asks to sign in this user.';
@@ -62,11 +65,14 @@ export const useDeepLinkLogin = (preloadAPI: () => Promise<void>) => {
 
   const signIn = async ({ access_token, email, present }: LinkedUser) => {
     setIsOpen(false);
+    const isAnother = !isSameUser(email, present);
     // The former user's rules would trade on the new user's accounts.
-    if (!isSameUser(email, present)) forgetUser(cache);
+    if (isAnother) forgetUser(cache);
     setLocalStorageData(storedAccessToken, access_token);
     setLocalStorageData(storedEmail, email);
     await preloadAPI();
+    // It holds the former user's notices, too.
+    if (isAnother) await deleteMtmDatabase();
     location.reload();
   };
 

@@ -37,6 +37,11 @@ export const Frame = styled('div')(({ theme: { palette } }) => ({
   // What is not set steps back, so that the armed levels stand out.
   '&[data-set=false]:not(:focus-within, :hover)': { '& input, & button': { color: palette.text.disabled } },
   '&[data-set=true]': { borderColor: readable.primary(palette.mode) },
+  // The level takes what it needs. Empty, the field leaves the choices where they stand.
+  '@supports (field-sizing: content)': {
+    '& input': { flexBasis: 'auto', width: 'auto', fieldSizing: 'content' },
+    '& input:placeholder-shown': { flexBasis: 0, minWidth: 0 },
+  },
   // Long choices go on two lines before they take the level's room.
   '& .choices': { display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', lineHeight: 1 },
   '&[data-set=true] input': { fontWeight: 700, color: readable.primary(palette.mode) },
@@ -51,7 +56,8 @@ export const Frame = styled('div')(({ theme: { palette } }) => ({
     backgroundColor: 'transparent',
     cursor: 'pointer',
   },
-  '& .select::after': { content: '"▾"', padding: '0 2px 0 1px' },
+  '& .select::after': { content: '"▾"' },
+  '& > :last-child:not([aria-pressed])': { paddingRight: 2 },
   '& svg': { fontSize: 14 },
   '& [aria-pressed=true]': { color: palette.success.main },
 }));

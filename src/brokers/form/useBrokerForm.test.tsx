@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, it, vi } from 'vitest';
+import { sandboxSettings } from '../../../sandbox/settings';
+import { applyDeploymentSettings } from '../../model';
+import { useBrokerForm } from './useBrokerForm';
+
+vi.mock('notistack', async (original) => ({ ...(await original<object>()), enqueueSnackbar: vi.fn() }));
+vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn() }));
+
+const account = {
+  brokerServer: 'AngleOne',
+  brokerId: 'AB12',
+  password: 'wrong',
+  InteractiveApiKey: 'key',
+  InteractiveSecretKey: 'secret',
+  InteractiveUrl: 'https://broker.example',
+};
+const saveAccount = vi.fn(async () => ({ isError: true, message: 'Invalid password' }) as const);
+
+const Form = () => {
+  const { fields, saveBrokerCredentials, otpDialog } = useBrokerForm('list', saveAccount);
+  return (
+    <>
+      <form aria-label="Account">{fields}</form>
+      <button type="button" onClick={() => saveBrokerCredentials(account, vi.fn())}>
+        Save
+      </button>
+      {otpDialog}
+    </>
+  );
+};
+
+it('keeps the reason of a refused login where the code and the password are typed, and not the old code', async () => {
+  applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <Form />
+    </QueryClientProvider>,
+  );
+  await userEvent.click(screen.getByText('Save'));
+  await userEvent.keyboard('123456{Enter}');
+  const dialog = screen.getByRole('dialog');
+  await within(dialog).findByText('Invalid password');
+  const boxes = within(dialog).getAllByRole<HTMLInputElement>('textbox');
+  expect(boxes.map(({ value }) => value).join('')).toBe('');
+  expect(document.activeElement).toBe(boxes[0]);
+
+  await userEvent.click(screen.getByText('Cancel'));
+  within(screen.getByRole('form')).getByText('Invalid password');
+});
