@@ -288,11 +288,18 @@ it('serves the same page to a plain browser that was given the address', async (
   // A page of another port gets the same cookies, and must not lay ours beneath its own buttons.
   const stranger = createServer((_, response) =>
     response.setHeader('content-type', 'text/html').end(`<iframe src="${plain.page.url()}"></iframe>`),
-  ).listen(0, '127.0.0.1');
+  ).listen(0);
   await once(stranger, 'listening');
   const trap = await plain.page.browser().newPage();
-  await trap.goto(`http://127.0.0.1:${(stranger.address() as AddressInfo).port}`);
+  await trap.goto(`http://localhost:${(stranger.address() as AddressInfo).port}`);
   expect(trap.frames().map((frame) => frame.url())).toEqual([trap.url(), 'chrome-error://chromewebdata/']);
+  // Nor may one that has opened ours put another in its place.
+  const opening = new Promise<Page | null>((settle) => trap.once('popup', settle));
+  const hold = await trap.evaluateHandle((address) => open(address)!, plain.page.url());
+  const opened = (await opening)!;
+  await until(() => opened.evaluate(() => document.title === 'Pavona'));
+  expect(await hold.evaluate((tab) => tab.closed)).toBe(true);
+  await opened.close();
   await trap.close();
   stranger.close();
 

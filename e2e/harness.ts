@@ -116,7 +116,12 @@ export const connect = async (profileFolder: string, networkEnabled = true): Pro
 export const openPlainBrowser = async (sandbox: Sandbox) => {
   await isBuilt;
   const { settings, clock } = sandbox;
-  const pageServer = await startPageServer({ programFolder, settings, clock: clock.reading() });
+  const pageServer = await startPageServer({
+    programFolder,
+    settings,
+    clock: clock.reading(),
+    host: 'localhost',
+  });
   clock.on('change', pageServer.followClock);
   // The brokers know the pages under the sandbox's own address.
   const returns = ['upstox', 'zerodha', 'kambala'].map((broker): [string, Handler] => [

@@ -37,5 +37,14 @@ it("goes on trading when the engine's network process has crashed", async () => 
   await click(page, '[aria-label="Sell 24500 straddle"]');
   const { orders } = desktop.sandbox.exchange.account('XTS1');
   await expect.poll(() => orders.length).toBe(4);
+
+  // What a page still waits for then never comes, and the page is loaded again.
+  for (const moment of [20, 60, 100, 140]) {
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await pause(moment);
+    process.kill((await networkProcess())!, 'SIGKILL');
+    await pause(3000);
+    await until(async () => (await shownPositions(page)).length === 2);
+  }
   await desktop.stop();
 });

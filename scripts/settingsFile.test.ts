@@ -31,8 +31,14 @@ const writeSettings = (changes: Record<string, unknown>) => {
 
 it('takes the example once its secrets are filled in', () => {
   const servers = { Zerodha: { interactiveUrl: 'https://zerodha.test' } };
-  writeSettings({ ...secrets, 'logging.site': undefined, 'gateway.servers': servers });
-  expect(readSettings(path).gateway.servers).toEqual(servers);
+  const webAddress = 'http://localhost:8080';
+  writeSettings({
+    ...secrets,
+    'logging.site': undefined,
+    'gateway.servers': servers,
+    'app.webAddress': webAddress,
+  });
+  expect(readSettings(path)).toMatchObject({ gateway: { servers }, app: { webAddress } });
 });
 
 it.each([
@@ -40,6 +46,17 @@ it.each([
   { key: 'marketData.serverFeedUrl', value: undefined, fault: 'is missing' },
   { key: 'account.secretKey', value: '', fault: 'is empty' },
   { key: 'gateway.zerodha_url', value: 'api.test', fault: 'must be an address that begins with https:' },
+  {
+    key: 'gateway.zerodha_url',
+    value: 'http://api.test',
+    fault: 'must be an address that begins with https:',
+  },
+  { key: 'app.webAddress', value: 'localhost', fault: 'must be an address that begins with https: or http:' },
+  {
+    key: 'app.webAddress',
+    value: 'localhost:8080',
+    fault: 'must be an address that begins with https: or http:',
+  },
   { key: 'shell.brokerLoginHosts', value: 'sso.test', fault: 'must be a list of texts' },
   { key: 'gateway.HOST_LOOKUP_V2_HOSTS', value: '', fault: 'must be a list of texts' },
   { key: 'gateway.servers.Zeroda', value: {}, fault: 'is not a setting' },

@@ -11,9 +11,16 @@ const complete: DeploymentSettings = example;
 export const readSettings = (path: string): DeploymentSettings => {
   const settings = parse(path);
   if (!isRecord(settings)) throw new Error(`${path} must hold an object, as settings.example.json does`);
-  const fault = findFault(settings, complete as unknown as Settings, '');
+  const fault = findFault(settings, complete as unknown as Settings, '') ?? webAddressFault(settings);
   if (fault) throw new Error(`${path}: ${fault}`);
   return settings as unknown as DeploymentSettings;
+};
+
+/** Pages that the program serves itself, on this machine, come without TLS. */
+const webAddressFault = (settings: Settings): string | undefined => {
+  const { webAddress } = settings.app as DeploymentSettings['app'];
+  if (!webAddress || /^https?:$/.test(schemeOf(webAddress) || '')) return undefined;
+  return '"app.webAddress" must be an address that begins with https: or http:';
 };
 
 const parse = (path: string): unknown => {
@@ -61,9 +68,12 @@ const kindFault = (value: unknown, model: unknown): string | undefined => {
   if (isRecord(model)) return isRecord(value) ? undefined : 'must be an object';
   if (typeof value !== 'string') return 'must be a text';
   const [scheme] = /^(http|ws)(?=s:)/.exec(String(model)) ?? [];
-  const isRight = !scheme || (URL.canParse(value) && new URL(value).protocol.startsWith(scheme));
-  return isRight ? undefined : `must be an address that begins with ${scheme}s:`;
+  return !scheme || schemeOf(value) === `${scheme}s:`
+    ? undefined
+    : `must be an address that begins with ${scheme}s:`;
 };
+
+const schemeOf = (address: string) => URL.canParse(address) && new URL(address).protocol;
 
 const isRecord = (value: unknown): value is Settings =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -47,6 +47,12 @@ test.each([
     toBase64('{"id":12345678901234567890,"text":"No Se55\\/ion+(x"}'),
     toBase64(`{"id":"12345678901234567890","text":"No ${MASK}"}`),
   ],
+  ['in an address', 'No se55%2Fion%2b(x in Pune', `No ${MASK} in Pune`],
+  [
+    'in URL-safe base64',
+    `No ${toBase64('~~~?se55/ion+(x').replace('+', '-').replace('/', '_')}`,
+    `No ${toBase64(`~~~?${MASK}`)}`,
+  ],
   ['in no other base64', toBase64('{ "text": "Nobody" }'), toBase64('{ "text": "Nobody" }')],
 ])('masks a repeated secret %s', (_name, refusal, masked) => {
   expect(maskRepeated({ refusal }, { token: 'se55/ion+(x' })).toEqual({ refusal: masked });

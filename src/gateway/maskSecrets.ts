@@ -82,10 +82,12 @@ const readJson = (text = ''): object | undefined => {
 
 /** Base64 as it may stand in a text. That of a JSON record is found also where it follows on a slash. */
 const ENCODED = /eyJ[\w+/]*=*|(?:(?!eyJ)[\w+/]){6,}=*/g;
+/** The same in the letters that an address can hold. */
+const URL_SAFE = /eyJ[\w-]*=*|(?:(?!eyJ)[\w-]){6,}=*/g;
 
 /**
  * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words, whatever the
- * case of its letters, nor in their base64. What is too short to tell from a word stays.
+ * case of its letters, nor as an address writes them, nor in their base64. What is too short to tell from a word stays.
  */
 export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal => {
   const secrets = secretsIn(sent);
@@ -94,10 +96,12 @@ export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal 
 
   const maskIn = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_name, part) =>
-      typeof part === 'string' ? part.replace(repeated, MASK).replace(ENCODED, maskEncoded) : part,
+      typeof part === 'string'
+        ? part.replace(repeated, MASK).replace(URL_SAFE, maskEncoded).replace(ENCODED, maskEncoded)
+        : part,
     );
   const maskEncoded = (encoded: string): string => {
-    const text = fromBase64(encoded) ?? '';
+    const text = fromBase64(encoded.replaceAll('-', '+').replaceAll('_', '/')) ?? '';
     const body = readJson(text) ? parseBody(text) : text;
     const [given, masked] = [body, maskIn(body)].map(asText);
     return masked === given ? encoded : toBase64(masked!);
@@ -105,7 +109,15 @@ export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal 
   return maskIn(refusal);
 };
 
-const asPattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+/** What is neither letter nor digit may stand there as it is, or as its bytes, such as "%2F"; a space also as a plus. */
+const asPattern = (text: string): string =>
+  text.replace(/\W/gu, (sign) => {
+    const bytes = Array.from(
+      new TextEncoder().encode(sign),
+      (byte) => `%${byte.toString(16).padStart(2, '0')}`,
+    );
+    return `(?:${sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')}|${bytes.join('')}${sign === ' ' ? '|\\+' : ''})`;
+  });
 const asText = (body: unknown): string => (typeof body === 'string' ? body : JSON.stringify(body));
 
 const SHORTEST_REPEATED = 4;

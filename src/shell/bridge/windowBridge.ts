@@ -39,7 +39,6 @@ const openBridge = (sendText: (text: string) => void) => {
     },
   });
   refuseNewWindows((address) => send(['open', address]));
-  loadScriptsAgain();
   silenceBrowser();
 };
 
@@ -52,16 +51,6 @@ const handOverPort = (name: string) => {
   new Worker(`/${PORT_WORKER}`, { name }).postMessage(port1, [port1]);
   postMessage('interactive-port-ready', location.origin, [port2]);
 };
-
-/** Without one of its scripts the page stays empty, and nothing acts. The engine loses them with its network process. */
-const loadScriptsAgain = () =>
-  addEventListener(
-    'error',
-    ({ target }) => {
-      if (target instanceof HTMLScriptElement) setTimeout(() => location.reload(), 1000);
-    },
-    true,
-  );
 
 const refuseNewWindows = (report: (address: string) => void) => {
   const reportAddress = (address: string) => {

@@ -32,3 +32,36 @@ it.each([
   expect(told.at(-1)).toBe('Fetch.continueRequest');
   vi.useRealTimers();
 });
+
+it.each([
+  { state: 'stands', events: [], isDrawn: true, expected: [] },
+  { state: 'has lost its scripts', events: [], isDrawn: false, expected: ['Page.reload'] },
+  { state: 'waits for the next page', events: ['Page.frameStartedLoading'], expected: ['Page.reload'] },
+  {
+    state: 'has changed its route',
+    events: ['Page.frameStartedLoading', 'Page.frameStoppedLoading'],
+    isDrawn: true,
+    expected: [],
+  },
+  { state: 'has crashed', events: ['Inspector.targetCrashed'], expected: ['Page.reload'] },
+])('after a crash of the network process a page that $state gets $expected', async (example) => {
+  const { events, isDrawn, expected } = example;
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const told: string[] = [];
+  const session = new EngineSession((method) => {
+    told.push(method);
+    // Nothing reaches a page that has crashed or waits for the next one.
+    const isAnswered = method !== 'Runtime.evaluate' || isDrawn !== undefined;
+    return isAnswered ? Promise.resolve({ result: { value: isDrawn } }) : new Promise(() => {});
+  });
+  const engine = { onPageClosed: () => {}, blankPage: 'http://127.0.0.1/blank.html' } as unknown as Engine;
+  const page: OpenedPage = { targetId: '1', session, isHeld: true };
+  const address = 'http://127.0.0.1/';
+  const window = new EngineWindow(engine, Promise.resolve(page), { address, script: '' }, { page: 'index' });
+  await vi.waitFor(() => expect(told).toContain('Page.enable'));
+  session.emit('Page.frameNavigated', { frame: { id: '1', url: address } });
+  for (const event of events) session.emit(event, { frameId: '1' });
+  window.loadIfLost();
+  await new Promise((settle) => setTimeout(settle));
+  expect(told.filter((method) => /reload|navigate/.test(method))).toEqual(expected);
+});

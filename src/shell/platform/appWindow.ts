@@ -10,9 +10,8 @@ import { Signal } from './signal';
 import { WorkerPort } from './workerPort';
 
 const COOKIE_PATIENCE = 2000;
-/** Pages come from this machine: so long may one take to begin, and then to be there on a very busy one. */
-const ANSWER_PATIENCE = 5000;
-const LOAD_PATIENCE = 30_000;
+/** True as soon as a page's own scripts have drawn something. */
+const IS_DRAWN = `Boolean(document.querySelector('[id$="root"] > *'))`;
 
 interface PageSource {
   /** The whole address of the page. */
@@ -41,11 +40,12 @@ export class EngineWindow implements AppWindow {
   #isCrashed = false;
   /** Our page stands there, and not the blank one. */
   #isShown = false;
+  /** Another page is on its way. Until it comes, nothing reaches the one that stands there. */
+  #isAwaited = false;
   /** With the route that the page has taken meanwhile. */
   #address: string;
   #outbox: string[] = [];
   #lastId = 0;
-  #overdue?: NodeJS.Timeout;
 
   constructor(engine: Engine, page: Promise<OpenedPage>, source: PageSource, options: WindowOptions) {
     this.#engine = engine;
@@ -149,6 +149,18 @@ export class EngineWindow implements AppWindow {
   reload = () =>
     this.#whenReady(({ session }) => (this.#isShown ? session.tell('Page.reload') : this.#load(session)));
 
+  /** What the engine's network process was to bring when it died never comes. A page that stands needs nothing of it. */
+  loadIfLost = () =>
+    this.#whenReady(async ({ session }) => {
+      if (this.#isShown && !this.#isAwaited && !this.#isCrashed) {
+        const { result } = await session.send('Runtime.evaluate', { expression: IS_DRAWN });
+        if (result.value) return;
+      }
+      console.warn('A page has not come whole, and is loaded again.');
+      session.tell('Page.stopLoading');
+      this.reload();
+    });
+
   close = () =>
     this.#whenReady(({ targetId }) => this.#engine.browser.tell('Target.closeTarget', { targetId }));
 
@@ -177,7 +189,7 @@ export class EngineWindow implements AppWindow {
     session.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload)));
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      this.#expectPage(session, LOAD_PATIENCE);
+      this.#isAwaited = false;
       this.#isCrashed = false;
       this.#isShown = frame.url !== this.#engine.blankPage;
       if (this.#isShown) this.#address = frame.url + (frame.urlFragment ?? '');
@@ -185,11 +197,11 @@ export class EngineWindow implements AppWindow {
       this.#newPage.call();
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === this.#page?.targetId) this.#expectPage(session, ANSWER_PATIENCE);
+      if (frameId === this.#page?.targetId) this.#isAwaited = true;
     });
     // Also where nothing has come, as after a link that another program opens.
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === this.#page?.targetId) clearTimeout(this.#overdue);
+      if (frameId === this.#page?.targetId) this.#isAwaited = false;
     });
     session.on('Page.navigatedWithinDocument', ({ url }) => {
       this.#address = url;
@@ -227,16 +239,6 @@ export class EngineWindow implements AppWindow {
       );
   }
 
-  /** None comes when the engine's network process has just died, and until one does, nothing reaches the old page. */
-  #expectPage(session: EngineSession, patience: number) {
-    clearTimeout(this.#overdue);
-    this.#overdue = setTimeout(() => {
-      console.warn('A page does not come, and is asked for again.');
-      session.tell('Page.stopLoading');
-      session.tell('Page.reload');
-    }, patience);
-  }
-
   #load = (session: EngineSession) => session.tell('Page.navigate', { url: this.#address });
 
   /** Our pages have the bridge, so no other page may take their place. */
@@ -263,7 +265,6 @@ export class EngineWindow implements AppWindow {
 
   async #end() {
     this.#isOpen = false;
-    clearTimeout(this.#overdue);
     this.#closeBoxes();
     await Promise.allSettled(this.#closing.map((listener) => listener()));
     this.#closed.call();

@@ -116,6 +116,9 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     if (window) window.refuseOpening(address);
     else activated.call();
   });
+  engine.onNetworkRestart(() => {
+    for (const window of windows) window.loadIfLost();
+  });
   watchSuspension(() => suspended.call());
   receiveLinks((link) => addressOpened.call(link));
   isReady.then(markOpen).then(removeOldInstances, () => {});

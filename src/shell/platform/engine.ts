@@ -39,6 +39,9 @@ export class Engine {
   readonly #closeListeners = new Map<string, () => void>();
   #receiveFirstPage: (page: OpenedPage) => void = () => {};
   #strayListener: (address: string) => void = () => {};
+  #networkListener = () => {};
+  /** Its id. */
+  #networkProcess?: number;
 
   constructor({ executable, profileFolder, blankPage, cookie, headless, debuggingPort }: EngineOptions) {
     this.blankPage = blankPage;
@@ -63,6 +66,7 @@ export class Engine {
       );
     });
     this.#watchPages();
+    setInterval(() => this.#lookAtNetwork().catch(() => {}), NETWORK_LOOK_MS).unref();
   }
 
   get processId(): number {
@@ -121,6 +125,8 @@ export class Engine {
       url: EMPTY,
       newWindow: true,
       windowState: 'minimized',
+      // Otherwise X11 shows it for a moment before it is minimized.
+      background: true,
     });
     // Ends also a script that never does.
     const close = () => this.browser.tell('Target.closeTarget', { targetId });
@@ -148,6 +154,11 @@ export class Engine {
   /** Called with the address of every page that was opened past this class; it is closed again. */
   onStrayPage(listener: (address: string) => void): void {
     this.#strayListener = listener;
+  }
+
+  /** Called when the process that brings the pages their files has died and another has taken its place. */
+  onNetworkRestart(listener: () => void): void {
+    this.#networkListener = listener;
   }
 
   /** It has not ended by itself, nor with its last window. */
@@ -206,6 +217,15 @@ export class Engine {
     });
   }
 
+  async #lookAtNetwork() {
+    const { processInfo } = await this.browser.send('SystemInfo.getProcessInfo');
+    const current = processInfo.find(({ type }) => type.includes('NetworkService'))?.id;
+    if (!current || current === this.#networkProcess) return;
+    const isAnother = this.#networkProcess !== undefined;
+    this.#networkProcess = current;
+    if (isAnother) this.#networkListener();
+  }
+
   /** A held page has no address at first; it comes soon after. */
   #refuse({ targetId, url }: Protocol.Target.TargetInfo) {
     if (!url) return void this.#strays.add(targetId);
@@ -222,6 +242,8 @@ export class Engine {
 }
 
 const EMPTY = 'about:blank';
+
+const NETWORK_LOOK_MS = 1000;
 
 /** In seconds. The main page loads again on every trading day, and the profile with the cookie goes with the program. */
 const COOKIE_LASTS = 7 * 86_400;

@@ -59,6 +59,27 @@ it('gives the settings only to the browser that has the key', async () => {
   expect((await get('/blank.html', '')).status).toBe(200);
 });
 
+it('gives a plain browser a cookie that outlives its network process, and other sites no hold on our tab', async () => {
+  const plain = await startPageServer({
+    programFolder,
+    settings: {} as DeploymentSettings,
+    host: 'localhost',
+  });
+  const headersOf = async ({ cookie }: PageServer, address: string) => {
+    const headers = { cookie: `${cookie.name}=${cookie.value}` };
+    const reply = await fetch(address, { headers, redirect: 'manual' });
+    return [
+      /Max-Age=\d+/.test(reply.headers.get('set-cookie') ?? ''),
+      reply.headers.get('cross-origin-opener-policy'),
+    ];
+  };
+  expect(await headersOf(plain, plain.address)).toEqual([true, null]);
+  expect(await headersOf(plain, `${plain.origin}/handover.js`)).toEqual([true, 'same-origin']);
+  expect(await headersOf(plain, plain.origin)).toEqual([false, 'same-origin']);
+  expect(await headersOf(server, server.origin)).toEqual([false, null]);
+  plain.stop();
+});
+
 it('outlives a malformed frame on its socket', async () => {
   const { hostname, port, host } = new URL(server.origin);
   const follower = connect(Number(port), hostname);

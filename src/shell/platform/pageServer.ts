@@ -43,7 +43,10 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** In seconds. One without an end goes with a crash of the browser's network process, and the next click then shows a refusal. */
+/**
+ * In seconds. A cookie without an end goes with a crash of the browser's network process, and the next click then shows
+ * a refusal in place of the dashboard. One with an end is safe half a minute later, once it is on the disk.
+ */
 const COOKIE_LASTS = 7 * 86_400;
 
 const LOOPBACK = '127.0.0.1';
@@ -69,15 +72,18 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
   const isLetIn = ({ headers }: IncomingMessage) =>
     headers.cookie?.split('; ').includes(`${cookie.name}=${key}`) ?? false;
 
+  const giveCookie = (response: ServerResponse) =>
+    response.setHeader(
+      'set-cookie',
+      `${cookie.name}=${key}; Path=/; Max-Age=${COOKIE_LASTS}; HttpOnly; SameSite=Lax`,
+    );
+
   const serve = (request: IncomingMessage, response: ServerResponse) => {
     const address = `http://localhost${request.url}`;
     if (!request.url?.startsWith('/') || !URL.canParse(address)) return response.writeHead(400).end();
     const { pathname, searchParams } = new URL(address);
     if (searchParams.get('key') === key) {
-      response.setHeader(
-        'set-cookie',
-        `${cookie.name}=${key}; Path=/; Max-Age=${COOKIE_LASTS}; HttpOnly; SameSite=Lax`,
-      );
+      giveCookie(response);
       return response.writeHead(302, { location: pathname }).end();
     }
     if (!isLetIn(request) && !OPEN_TO_ALL.includes(pathname)) {
@@ -89,6 +95,8 @@ export const startPageServer = async (options: PageServerOptions): Promise<PageS
     // In a plain browser, a page that has opened ours could put another in its place at any time.
     if (host) response.setHeader('cross-origin-opener-policy', 'same-origin');
     if (pathname === '/handover.js') {
+      // Every page asks for it, so the cookie lasts from the last load.
+      if (host) giveCookie(response);
       response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-store' });
       return response.end(handover());
     }
