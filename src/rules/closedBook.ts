@@ -6,30 +6,25 @@ import { ordersCounted } from './ordersCounted';
 
 const LOOK_AGAIN_MS = 200;
 
+/** Whether the positions show what has become of all orders: on paper an exit passes for executed until it is refused. */
+export const areExitsAnswered = (cache: QueryClient, accountId: number): boolean =>
+  accountId !== PAPER_ACCOUNT_ID ||
+  (storyOf(cache, accountId) ?? []).every(({ tradingSymbol }) =>
+    (['BUY', 'SELL'] as const).every((side) => isPaperBookShown(cache, { accountId, tradingSymbol, side })),
+  );
+
 /** Answers when an exit of everything is over at the primary: whether it has left nothing there. */
 export const hasClosedBook = async (cache: QueryClient, exit: Promise<unknown>): Promise<boolean> => {
   const primaryId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
   const isClosing = (row: PositionsStoryRow) =>
     isLeaving(cache, primaryId, row) ||
     quantityResting(cache, primaryId, row.tradingSymbol, row.netQuantity < 0 ? 'BUY' : 'SELL') > 0;
-  // On paper an exit passes for executed until it is refused.
-  const isSettled = ({ tradingSymbol }: PositionsStoryRow) =>
-    primaryId !== PAPER_ACCOUNT_ID ||
-    (['BUY', 'SELL'] as const).every((side) =>
-      isPaperBookShown(cache, { accountId: primaryId, tradingSymbol, side }),
-    );
-  const look = () => {
-    const rows = storyOf(cache, primaryId);
-    return {
-      held: rows?.filter(({ netQuantity }) => netQuantity !== 0),
-      isShown: rows?.every(isSettled) ?? true,
-    };
-  };
+  const heldNow = () => storyOf(cache, primaryId)?.filter(({ netQuantity }) => netQuantity !== 0);
   // What is only about to be opened is exited later.
-  await (look().held?.length ? ordersCounted(cache, exit) : exit.catch(() => {}));
+  await (heldNow()?.length ? ordersCounted(cache, exit) : exit.catch(() => {}));
   for (;;) {
-    const { held, isShown } = look();
-    if (isShown && !held?.some(isClosing)) return held?.length === 0;
+    const held = heldNow();
+    if (areExitsAnswered(cache, primaryId) && !held?.some(isClosing)) return held?.length === 0;
     await pause(LOOK_AGAIN_MS);
   }
 };

@@ -451,8 +451,11 @@ const moments: Record<string, Moment> = {
       // Between two tries.
       await pass(32_000);
       expect(play.standing().filter((text) => text.includes('mismatch'))).toEqual([]);
+      const hasHeard = play.listen();
       play.act((page) => page.reconcile());
       await pass(3000);
+      expect(hasHeard('the primary account still has to close', CE)).toBe(true);
+      expect(hasHeard('Pending orders found')).toBe(false);
       expect(play.holdings()[FAMILY]).toEqual({});
       end();
     },
@@ -866,5 +869,81 @@ scene(
     end();
     await pass(20_000, () => play.standing().length === 0);
     expect(play.standing()).toEqual([]);
+  },
+);
+
+const onPaper = { accounts: [{ brokerName: 'xts' as const }], holds: [{ [CE]: -HELD * LOT }], isPaper: true };
+
+scene(
+  'what a refused paper exit has left open the next page names as well, until he closes it',
+  onPaper,
+  async (play) => {
+    const end = play.refuse(PRIMARY, [CE]);
+    play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+    await pass(3000);
+    expect(play.names(PRIMARY, CE)).toBe(true);
+    await play.reload();
+    await pass(3000);
+    expect(play.names(PRIMARY, CE), 'after a reload').toBe(true);
+    end();
+    play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+    await pass(10_000, () => !play.names(PRIMARY, CE));
+    expect(play.names(PRIMARY, CE), 'once he has closed').toBe(false);
+  },
+);
+
+scene(
+  'a paper exit that is refused late ends no schedule: the position is still open',
+  onPaper,
+  async (play) => {
+    play.act(() => scheduleExit(50, 1800));
+    const end = play.refuse(PRIMARY, [CE]);
+    play.failPaperOrders({ kind: 'slow', delay: 12_000 });
+    play.act((page) => page.exitAll());
+    await pass(14_000);
+    expect(play.names(PRIMARY, CE)).toBe(true);
+    expect(play.standing().filter((text) => text.startsWith('Nothing is open'))).toEqual([]);
+    end();
+  },
+);
+
+scene(
+  'what he closes on paper while a refused stop loss is sent again is a part of what that owes',
+  onPaper,
+  async (play) => {
+    setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+    await pass(1000);
+    const end = play.refuse(PRIMARY, [CE]);
+    passLevel(play, 'stop loss');
+    await pass(1000);
+    play.failPaperOrders({ kind: 'slow', delay: 3000, times: 1 });
+    await pass(3000);
+    play.act((page) => page.exit(symbolOf(CE), LOT));
+    await pass(5000);
+    end();
+    await pass(30_000, () => play.standing().length === 0);
+    expect(play.holdings()).toEqual([{ [CE]: (-HELD / 2) * LOT }]);
+    expect(play.standing()).toEqual([]);
+  },
+);
+
+scene(
+  'his own limit order that may open a position is named by the next page as well, until it has gone',
+  { accounts: [{ brokerName: 'xts' }], holds: [{ [CE]: -HELD * LOT }] },
+  async (play) => {
+    const client = play.clients[PRIMARY]!;
+    const contract = play.market.contract(symbolOf(CE))!;
+    const terms = { contract, side: 'BUY', quantity: LOT, limitPrice: 1, triggerPrice: 0, tag: '' } as const;
+    const { id } = client.place(terms);
+    await pass(2000);
+    play.act((page) => page.exitAll());
+    await pass(15_000);
+    expect(play.names(PRIMARY, CE)).toBe(true);
+    await play.reload();
+    await pass(10_000);
+    expect(play.names(PRIMARY, CE), 'after a reload').toBe(true);
+    client.cancel(id);
+    await pass(5000);
+    expect(play.names(PRIMARY, CE), 'once it has gone').toBe(false);
   },
 );

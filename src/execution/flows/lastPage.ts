@@ -1,7 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { brokerAccountsKey, setting, userSettingsKey } from '../../model';
+import { paperAccount } from '../placement/decide/decideOrders';
 import { takeUpOrders } from '../placement/underway/ordersOfLastPage';
 import { followOrdersLeft } from '../placement/watch/ordersLeft';
+import { nameStillOpen } from '../placement/watch/watchExit';
 import { type ActingLevel, takeUpExits } from './actingLevels';
 
 /**
@@ -9,8 +11,10 @@ import { type ActingLevel, takeUpExits } from './actingLevels';
  * are known and before anything trades; a second call does nothing. `levelAt` finds the level or the rule that exits.
  */
 export const goOnWithLastPage = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
+  const isOnPaper = setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
   // Paper orders are over at once. What is under way live waits for the next live page.
-  if (!setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) takeUpOrders(cache);
+  if (!isOnPaper) takeUpOrders(cache);
   takeUpExits(cache, levelAt);
-  void followOrdersLeft(cache, cache.getQueryData(brokerAccountsKey)?.data ?? []);
+  if (isOnPaper) nameStillOpen(cache, [paperAccount], 'paperOpen');
+  else void followOrdersLeft(cache, cache.getQueryData(brokerAccountsKey)?.data ?? []);
 };

@@ -179,6 +179,22 @@ it('adds up the rows of one Greek option', () => {
   ]);
 });
 
+it('makes one position of what Upstox lists as carried and as traded for the day', () => {
+  const { Upstox } = sandbox.market.contract(LONG)!.ids;
+  const carried = { overnight_sell_quantity: 195, day_buy_quantity: 65, buy_price: 90, sell_price: 100 };
+  const ofDay = { day_buy_quantity: 65, day_sell_quantity: 65, buy_price: 110, sell_price: 120 };
+  const data = [
+    { instrument_token: Upstox, quantity: 0, ...ofDay },
+    { instrument_token: Upstox, quantity: -130, ...carried },
+  ];
+  expect(buildStory('Upstox', { data }, market).rows).toEqual([
+    expect.objectContaining({
+      ...{ tradingSymbol: LONG, netQuantity: -130, closedBuyQuantity: 130, closedSellQuantity: 260 },
+      ...{ avgBuyPrice: 100, avgSellPrice: 105 },
+    }),
+  ]);
+});
+
 it('makes paper positions from executed orders', () => {
   const order = {
     tradingsymbol: LONG,

@@ -3,7 +3,6 @@ import type { PositionsFormat } from './format';
 
 const sums = [
   'quantity',
-  'overnight_quantity',
   'overnight_buy_quantity',
   'overnight_sell_quantity',
   'day_buy_quantity',

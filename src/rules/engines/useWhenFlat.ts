@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { isOpeningAny } from '../../execution/page';
 import type { PositionsStoryRow } from '../../model';
 import { useInstrumentStoreContext, usePositionStories } from '../../model/page';
+import { areExitsAnswered } from '../closedBook';
 import { isRollUnanswered } from './ruleOrders';
 
 const FLAT_FOR = 5000;
@@ -25,7 +26,8 @@ export const useWhenFlat = (counts: (row: PositionsStoryRow) => boolean, act: ()
     if (since.current === undefined) return;
     const due = since.current + FLAT_FOR;
     const timer = setInterval(() => {
-      if (performance.now() < due || isRollUnanswered(cache) || isOpeningAny(cache, primaryBroker.id)) return;
+      const isUndecided = isRollUnanswered(cache) || isOpeningAny(cache, primaryBroker.id);
+      if (performance.now() < due || isUndecided || !areExitsAnswered(cache, primaryBroker.id)) return;
       clearInterval(timer);
       actNow();
     }, LOOK_AGAIN);

@@ -544,6 +544,25 @@ describe('a safe exit', () => {
     expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
   });
 
+  it('goes on for as long as it gets on, however slowly', async () => {
+    for (const symbol of [CALL, PUT, option('CE', 24_600)]) trade(member, symbol, -1);
+    await open();
+    const { cache, hands } = page;
+    let rounds = 0;
+    const placeOrderLegs: typeof hands.placeLegs = async ({ orders }) => {
+      if (++rounds > 1 && rounds % 4 === 1) trade(member, orders![0]!.tradingSymbol, 1);
+      return 'successful';
+    };
+    const exit = new SafeExit(
+      account(),
+      () => ({ cache, saveAccount: hands.saveAccount, placeOrderLegs }),
+      vi.fn(),
+    );
+    exit.start({});
+    await vi.waitUntil(() => !isStopped(page.cache, 2) || failed()?.length, 20_000);
+    expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
+  });
+
   it('ends when paper trading begins', async () => {
     trade(member, CALL, -2);
     await open();

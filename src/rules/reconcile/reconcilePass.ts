@@ -196,8 +196,9 @@ const reconcileAccount = async (
 
   // Of an exit that the primary owes another notice tells, and nothing is to be pressed.
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
+  const accounts = { account, primaryId: pass.primary.id };
   const isOwed = (leg: OrderLeg) => {
-    const owed = owedByPrimary(cache, leg, { account, primaryId: pass.primary.id });
+    const owed = owedByPrimary(cache, leg, accounts);
     return owed > 0 && leg.netQuantity - owed < lotSizeOf(leg.tradingSymbol);
   };
   const told = (isAutoReconcile ? amiss : legs).filter((leg) => !isOwed(leg));
@@ -207,7 +208,11 @@ const reconcileAccount = async (
   if (!isCorrecting) return report.mismatch(told, isUndoing);
   const wanted = legs.filter((leg) => !isAutoReconcile || !isUndoing(leg));
   const due = withoutDoubles(pass, account, wanted, [expected, holdings]);
-  if (due.length === 0 && wanted.length === legs.length) return report.pendingOrders(told);
+  // One that rests is a pending order.
+  const owed = legs.filter((leg) => isOwed(leg) && !isBeingClosed(cache, leg, accounts, pass.resting));
+  if (owed.length > 0 && !isAutoReconcile) report.owed(owed);
+  if (due.length === 0 && wanted.length === legs.length && owed.length < legs.length)
+    return report.pendingOrders(told);
   const isDue = ({ tradingSymbol }: OrderLeg) => due.some((leg) => leg.tradingSymbol === tradingSymbol);
   report.mismatch(
     told.filter((leg) => !isDue(leg)),

@@ -133,6 +133,9 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       tell(notice, { system: { title: SKIPPED, message } });
     },
     pendingOrders,
+    /** Once it has, the account is in line. */
+    owed: (leftOut: readonly OrderLeg[]) =>
+      tell(`Not reconciled for ${user}: the primary account still has to close ${optionsOf(leftOut)}.`),
     /** An order has come in between, or has been on its way for long, perhaps all day. */
     putOff: (leftOut: readonly OrderLeg[]) => {
       accountsPutOff(cache).add(account.id);

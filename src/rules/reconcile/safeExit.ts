@@ -15,7 +15,7 @@ import {
   readForExit,
   readOpenOrders,
 } from './exitReading';
-import { type ExitReading, LAST_POLL, nextExitStep } from './exitSteps';
+import { type ExitReading, type ExitRound, LAST_POLL, nextExitStep } from './exitSteps';
 import { accountById, isTradingOnPaper, tellAbout } from './family';
 import type { PlaceOrderLegs } from './reconcilePass';
 import type { SaveAccount } from './saveAccount';
@@ -37,6 +37,11 @@ export interface ExitWishes {
   clearSlTarget?: boolean;
   /** Switch the account off also when it holds nothing. */
   switchOffWhenFlat?: boolean;
+}
+
+interface Found extends Pick<ExitRound, 'hasCancelled'> {
+  orders?: OpenOrders;
+  reading?: ExitReading;
 }
 
 /**
@@ -96,13 +101,15 @@ export class SafeExit {
     for (let poll = 0; this.#goesOn(run); poll++) {
       const before = this.#units;
       try {
-        await this.#round(run, poll);
+        const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
+        const found = await this.#tellIfLate(this.#read(poll, hasCancelled));
+        // A broker that takes a few of its orders each time closes it in the end.
+        if (this.#units < before) poll = Math.min(poll, 1);
+        if (this.#goesOn(run)) await this.#act(run, poll, { ...found, hasCancelled });
       } catch (failure) {
         console.error(`Failed to exit broker ${this.account.id}:`, failure);
         if (poll >= LAST_POLL && this.#run === run) this.#giveUp();
       }
-      // A broker that takes a few of its orders each time closes it in the end.
-      if (poll > 0 && this.#units < before) poll = 0;
       if (this.#run === run) await pause(POLL_MS);
     }
   }
@@ -122,10 +129,7 @@ export class SafeExit {
     return false;
   }
 
-  async #round(run: symbol, poll: number): Promise<void> {
-    const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
-    const { orders, reading } = await this.#tellIfLate(this.#read(poll, hasCancelled));
-    if (!this.#goesOn(run)) return;
+  async #act(run: symbol, poll: number, { orders, reading, hasCancelled }: Found): Promise<void> {
     const lotSizeOf = lotSizes(this.page().cache.getQueryData(indexContractExpirationsKey));
     const step = nextExitStep({ poll, reading, hasCancelled, lotSizeOf });
     switch (step.do) {

@@ -77,14 +77,28 @@ const watch = (cache: QueryClient, time: string, atmPremium = 0) => {
   };
 };
 
-test('at the opening positions are read again, until the broker answers', async () => {
+test.each([
+  { title: 'at the opening', since: OPENING },
+  {
+    title: 'when the machine wakes after the opening',
+    since: '2026-08-07T14:00:00',
+    wakesAt: '2026-08-10T09:40:00',
+  },
+])('positions are read again $title, until the broker answers', async ({ since, wakesAt }) => {
   const cache = new QueryClient();
   cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
-  const read = vi.fn(async () => true).mockResolvedValueOnce(false);
+  let isAnswered = false;
+  const read = vi.fn(async () => isAnswered);
   registerBookReader(cache, 1, read);
-  watch(cache, OPENING);
+  watch(cache, since);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(read).not.toHaveBeenCalled();
+  if (wakesAt) followClock({ time: new Date(wakesAt).getTime(), at: Date.now(), rate: 1 });
+  await vi.advanceTimersByTimeAsync(1_200_000);
+  isAnswered = true;
+  read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(read).toHaveBeenCalledTimes(2);
+  expect(read).toHaveBeenCalledTimes(1);
 });
 
 test.each([

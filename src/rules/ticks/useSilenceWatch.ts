@@ -16,6 +16,7 @@ import {
   pause,
   primaryBrokerKey,
   tradingHours,
+  utcDay,
   within,
 } from '../../model';
 import { nameArmed } from '../armed/countArmed';
@@ -33,7 +34,6 @@ const LONGEST_WAIT_MS = 240_000;
 const LOOK_EVERY_MS = 1000;
 const BOOKS_PATIENCE_MS = 3000;
 const READ_AGAIN_MS = 300;
-const OPENING_PATIENCE_MS = 600_000;
 const RELOAD = 'Press (Ctrl + R)';
 /** A reload would begin the download anew. */
 const WAIT = 'Please wait';
@@ -110,26 +110,27 @@ const watchWhatIsMissing = (
   return { look, end: notice.takeDown };
 };
 
-/** Before the market opens a broker may not list yet what was carried in, and nobody would tell of it later. */
+/**
+ * Before the market opens a broker may not list yet what was carried in, and nobody would tell of it later. The machine may
+ * sleep through the opening, and a page be left open for days.
+ */
 const watchOpening = (cache: QueryClient): Watcher => {
-  let wasBefore = tradingHours() === 'before';
+  const openDay = () => (tradingHours() === 'within' ? utcDay() : undefined);
+  let readOn = openDay();
   let isOver = false;
-  /** Brokers refuse a lot in the first minutes. */
+  /** Brokers refuse a lot in the first minutes. An account that is switched off answers once it is on. */
   const read = async (id: number) => {
-    const end = performance.now() + OPENING_PATIENCE_MS;
     for (let wait = nextPause(); !(await readAccountBooks(cache, id)); wait = nextPause(wait)) {
-      if (isOver || performance.now() >= end) return;
       await pause(wait);
+      if (isOver || !openDay()) return;
     }
   };
   const look = () => {
-    const isBefore = tradingHours() === 'before';
-    const accounts = mtmAccounts(
-      cache.getQueryData(primaryBrokerKey),
-      cache.getQueryData(brokerAccountsKey)?.data,
-    );
-    if (wasBefore && !isBefore) for (const { id } of accounts) void read(id);
-    wasBefore = isBefore;
+    const today = openDay();
+    if (!today || today === readOn) return;
+    readOn = today;
+    const accounts = cache.getQueryData(brokerAccountsKey)?.data;
+    for (const { id } of mtmAccounts(cache.getQueryData(primaryBrokerKey), accounts)) void read(id);
   };
   const end = () => {
     isOver = true;

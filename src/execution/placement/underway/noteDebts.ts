@@ -3,6 +3,7 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   indexContractExpirationsKey,
+  PAPER_ACCOUNT_ID,
   perPage,
   primaryBrokerKey,
 } from '../../../model';
@@ -127,6 +128,13 @@ const dueBeside = (
   return Math.max(least, Math.min(others + quantity, most - upToLots(kept * factor, LotSize)));
 };
 
+/** On paper an exit passes for executed until it is answered: the positions may show it as closed for nothing. */
+const isPaperUnanswered = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): boolean =>
+  accountId === PAPER_ACCOUNT_ID &&
+  sideOrdersOf(cache, accountId, tradingSymbol, side).day.newestFirst.some(
+    ({ isExit, id }) => isExit && id === undefined,
+  );
+
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
@@ -137,7 +145,8 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   else if (!isByHand(ticket)) return;
   const atPrimary = owed.find(({ isPrimary }) => isPrimary)?.quantity ?? 0;
   const isFollowed = isThirdPartyOrder || atPrimary > 0;
-  const terms = { quantity: atPrimary, isByLevel: exit !== undefined };
+  const isByLevel = exit !== undefined;
+  const terms = { quantity: atPrimary, isByLevel };
   const kept = isFollowed ? keptByPrimary(ticket, terms) : undefined;
   for (const share of owed) {
     const { account, tradingSymbol, quantity, isPrimary, isCopied } = share;
@@ -151,7 +160,8 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const others = Math.max(leaving, quantityOwed(cache, account.id, tradingSymbol, isStacked));
     const [asked, most] = [others + quantity, Math.max(0, held) + entering];
     const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
-    const isUntold = !stories.read(cache, account.id);
+    // What he closes himself pays what has failed, and that may be on its way once more.
+    const isUntold = !stories.read(cache, account.id) || (!isByLevel && isPaperUnanswered(cache, option));
     if (due <= 0 && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
     leaveToPayer(cache, exit, {

@@ -9,6 +9,7 @@ import { figuresOf } from '../underway/exitedOption';
 import { isSent, type OrderLeft, ordersOfLastPage } from '../underway/ordersOfLastPage';
 import { isOwedAt } from '../underway/owedExits';
 import { goOnNaming } from './heldAlone';
+import { goOnWithOrphans } from './orphans';
 import { followExitLeft, nameStillOpen } from './watchExit';
 
 const LOOK_AGAIN_MS = 500;
@@ -51,8 +52,9 @@ export const followOrdersLeft = async (
   cache: QueryClient,
   accounts: readonly BrokerAccount[],
 ): Promise<void> => {
-  nameStillOpen(cache, accounts);
+  nameStillOpen(cache, accounts, 'open');
   goOnNaming(cache);
+  goOnWithOrphans(cache, accounts);
   const ids = accounts.map(({ id }) => id);
   const isOwed = ({ isExit, accountId, tradingSymbol }: OrderLeft) =>
     isExit && isOwedAt(cache, accountId, tradingSymbol);

@@ -1,5 +1,5 @@
 import { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
@@ -9,6 +9,7 @@ import { watchOrphans } from './orphans';
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 
 const account = accountOf(1);
+let endBook: () => void;
 let cache: QueryClient;
 let book: ListedOrder[];
 let answer: ListedOrder[] | undefined;
@@ -19,7 +20,7 @@ beforeEach(() => {
   cache = new QueryClient();
   const waiting = () => book;
   const lent = { open: () => [], waiting, readOpen: async () => answer, unfilledOf: () => 65 };
-  registerOrderBook(cache, account.id, { ...emptyBook, ...lent });
+  endBook = registerOrderBook(cache, account.id, { ...emptyBook, ...lent });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -55,5 +56,23 @@ it.each([
   const told = () => vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes(named));
   expect(told()).toHaveLength(!endsAfter && !isNone && !reopens ? 1 : 0);
   book.length = 0;
+  await vi.advanceTimersByTimeAsync(2000);
+});
+
+it.each([
+  { what: 'the account is switched off', happens: () => endBook(), stays: true },
+  { what: 'the other side is opened', happens: () => hold(65), stays: true },
+  { what: 'it may close again', happens: () => hold(-65), stays: false },
+  { what: 'it has gone', happens: () => book.pop(), stays: false },
+])('the notice of it stays or goes as $what', async ({ happens, stays }) => {
+  book = [order('1')];
+  hold(-65);
+  hold(0);
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.mocked(closeSnackbar).mockClear();
+  happens();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(vi.mocked(closeSnackbar).mock.calls).toHaveLength(stays ? 0 : 1);
+  hold(-65);
   await vi.advanceTimersByTimeAsync(2000);
 });

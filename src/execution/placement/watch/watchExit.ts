@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { isMarketOpen } from '../../../marketdata/page';
-import { type BrokerAccount, pause, perPage, within } from '../../../model';
+import { type BrokerAccount, PAPER_ACCOUNT_ID, pause, perPage, within } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
@@ -253,6 +253,14 @@ const closedText = (options: string): string => `the market is closed, and ${ope
 /** What is named as open: the next page names it as well. */
 const namedOn = perPage(() => new Set<ExitedOption>());
 
+/** A new page is told by its first story how much is open. */
+const pauseOrStory = async (option: Option, patience: number): Promise<void> => {
+  const end = performance.now() + patience;
+  const hadStory = hasStory(option);
+  do await pause(LOOK_AGAIN_MS);
+  while (hasStory(option) === hadStory && performance.now() < end);
+};
+
 /**
  * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
  * asked until they tell.
@@ -267,16 +275,17 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   closing.say = say;
   let held = netOf(option);
   let isBeingPaid = false;
+  const isLess = () => netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid);
+  const isRead = () => readAccountBooks(cache, accountId, tradingSymbol);
+  // On paper an exit passes for executed until it is answered, and the book is read after that.
   const isClosed = async () =>
-    held > 0
-      ? netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid)
-      : (await readAccountBooks(cache, accountId, tradingSymbol)) && netOf(option) <= 0;
+    isLess() && ((held > 0 && accountId !== PAPER_ACCOUNT_ID) || ((await isRead()) && isLess()));
   do {
     say(isMarketOpen() ? openText : closedText);
     // What an earlier exit closes meanwhile is not what this one has left open.
     held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
     isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
-    await pause(held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
+    await pauseOrStory(option, held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
   } while (closing.say === say && !(await isClosed()));
   say(undefined);
   namedOn(cache).delete(named);
@@ -299,9 +308,13 @@ export const nameLeftOpen = (
   void nameUntilClosed(option, account, closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side)));
 };
 
-/** What the last page has named as open may still be so. */
-export const nameStillOpen = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
-  for (const open of openLedger(cache, 'open', () => [...namedOn(cache)]) ?? []) {
+/** What the last page has named as open may still be so. What is open on paper has a part of the ledger to itself. */
+export const nameStillOpen = (
+  cache: QueryClient,
+  accounts: readonly BrokerAccount[],
+  part: 'open' | 'paperOpen',
+): void => {
+  for (const open of openLedger(cache, part, () => [...namedOn(cache)]) ?? []) {
     const account = accounts.find(({ id }) => id === open.accountId);
     if (account) nameLeftOpen(cache, account, open);
   }
