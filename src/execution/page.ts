@@ -91,7 +91,7 @@ export {
   refuseIfLeaving,
   settleOrders,
 } from './placement/underway/ordersOnTheirWay';
-export { noteReason, quantityOwed, unsentOf } from './placement/underway/owedExits';
+export { noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { nameHeldAlone } from './placement/watch/heldAlone';
 export { watchOrphans } from './placement/watch/orphans';

@@ -34,6 +34,11 @@ export interface OrderTicket {
    * holds by now.
    */
   isLate?: boolean;
+  /**
+   * Of the copy of an exit that is owed: when the primary's order was decided, on the page's clock. An account that has
+   * tried to pay since then copies only what it still owes.
+   */
+  owedSince?: number;
   /** The settings decide when absent. */
   orderType?: WishedType;
   /** Rupees for "Limit", the percentage for "Market Protection", the trigger for "SL". */

@@ -67,6 +67,12 @@ export const isByHand = (ticket: OrderTicket): boolean =>
   !isPricedByTrader(ticket) &&
   !isStopLoss(ticket);
 
+/** Whether each account owes its share of what an exit is to close. */
+export const isOwed = (ticket: OrderTicket): boolean =>
+  ticket.isExit === true &&
+  !ticket.isSingleOrder &&
+  (ticket.logContext?.exitId !== undefined || isByHand(ticket));
+
 /** Whether the trader closes by the order himself: no level repeats it, and no copy. */
 export const isExitByHand = (ticket: OrderTicket): boolean =>
   ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);

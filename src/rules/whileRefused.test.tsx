@@ -51,6 +51,65 @@ interface Moment extends Partial<Setup> {
   leaves?: readonly [primary: Lots, ...family: Lots[]];
 }
 const moments: Record<string, Moment> = {
+  'where the family copies fills, what it has closed itself is not closed once more by a copy that comes late':
+    {
+      accounts: [
+        { brokerName: 'xts', isDirectCopy: 1 },
+        { brokerName: 'Zerodha', multiplier: 1 },
+      ],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        const end = play.tellLate(PRIMARY, 2500);
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(10_000);
+        end();
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'of two exits that are cut short the parts that have filled count, though the positions lack them': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    lags: [30_000, 0],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'MTM limit');
+      await pass(500);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(300);
+      end();
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'so they do for the next page, and the rest does not wait for the positions': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    lags: [40_000, 0],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(700);
+      end();
+      await play.reload();
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      expect(play.standing()).toEqual([]);
+      await pass(40_000);
+    },
+  },
+  'a family account pays what it owes, though its broker lists no positions at first to the next page': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      const isBack = play.reload();
+      vi.spyOn(play.clients[FAMILY]!, 'readPositions').mockReturnValueOnce([]);
+      await isBack;
+      end();
+    },
+  },
   'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
     settings: { open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {

@@ -189,19 +189,22 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
   const isUnwanted = isAsked && wishes?.isWanted() === false;
   // What the broker has by then may have filled already, and only the positions lack it.
-  const watchSent = () => sideOrdersOf(cache, accountId, tradingSymbol, side).watchSent();
-  claim.mayFill = isUnwanted ? (claim.mayFill ?? watchSent()) : undefined;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  claim.mayFill = isUnwanted ? (claim.mayFill ?? exits.watchSent()) : undefined;
   const isGivenUp = isUnwanted && !claim.mayFill?.();
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
   debt.isWaiting = false;
   const owed = unitsOwed(cache, debt);
   if (owed === 0) return {};
+  const leaving = exits.inFlight();
   // Whoever watches the exit says that its answer is late.
-  if (quantityOnItsWay(cache, accountId, tradingSymbol, side) > 0)
-    return { trouble: claim.trouble === 'failed' ? 'failed' : undefined };
-  const units = unitsDue(cache, debt, owed);
+  if (exits.doubtfulInFlight > 0) return { trouble: claim.trouble === 'failed' ? 'failed' : undefined };
+  // It is paid, and only the positions lack that.
+  if (leaving >= owed) return {};
+  const units = unitsDue(cache, debt, owed - leaving);
+  const waiting: Verdict = { trouble: exits.isAnyWaiting ? 'resting' : undefined };
   // What rests may fill yet.
-  if (isPrimary && isByHand) return units > 0 ? { end: 'left' } : { trouble: 'resting' };
+  if (isPrimary && isByHand) return units > 0 ? { end: 'left' } : waiting;
   const awaited = !isPrimary && (isCopied || isByHand) ? awaitedBy(cache, exit, debt) : undefined;
   const isAwaitedResting = awaited !== undefined && isResting(cache, awaited);
   if (awaited && !(isAwaitedResting && units === 0)) {
@@ -217,7 +220,7 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (units === 0) {
     // Its broker has taken it after all.
     debt.reason = undefined;
-    return { trouble: 'resting' };
+    return waiting;
   }
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};

@@ -42,7 +42,7 @@ const ticketOf = (
   };
 };
 
-type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate'>;
+type Kind = Pick<OrderTicket, 'isExit' | 'isWhole' | 'isOutside' | 'isLate' | 'owedSince'>;
 
 /** A stream's order that counts as on its way before it is placed. */
 export interface AnnouncedOrder extends Kind {
@@ -85,6 +85,7 @@ export const retrySocketOrder = async (
       isWhole: announced?.isWhole,
       isOutside: announced?.isOutside,
       isLate: announced?.isLate,
+      owedSince: announced?.owedSince,
     }),
   );
 };

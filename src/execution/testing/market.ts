@@ -100,6 +100,7 @@ export const marketOf = ({
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   hasExitFailed: () => false,
   owed: () => 0,
+  unpaidSince: () => undefined,
   restingStops: (accountId) => (areStops ? Math.abs(resting[accountId] ?? 0) : 0),
   quote: (id) => quotes[id] ?? 0,
   toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,

@@ -99,6 +99,7 @@ export class CachedBooks {
       heardOrders: () => this.#heardOrders(),
       isListedBeyond: (positions, option) =>
         SIDES.some((side) => this.#toldBeyond(positions, option, side) > 0),
+      toldUnits: (option) => SIDES.reduce((sum, side) => sum + this.#told.unitsOf(option, side), 0),
       readAgain: () => void this.read('positions'),
       readSettled: () => void this.#readSettled(),
     });

@@ -25,6 +25,8 @@ interface LateBooks {
   heardOrders(): ReportedOrder[];
   /** Whether the trade book tells of more than those positions show of an option. */
   isListedBeyond(positions: unknown, tradingSymbol: TradingSymbol): boolean;
+  /** The units that the trade book and the stream have told of, on both sides of an option. */
+  toldUnits(tradingSymbol: TradingSymbol): number;
   readAgain(): void;
   readSettled(): void;
 }
@@ -45,6 +47,8 @@ export class LateReadings {
    * carried in.
    */
   #beyond: Beyond | undefined;
+  /** By option: all that was known to be traded, in units, and when it was found to be more than before. */
+  readonly #traded = new Map<TradingSymbol, { units: number; since: number }>();
   /** The units that all orders of the day had filled when the books were looked at last. Nothing before they have come. */
   #filled: number | undefined;
 
@@ -57,7 +61,7 @@ export class LateReadings {
     this.#memory = memoryOf(cache, account.id);
     this.#memory.lacksFill = (positions, option) =>
       this.#isLacking(this.#filledBeyond(positions, heardOrders()), option) ||
-      (option !== undefined && isListedBeyond(positions, option));
+      (option !== undefined && isListedBeyond(positions, option) && this.#mayLack(option));
     // While other answers keep coming, too.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });
     this.#soon = again(READ_AGAIN_MS);
@@ -108,7 +112,6 @@ export class LateReadings {
     if (!positions || !this.cache.getQueryData(orderBookKey(this.account.id)) || !loadedInstruments())
       return false;
     const beyond = this.#filledBeyond(positions.data);
-    if (performance.now() >= this.#memory.tradedAt + STALE_MS) this.#beyond = beyond;
     // What an earlier page has traded may be lacking as well.
     this.#beyond ??= new Map(
       [...beyond].map(([option, { BUY, SELL }]) => [
@@ -116,6 +119,7 @@ export class LateReadings {
         { BUY: Math.min(0, BUY), SELL: Math.min(0, SELL) },
       ]),
     );
+    for (const [option, units] of beyond) if (!this.#mayLack(option)) this.#beyond.set(option, units);
     return this.#isLacking(beyond, tradingSymbol);
   }
 
@@ -123,9 +127,22 @@ export class LateReadings {
     for (const [option, { BUY, SELL }] of beyond) {
       const before = this.#beyond?.get(option);
       const isBehind = BUY > (before?.BUY ?? 0) || SELL > (before?.SELL ?? 0);
-      if (isBehind && (!tradingSymbol || option === tradingSymbol)) return true;
+      if (isBehind && (!tradingSymbol || option === tradingSymbol) && this.#mayLack(option)) return true;
     }
     return false;
+  }
+
+  /**
+   * For a while after an option's last trade. One that the positions never show was annulled, or its position has become one
+   * of another product.
+   */
+  #mayLack(option: TradingSymbol, filled = 0): boolean {
+    const now = performance.now();
+    const units = filled + this.books.toldUnits(option);
+    const { units: before, since } = this.#traded.get(option) ?? { units: -1, since: now };
+    if (units <= before) return now < since + STALE_MS;
+    this.#traded.set(option, { units, since: now });
+    return true;
   }
 
   #look(): void {
@@ -156,6 +173,7 @@ export class LateReadings {
       if (isCarried && tradingSymbol && side)
         add(tradingSymbol, side === 'BUY' ? filled : 0, side === 'SELL' ? filled : 0);
     }
+    for (const [option, { BUY, SELL }] of beyond) this.#mayLack(option, BUY + SELL);
     for (const held of heldOptions(this.account.brokerName, positions))
       add(held.tradingSymbol, -held.closedBuyQuantity, -held.closedSellQuantity);
     return beyond;

@@ -490,6 +490,18 @@ describe('the positions after a fill', () => {
     expect([75, 150].map(lacks)).toEqual([true, false]);
   });
 
+  it('lack a fill for a minute at most: then it was annulled, or the position is one of another product', () => {
+    const order = { ...rows.multitrade, status: 'Execute', filled_quantity: '150' };
+    cache.setQueryData(orderBookKey(1), { data: { data: [order] } });
+    streamOf('multitrade');
+    const lacks = () => memoryOf(cache, 1).lacksFill({ data: [] }, CALL);
+    expect(lacks()).toBe(true);
+    vi.advanceTimersByTime(59_000);
+    expect(lacks()).toBe(true);
+    vi.advanceTimersByTime(1000);
+    expect(lacks()).toBe(false);
+  });
+
   it('do not gain a fill again that they have shown before anything else told of it', async () => {
     const read = (queryKey: readonly unknown[], data: unknown) =>
       cache.fetchQuery({ queryKey, queryFn: () => ({ data: { data } }) });

@@ -17,7 +17,7 @@ import type { BrokerRow } from '../brokerRows';
 import { errorNoticeOf, type OrderDesk, orderText } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
-import { after, isExitOrder, type Placing, prepareOrder } from './placeReported';
+import { after, isExitOrder, owedSince, type Placing, prepareOrder } from './placeReported';
 import { rejectionText } from './retries';
 
 /** How long after a copy the trade book is searched for missed fills: by then it has been read again. */
@@ -323,7 +323,8 @@ export class FamilyCopies {
   }
 
   #prepare(order: ReportedOrder, part: Pick<Placing, 'quantity' | 'isExit' | 'isWhole' | 'isLate'>) {
-    const kind = { isOutside: isOutside(this.deskNow(), order.tag), onFamily: true };
+    const desk = this.deskNow();
+    const kind = { isOutside: isOutside(desk, order.tag), owedSince: owedSince(desk, order), onFamily: true };
     return prepareOrder(this.deskNow, order, { tag: ORDER_TAG, ...kind, ...part });
   }
 }

@@ -32,8 +32,6 @@ export interface StreamMemory {
   leftOfStops: Map<string, number>;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
-  /** By option: the units that the page knew to be traded while an answer lacked some, and since when. */
-  behindWith: Map<TradingSymbol, { traded: number; since: number }>;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
 }
@@ -56,7 +54,6 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     settledOrders: new Set(),
     leftOfStops: new Map(),
     tradedAt: performance.now(),
-    behindWith: new Map(),
     lacksFill: () => true,
   };
   ofPage.set(accountId, memory);

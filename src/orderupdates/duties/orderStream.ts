@@ -10,7 +10,7 @@ import {
   noteReason,
   notifyThrottled,
   type OrderLatencyStore,
-  unsentOf,
+  quantityUnsent,
 } from '../../execution/page';
 import { debounce } from '../../marketdata';
 import {
@@ -391,10 +391,9 @@ export class OrderStream {
     if (!retry) return;
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
-    const { side } = order;
     const again = {
       tag: retry.tag,
-      quantity: isTold && side ? unsentOf(cache, this.mounted.id, { ...order, side }) : order.unfilled,
+      quantity: isTold ? Math.min(order.unfilled, this.#unsentOf(order)) : order.unfilled,
       onFamily: false,
       isExit: isClosing,
       ownPrice,
@@ -402,6 +401,12 @@ export class OrderStream {
     const { place } = prepareOrder(() => this.#desk, order, again);
     const answered = new Promise<void>((resolve) => after(retry.afterMs, () => resolve(place())));
     if (duties.rearmsPriceRules) void this.#priceRules.awaitRetry(order, answered);
+  }
+
+  /** Of an exit that is owed: whoever pays it may have been quicker than the news of its end, and have sent it again. */
+  #unsentOf({ tradingSymbol, side }: ReportedOrder): number {
+    const accountId = this.mounted.id;
+    return side ? quantityUnsent(this.page.cache, { accountId, tradingSymbol, side }) : 0;
   }
 
   /** What the trader has sent at his broker. He may send it again there himself. */

@@ -23,6 +23,8 @@ export interface Placing {
   isOutside?: boolean;
   /** The family may have been closed since. */
   isLate?: boolean;
+  /** Of an exit that is owed: when it was decided, on the page's clock. */
+  owedSince?: number;
   /** The trader's own limit. */
   ownPrice?: number;
 }
@@ -42,6 +44,10 @@ export const isExitOrder = (desk: OrderDesk, order: ReportedOrder): boolean | un
 /** The limit that the trader has named himself: nothing moves the order from there. */
 export const ownPriceOf = (desk: OrderDesk, order: ReportedOrder): number | undefined =>
   sideFor(desk, order)?.day.ownPriceOf(order);
+
+/** Of an exit that each account owes: when it was decided, on the page's clock. */
+export const owedSince = (desk: OrderDesk, order: ReportedOrder): number | undefined =>
+  sideFor(desk, order)?.day.owedSince(order.id);
 
 /** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {

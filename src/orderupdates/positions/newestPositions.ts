@@ -8,7 +8,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
-import { memoryOf } from '../duties/memory';
+import { type LacksFill, memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import type { CachedPositions } from '../records';
 import { fetchBrokerPositions } from './fetchPositions';
@@ -17,7 +17,7 @@ import { positionsFormats } from './table';
 
 /** For so long after a trade a broker may answer with positions that lack it. */
 export const LATE_MS = 10_000;
-/** On a busy day it takes longer. So long the trades that the page knows of count for more than the answer. */
+/** On a busy day it takes longer. So long the trades of an option that the page knows of count for more than the answer. */
 export const STALE_MS = 60_000;
 const ASK_AGAIN_MS = 1000;
 
@@ -49,12 +49,12 @@ export const withNewerRows = (
   broker: BrokersAlias,
   known: unknown,
   answer: unknown,
-  lacksFill: (positions: unknown, option: TradingSymbol, traded: number) => boolean,
+  lacksFill: LacksFill,
 ): unknown => {
   const answered = rowsByOption(broker, answer);
   const newer = [...rowsByOption(broker, known)].filter(
     ([option, { traded }]) =>
-      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol, traded),
+      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol),
   );
   if (newer.length === 0) return answer;
   const options = [...new Map([...answered, ...newer]).values()];
@@ -86,14 +86,6 @@ export const fetchNewestPositions = async (
   }
   if (askedAt >= memory.tradedAt + STALE_MS) return { data: answer };
   const known = cache.getQueryData(positionsKey(account.id))?.data;
-  const lacksFill = (positions: unknown, option: TradingSymbol, traded: number): boolean => {
-    if (!memory.lacksFill(positions, option)) return false;
-    const last = memory.behindWith.get(option);
-    const since = last?.traded === traded ? last.since : askedAt;
-    memory.behindWith.set(option, { traded, since });
-    // Trades in other options must not keep a position that has become one of another product.
-    return askedAt < since + STALE_MS;
-  };
-  const data = withNewerRows(account.brokerName, known, answer, lacksFill);
+  const data = withNewerRows(account.brokerName, known, answer, memory.lacksFill);
   return data === answer ? { data } : { data, isBehind: true };
 };

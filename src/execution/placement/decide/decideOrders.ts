@@ -296,7 +296,12 @@ const decideAccount = (
   const { lotSize } = sizes;
   const tradingSymbol = copiedSymbol(ticket, account, market);
   const factor = factorOf(ticket, account, market, sizes.underlying);
-  const { quantity, ownCap, remarks } = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
+  const share = shareOf(ticket, { account, tradingSymbol, factor }, market, sizes);
+  const { ownCap, remarks } = share;
+  const { owedSince, orderSide } = ticket;
+  // A late copy closes nothing once more that the account has closed itself meanwhile.
+  const unpaid = owedSince && market.unpaidSince(owedSince, account.id, tradingSymbol, orderSide);
+  const quantity = Math.min(share.quantity, unpaid ?? share.quantity);
   const isTooSmall = isBelowMinimum(ticket, account, quantity, lotSize);
   const copy = quantity > 0 && !isTooSmall ? market.toWholeLots(quantity, lotSize) : 0;
   const wholeLots = movedLots(ticket, copy, { account, tradingSymbol, factor, quantity }, market, lotSize);

@@ -20,7 +20,7 @@ import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
 import { sideOrdersOf } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
-import { hasExitFailed, quantityOwed } from '../underway/owedExits';
+import { hasExitFailed, quantityOwed, quantityUnsent } from '../underway/owedExits';
 
 /**
  * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
@@ -58,6 +58,13 @@ export interface OrderSnapshot {
   hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
   /** The units that an account owes to exits that are repeated. */
   owed: (accountId: number, tradingSymbol: string) => number;
+  /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
+  unpaidSince: (
+    moment: number,
+    accountId: number,
+    tradingSymbol: string,
+    side: 'BUY' | 'SELL',
+  ) => number | undefined;
   /** Last price by the feed's id; 0 when there is none. */
   quote: (id: InstrumentId) => number;
   toWholeLots: (quantity: number, lotSize: number) => number;
@@ -92,6 +99,10 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     hasExitFailed: (accountId, tradingSymbol, side) =>
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
+    unpaidSince: (moment, accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPaidSince(moment)
+        ? quantityUnsent(cache, { accountId, tradingSymbol, side })
+        : undefined,
     quote: (id) => Number(cache.getQueryData(quoteKey(id))) || 0,
     toWholeLots: (quantity, lotSize) => shareInLots(roundingOf(settings), quantity, lotSize),
   };

@@ -1,7 +1,7 @@
 import { PAPER_ACCOUNT_ID, pause, readOrderTag } from '../../../model';
 import { shiftedSymbol } from '../../accounts/copyTerms';
 import type { OrderTicket } from '../../records';
-import { isPricedByTrader, isStopLoss, isStopPassed, tagOf } from '../../ticket';
+import { isOwed, isPricedByTrader, isStopLoss, isStopPassed, tagOf } from '../../ticket';
 import { decideOrders, type OrderSlice } from '../decide/decideOrders';
 import { takeSnapshot } from '../decide/snapshot';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
@@ -98,6 +98,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
     isExit,
     isSafeExit,
     exitId,
+    isOwed: isOwed(ticket),
     isForeseen,
     isRetry,
     awaitsOccasion,

@@ -81,6 +81,17 @@ export class DayOrders {
     this.#rulesExitedAt.set(rule, performance.now());
   }
 
+  /** When the exit was decided that each account owes its share of; nothing for another order. */
+  owedSince(id: string): number | undefined {
+    const order = this.find(id);
+    return order?.isOwed ? order.begunAt : undefined;
+  }
+
+  /** Whether an exit that is followed by name has been sent since: where fills are copied, only to pay what is owed. */
+  hasPaidSince(moment: number): boolean {
+    return this.#placed.some(({ exitId, begunAt }) => exitId !== undefined && begunAt > moment);
+  }
+
   isAllExitedSince(moment: number): boolean {
     return this.#allExitedAt >= moment;
   }

@@ -138,21 +138,16 @@ export const quantityOwed = (
 ): number =>
   Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
 
-/**
- * What is to be sent anew of an order whose exit is owed. Its debt may have been quicker than the news of its end, and have
- * sent it again.
- */
-export const unsentOf = (
+/** What an account owes of an option and has not sent yet, or not again. Stop orders give way to an exit. */
+export const quantityUnsent = (
   cache: QueryClient,
-  accountId: number,
-  { tradingSymbol, side, unfilled }: { tradingSymbol: string; side: ExitedOption['side']; unfilled: number },
+  { accountId, tradingSymbol, side }: ExitedOption,
 ): number => {
+  const debts = debtsOf(cache, accountId, tradingSymbol, isRepeated);
+  const owed = Math.max(0, ...debts.map((debt) => leftToPay(cache, debt).owed));
   const stops = sideOrdersOf(cache, accountId, tradingSymbol, side).restingStops.units;
-  const sent =
-    quantityOnItsWay(cache, accountId, tradingSymbol, side) +
-    quantityResting(cache, accountId, tradingSymbol, side) -
-    stops;
-  return Math.max(0, Math.min(unfilled, quantityOwed(cache, accountId, tradingSymbol, isRepeated) - sent));
+  const resting = quantityResting(cache, accountId, tradingSymbol, side) - stops;
+  return Math.max(0, owed - quantityOnItsWay(cache, accountId, tradingSymbol, side) - resting);
 };
 
 /** Whether a later exit pays this debt with its own. */
@@ -261,6 +256,7 @@ export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] =
     const taken = debts.map(({ left, ...kept }): Debt => {
       const debt = { ...kept, since: kept.since + toClock, isUnread: true };
       if (last.day !== utcDay() || last.isNetWise !== isNetWise(cache)) countAnew(debt, left);
+      else entriesOf(cache, debt).expectShown(debt.opened);
       return debt;
     });
     return { ...exit, debts: new Set(taken), kept: new Set() };

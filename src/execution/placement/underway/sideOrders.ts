@@ -160,6 +160,7 @@ export class SideOrders {
       isExit,
       isSafeExit,
       exitId,
+      isOwed: terms.isOwed,
       awaitsOccasion,
       isQueued,
       isAtOwnPrice,
@@ -285,8 +286,8 @@ export class SideOrders {
    */
   addOutside(unshown: number, unfilledOf: (id: string) => number | undefined): void {
     const inFlight = this.inFlight();
-    const openOf = ({ id, open, isOutside }: TrackedOrder) =>
-      isOutside ? 0 : Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
+    const openOf = ({ id, open, isOutside, isOver }: TrackedOrder) =>
+      isOutside || isOver ? 0 : Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
     const known = [...this.#flying, ...this.#resting.orders];
     const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
     const units = unshown + stillOpen - inFlight - this.resting();
@@ -307,6 +308,7 @@ export class SideOrders {
       // Fills of those that rest have passed for its own.
       if (order.isTakenForFilled) this.#resting.fill(units);
       this.#reduce(order, units);
+      order.isOver = true;
     }
     this.settle();
   }
@@ -345,9 +347,10 @@ export class SideOrders {
       performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS;
     if (!this.#isKept) return {};
     const keep = (order: TrackedOrder, isWorking?: true): KeptOrder => {
-      const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft } = order;
+      const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft, isOver } = order;
       const at = now() - (performance.now() - order.begunAt);
-      return { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft, isWorking, at };
+      const state = { id, open, isStop, hasLeft, isOver, isWorking };
+      return { quantity, isExit, isSafeExit, exitId, purpose, ...state, at };
     };
     // One at the trader's own price is meant to wait.
     const isDue = ({ open, isOutside, isAtOwnPrice, hasLeft }: TrackedOrder) =>
@@ -374,10 +377,11 @@ export class SideOrders {
   /** The page's order book is there, and may tell of orders that have ended between the two pages. */
   settleLeft(): void {
     if (!this.#flying.some(({ begunAt, isOutside }) => isOutside || begunAt < this.#takenUpAt)) return;
-    for (const order of this.#flying.filter(({ id, isOutside }) => id && !isOutside)) {
+    for (const order of this.#flying.filter(({ id, isOutside, isOver }) => id && !isOutside && !isOver)) {
       const state = this.books.stateOf(order.id!);
-      if (state && !state.isOpen && state.unfilled > 0)
-        this.#reduce(order, Math.min(order.open, state.unfilled));
+      if (!state || state.isOpen || state.unfilled === 0) continue;
+      this.#reduce(order, Math.min(order.open, state.unfilled));
+      order.isOver = true;
     }
     this.settle();
     if (this.inFlight() === 0) return;
@@ -417,6 +421,11 @@ export class SideOrders {
       this.#ordered += order.open;
     }
     this.#awaitBooks();
+  }
+
+  /** The last page has seen so much. A broker may list nothing for once, and nothing would be owed any more. */
+  expectShown(shown: number): void {
+    if (this.#takenUpAt === Number.NEGATIVE_INFINITY) this.takeUp({ shown });
   }
 
   get restingStops(): { ids: string[]; units: number } {
@@ -513,6 +522,16 @@ export class SideOrders {
     return this.#unitsInFlight(({ awaitsOccasion }) => awaitsOccasion);
   }
 
+  /** The units that may still come to nothing. Of the others only the story does not know yet that they are traded. */
+  get doubtfulInFlight(): number {
+    return this.#unitsInFlight((order) => !this.#isTraded(order));
+  }
+
+  /** Whether an exit that rests may still fill, and has not done so already. */
+  get isAnyWaiting(): boolean {
+    return this.#resting.orders.some((order) => !this.#isTraded(order));
+  }
+
   get entriesInFlight(): number {
     return this.#unitsInFlight(({ isExit, isOutside }) => !isExit && !isOutside);
   }
@@ -599,6 +618,13 @@ export class SideOrders {
   get #gained(): number {
     const before = this.#shownBefore;
     return before === undefined ? 0 : (this.books.shown() ?? before) - before;
+  }
+
+  /** Whether nothing of it is open any more, and only the positions may lack what it has filled. */
+  #isTraded({ id, isOutside, isOver }: TrackedOrder): boolean {
+    if (isOutside || isOver) return true;
+    const state = id ? this.books.stateOf(id) : undefined;
+    return state !== undefined && !state.isOpen && state.unfilled === 0;
   }
 
   #unitsInFlight(isMeant: (order: TrackedOrder) => boolean | undefined): number {

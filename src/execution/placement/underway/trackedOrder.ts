@@ -24,6 +24,8 @@ export interface OrderTerms {
   isSafeExit?: boolean;
   /** Of an exit that is followed by name. */
   exitId?: string;
+  /** Each account owes its share of what this exit is to close. */
+  isOwed?: boolean;
   /** It takes the place of an order that has failed, and is as old as that one. */
   isRetry?: boolean;
   /** It has been counted already, by `foresee`. */
@@ -64,7 +66,7 @@ export interface TrackedOrder extends OrderTerms {
   isTakenForFilled?: boolean;
   /** What had neither filled nor rested when its flight ended. */
   unfilled?: number;
-  /** It has rested at the broker, and what it has left unfilled is taken off. */
+  /** It has ended at the broker, and what it has left unfilled is taken off. */
   isOver?: boolean;
 }
 
@@ -86,7 +88,7 @@ export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
 export interface KeptOrder
   extends Pick<
     TrackedOrder,
-    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop'
+    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop' | 'isOver'
   > {
   hasLeft?: boolean;
   /** It rests at the broker. An earlier version may have written this ledger, and calls it so. */

@@ -196,7 +196,7 @@ export const followExitLeft = async (
   const notice = createLateNotice(orderLabel(account), tradingSymbol);
   while (!hasStory(option) || exits.inFlight() > 0) {
     // What has no answer by now never gets one here.
-    notice.look({ unansweredExits: netOf(option) > 0 ? exits.inFlight() : 0, unsentExits: 0 });
+    notice.look({ unansweredExits: netOf(option) > 0 ? exits.doubtfulInFlight : 0, unsentExits: 0 });
     await pause(LOOK_AGAIN_MS);
   }
   notice.takeBack();

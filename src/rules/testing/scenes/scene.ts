@@ -7,7 +7,7 @@ import { openPlainDesktop } from '../../../orderupdates/testing/liveAccounts';
 import { diary } from '../days/diary';
 import { diceFor } from '../days/dice';
 import { guardSurroundings, pass } from '../days/pageLife';
-import { type Conditions, setWeather } from '../days/weather';
+import { type Conditions, serviceOf, setWeather } from '../days/weather';
 import { signInFamily } from '../familyPage';
 import type { Address } from '../lives/addresses';
 import { type Screens, watchNotices } from '../lives/board';
@@ -145,6 +145,11 @@ const openScene = async (setup: Setup) => {
       const end = brokers.fail(account, { kind: 'dropRequest', on: /socket/ });
       sandbox.orderStreams.drop(clients[account]!);
       return end;
+    },
+    /** The page hears so late of the ends of an account's orders, in milliseconds, until what this answers is called. */
+    tellLate: (account: number, delay: number) => {
+      const fault = { kind: 'late', on: 'order', delay } as const;
+      return sandbox.faults.set(`${serviceOf(clients[account]!)}orders`, fault, { isFirst: true });
     },
     lives,
     act: lives.act,
