@@ -31,6 +31,14 @@ const refuseLevel = async (
   return end;
 };
 
+/** Where the primary takes no orders. */
+const exitAtFamilyAlone = async (play: Scene) => {
+  setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+  await pass(1000);
+  passLevel(play, 'stop loss');
+  await pass(15_000);
+};
+
 /** By then the stop order stands at the broker. */
 const guardAtBroker = async (play: Scene, part: 0.5 | 1) => {
   setLevel(play, { level: 'stop loss', option: CE, part });
@@ -291,6 +299,24 @@ const moments: Record<string, Moment> = {
       await pass(60_000);
     },
     leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nor the next morning, where the page was left open': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      await exitAtFamilyAlone(play);
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor where it was closed over night': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      await exitAtFamilyAlone(play);
+      await play.nextMorning();
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
   },
   'nor what an exit by hand has closed there, which the primary has refused': {
     settings: { autoReconcile: 1, reconcileAfter: 5 },
@@ -985,6 +1011,34 @@ scene(
     expect(play.standing()).toEqual([]);
   },
 );
+
+scene('a paper position whose exit is refused late keeps its stop loss', onPaper, async (play) => {
+  setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+  await pass(1000);
+  const end = play.refuse(PRIMARY, [CE]);
+  play.failPaperOrders({ kind: 'slow', delay: 1500 });
+  play.act((page) => page.exitAll());
+  await pass(10_000);
+  end();
+  passLevel(play, 'stop loss');
+  await pass(10_000);
+  expect(play.holdings()).toEqual([{ [CE]: (-HELD / 2) * LOT }]);
+});
+
+scene('a refused stop loss on paper waits while his own exit is tried again', onPaper, async (play) => {
+  setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+  await pass(1000);
+  const end = play.refuse(PRIMARY, [CE]);
+  play.failPaperOrders({ kind: 'slow', delay: 1500 });
+  passLevel(play, 'stop loss');
+  // Its next try is due while his exit has no answer yet.
+  await pass(8000);
+  play.act((page) => page.exit(symbolOf(CE), LOT));
+  await pass(1700);
+  end();
+  await pass(30_000);
+  expect(play.holdings()).toEqual([{ [CE]: (-HELD / 2) * LOT }]);
+});
 
 scene(
   'his own limit order that may open a position is named by the next page as well, until it has gone',

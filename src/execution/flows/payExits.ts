@@ -17,7 +17,7 @@ import {
 } from '../../model';
 import { multiplierOf } from '../accounts/copyTerms';
 import { paperAccount } from '../placement/decide/decideOrders';
-import { isPaperBookShown } from '../placement/send/paperOrder';
+import { isAnyPaperOrderTried, isPaperBookShown } from '../placement/send/paperOrder';
 import { isStopped } from '../placement/send/stopFlag';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
@@ -334,6 +334,8 @@ const look = (cache: QueryClient, claim: Claim): void => {
   // A broker that takes a few of its slices each time is not one that refuses everything.
   if (verdict.units < (claim.tried ?? 0)) claim.wait = nextPause();
   if (performance.now() < claim.triedAt + claim.wait || !isMarketOpen() || !account.token) return;
+  // What he closes himself may be about to be sent again, and pays a part of it.
+  if (debt.accountId === PAPER_ACCOUNT_ID && isAnyPaperOrderTried()) return;
   void whileBusy(claim, sendAgain(cache, claim, account, verdict.units));
 };
 

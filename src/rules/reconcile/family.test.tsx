@@ -333,6 +333,20 @@ describe('a pass', () => {
     });
   });
 
+  it('by itself tells what "Reconcile" would open against the last exit, and that it corrects the others', async () => {
+    for (const client of [primary, member]) trade(client, CALL, -2);
+    trade(primary, PUT, 1);
+    await open();
+    Object.assign(primary, { rejects: () => 'RMS' });
+    await page.hands.placeLegs({ orders: [{ ...legFor(CALL, 2 * LOT), isExit: true }] });
+    await vi.waitUntil(() => [1, 2].every((id) => !quantityOnItsWay(page.cache, id, CALL, 'BUY')));
+    const advice = `"Reconcile" corrects the others, but would also open ${CALL} there, against the last exit.`;
+    await vi.waitFor(async () => {
+      await pass(true);
+      expect(notices().at(-1)).toBe(mismatch(`${CALL}, PE 24500`, 2, advice));
+    });
+  });
+
   it('opens only by hand what an order has opened at the primary that an exit of everything has left', async () => {
     trade(member, CALL, -1);
     trade(member, CALL, 1);
@@ -544,13 +558,28 @@ describe('a safe exit', () => {
     expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
   });
 
-  it('goes on for as long as it gets on, however slowly', async () => {
+  it.each([
+    {
+      title: 'goes on for as long as it gets on, however slowly',
+      /** What its orders trade of an option in a round. */
+      lotsIn: (round: number) => (round > 1 && round % 4 === 1 ? 1 : 0),
+      ends: [{}, [CLEARED]],
+    },
+    {
+      title: 'gives up where the broker lists now more and now less',
+      lotsIn: (round: number) => (round % 2 ? 1 : -1),
+      ends: [expect.objectContaining({ [PUT]: -LOT }), []],
+    },
+  ])('$title', async ({ lotsIn, ends }) => {
     for (const symbol of [CALL, PUT, option('CE', 24_600)]) trade(member, symbol, -1);
     await open();
     const { cache, hands } = page;
-    let rounds = 0;
+    let round = 0;
+    let traded = '';
     const placeOrderLegs: typeof hands.placeLegs = async ({ orders }) => {
-      if (++rounds > 1 && rounds % 4 === 1) trade(member, orders![0]!.tradingSymbol, 1);
+      const lots = lotsIn(++round);
+      if (lots >= 0) traded = orders![0]!.tradingSymbol;
+      if (lots) trade(member, traded, lots);
       return 'successful';
     };
     const exit = new SafeExit(
@@ -560,7 +589,7 @@ describe('a safe exit', () => {
     );
     exit.start({});
     await vi.waitUntil(() => !isStopped(page.cache, 2) || failed()?.length, 20_000);
-    expect([member.holdings(), notices()]).toEqual([{}, [CLEARED]]);
+    expect([member.holdings(), notices()]).toEqual(ends);
   });
 
   it('ends when paper trading begins', async () => {

@@ -14,7 +14,6 @@ import { hasOpenOrders, waitingCopies } from './restingOrders';
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
 const BY_BUTTON = 'Press "Reconcile".';
-const OPENS = '"Reconcile" would open it there, against the last exit.';
 const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;
@@ -32,6 +31,14 @@ const optionsOf = (legs: readonly OrderLeg[]): string => {
   });
   const others = legs.length - names.length;
   return names.join(', ') + (others > 0 ? ` and ${others} more` : '');
+};
+
+/** He can press for all options alone. */
+const adviceOn = (legs: readonly OrderLeg[], undoing: readonly OrderLeg[]): string => {
+  if (undoing.length === 0) return BY_BUTTON;
+  return undoing.length === legs.length
+    ? '"Reconcile" would open it there, against the last exit.'
+    : `"Reconcile" corrects the others, but would also open ${optionsOf(undoing)} there, against the last exit.`;
 };
 
 interface SystemNotice {
@@ -158,8 +165,8 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
             typeof leg === 'string' ||
             others.some(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol),
         );
-      const isWarning = others.some(undoesExit);
-      const advice = isWarning ? OPENS : BY_BUTTON;
+      const undoing = others.filter(undoesExit);
+      const [advice, isWarning] = [adviceOn(others, undoing), undoing.length > 0];
       tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice, isWarning, isThere });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {

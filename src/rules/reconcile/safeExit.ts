@@ -56,8 +56,8 @@ export class SafeExit {
   #hasExited = false;
   #hasToldOfSave = false;
   #left: { positions: number; pendingOrders: number };
-  /** What is open, in units. */
-  #units = Number.POSITIVE_INFINITY;
+  /** The fewest units that have been found open: a broker's positions may go back and forth. */
+  #fewest = Number.POSITIVE_INFINITY;
 
   constructor(
     private account: BrokerAccount,
@@ -78,6 +78,7 @@ export class SafeExit {
     this.#leaveDialog();
     stopOrders(this.page().cache, this.account.id);
     this.#run = Symbol('rounds');
+    this.#fewest = Number.POSITIVE_INFINITY;
     void this.#rounds(this.#run);
   }
 
@@ -99,12 +100,12 @@ export class SafeExit {
 
   async #rounds(run: symbol): Promise<void> {
     for (let poll = 0; this.#goesOn(run); poll++) {
-      const before = this.#units;
+      const before = this.#fewest;
       try {
         const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
         const found = await this.#tellIfLate(this.#read(poll, hasCancelled));
         // A broker that takes a few of its orders each time closes it in the end.
-        if (this.#units < before) poll = Math.min(poll, 1);
+        if (this.#fewest < before) poll = Math.min(poll, 1);
         if (this.#goesOn(run)) await this.#act(run, poll, { ...found, hasCancelled });
       } catch (failure) {
         console.error(`Failed to exit broker ${this.account.id}:`, failure);
@@ -151,7 +152,8 @@ export class SafeExit {
       this.#left.pendingOrders = orders.own?.length ?? this.#left.pendingOrders;
       const reading = await readForExit(this.page().cache, this.account, orders);
       this.#left.positions = reading.open.length;
-      this.#units = reading.open.reduce((sum, { netQuantity }) => sum + Math.abs(netQuantity), 0);
+      const units = reading.open.reduce((sum, { netQuantity }) => sum + Math.abs(netQuantity), 0);
+      this.#fewest = Math.min(this.#fewest, units);
       return { orders, reading };
     } catch (failure) {
       const when = poll === 0 ? 'before initial exit' : 'during polling';

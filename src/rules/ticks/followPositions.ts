@@ -34,6 +34,7 @@ import {
   type SlTargetKind,
   writeSlTarget,
 } from '../../orderupdates/page';
+import { areExitsAnswered } from '../closedBook';
 import { exitByStoredLevel, type PositionLevel } from '../decidedLevels';
 import { storyOf } from '../engines/heldPositions';
 import { readQtyCode } from '../quantityCode';
@@ -73,8 +74,9 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   if (!isValidValue(sl?.value) && !isValidValue(target?.value)) return;
   const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
   if (row.netQuantity === 0) {
-    // A paper position passes for closed before the account service has taken its exit. Who exits ends the levels.
-    if (!LEVEL_KINDS.some(isLeftAlone)) removeSlTargets(cache, id);
+    // A paper position passes for closed before the account service has taken its exit. A level that exits ends by itself.
+    if (!LEVEL_KINDS.some(isLeftAlone) && areExitsAnswered(cache, page.primary.id))
+      removeSlTargets(cache, id);
     return;
   }
   // Names cost time, and most prices reach nothing.

@@ -1,4 +1,4 @@
-import { clockText, now, timeToday } from '../../model';
+import { clockText, now, timeToday, utcDay } from '../../model';
 
 export const PERCENTAGES = [25, 50, 75, 100] as const;
 export type Percentage = (typeof PERCENTAGES)[number];
@@ -9,8 +9,7 @@ export type Schedules = Partial<Record<Percentage, number>>;
 export const isDue = (moment = Number.NaN): boolean => moment <= now();
 
 /** It was meant for a day that has passed: the page was left open, or the machine has slept. */
-export const isOfAnotherDay = (moment: number): boolean =>
-  new Date(moment).toDateString() !== new Date(now()).toDateString();
+export const isOfAnotherDay = (moment: number): boolean => utcDay(moment) !== utcDay();
 
 const MINUTE = 60_000;
 

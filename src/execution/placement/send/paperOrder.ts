@@ -62,6 +62,18 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>, order: Ordered):
 /** Until then the book may show an order as executed that the account service refuses. */
 export const arePaperOrdersAnswered = (): boolean => unanswered.size === 0;
 
+let ordersTried = 0;
+
+/** Counts an order until its last try is answered: a refused one is sent again at once. */
+export const countTries = <Result>(tries: Promise<Result>): Promise<Result> => {
+  ordersTried += 1;
+  return tries.finally(() => {
+    ordersTried -= 1;
+  });
+};
+
+export const isAnyPaperOrderTried = (): boolean => ordersTried > 0;
+
 const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL'): number => {
   const { data = [] } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
     data?: PaperOrderRow[];

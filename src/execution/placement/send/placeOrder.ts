@@ -26,7 +26,7 @@ import type { CountedOrder } from '../underway/sideOrders';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { countOrder } from './countOrders';
 import { orderQueueManager } from './orderLanes';
-import { appendPaperOrderToBook, leftOnPaper, sendPaperOrder } from './paperOrder';
+import { appendPaperOrderToBook, countTries, leftOnPaper, sendPaperOrder } from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 
@@ -220,7 +220,8 @@ const countUnclear = ({ ticket, slice, counted }: Order): void => {
 /** Sends an order, again where it was refused. Never fails: the user has heard of the failure then. */
 export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
-  const place = order.slice.account.id === PAPER_ACCOUNT_ID ? placePaperOrder : placeOrder;
+  const isPaper = order.slice.account.id === PAPER_ACCOUNT_ID;
+  const place = isPaper ? placePaperOrder : placeOrder;
   const { ticket } = order;
   const send = () => {
     if (order.isRefused) counted?.returns();
@@ -232,11 +233,12 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   try {
     // What is tried again later is not tried three times each time.
     const attempts = ticket.logContext?.isRepeat ? 1 : undefined;
-    return await retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
+    const tries = retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
+    return await (isPaper ? countTries(tries) : tries);
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();
-    else if (order.slice.account.id === PAPER_ACCOUNT_ID) countUnclear(order);
+    else if (isPaper) countUnclear(order);
     else counted?.answered('');
     if (failure.isUnclear) order.noteUnclear();
     reportFailure(order, failure);

@@ -44,11 +44,26 @@ export interface OrderBook {
   withdraw(id: string): Promise<void>;
 }
 
+/** What exits were to close at an account, and have not. */
+export interface MissedExit {
+  side: Side;
+  tradingSymbol: TradingSymbol;
+  units: number;
+  /** What the account held then. */
+  netQuantity: number;
+  /** What its positions show once that is closed. On another day they count anew. */
+  shownAtGoal?: number;
+}
+
 export interface AccountOrders {
   /** By the option that the account trades. */
   sides: Record<Side, Map<string, SideOrders>>;
   /** Whose orders these are: the story's totals begin anew each day. */
   day: string;
+  /** The positions that they were last settled by. */
+  settledBy?: readonly PositionsStoryRow[];
+  /** What exits have missed on another day, until positions tell whether it still stands. */
+  missed: MissedExit[];
   reader?: BookReader;
   lacks?: Lacks;
   book?: OrderBook;
@@ -85,6 +100,7 @@ const newAccount = (): AccountOrders => {
   const orders: AccountOrders = {
     sides: { BUY: new Map(), SELL: new Map() },
     day: utcDay(),
+    missed: [],
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
@@ -110,6 +126,16 @@ export const allSidesOf = (cache: QueryClient, accountId: number): SideOrders[] 
 export const knownSide = (cache: QueryClient, accountId: number, tradingSymbol: string, side: Side) =>
   accountsOn(cache).get(accountId)?.sides[side].get(tradingSymbol);
 
+/** What positions show to be traded today on one side of an option, in units. */
+export const tradedOn = (
+  held: readonly PositionsStoryRow[],
+  tradingSymbol: TradingSymbol,
+  side: Side,
+): number => {
+  const row = held.find((position) => position.tradingSymbol === tradingSymbol);
+  return row?.[side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity'] ?? 0;
+};
+
 export const sideOrdersOf = (
   cache: QueryClient,
   accountId: number,
@@ -119,12 +145,11 @@ export const sideOrdersOf = (
   const known = knownSide(cache, accountId, tradingSymbol, side);
   if (known) return known;
   const orders = ordersOf(cache, accountId);
-  const total = side === 'BUY' ? 'closedBuyQuantity' : 'closedSellQuantity';
   let both: BothBooks | undefined;
   const placed = new SideOrders({
     shown: () => {
       const rows = stories.read(cache, accountId)?.data;
-      return rows && (rows.find((row) => row.tradingSymbol === tradingSymbol)?.[total] ?? 0);
+      return rows && tradedOn(rows, tradingSymbol, side);
     },
     read: async () => (await (both ?? orders.readBoth()).arePositionsRead) && !orders.lacks?.(tradingSymbol),
     readOpenOrders: async () => {

@@ -32,11 +32,11 @@ export class ExitGoal {
     return this.missing > 0;
   }
 
-  /** For the next page: what has failed stays so, and no reconcile opens again by itself what the others have closed. */
-  get kept(): number | undefined {
-    return this.isMissed ? this.#shownAtGoal : undefined;
+  get shownAtGoal(): number {
+    return this.#shownAtGoal;
   }
 
+  /** What has failed stays so on the next page and the next day: no reconcile opens by itself what the others have closed. */
   takeUp(shownAtGoal: number): void {
     this.#shownAtGoal = shownAtGoal;
   }

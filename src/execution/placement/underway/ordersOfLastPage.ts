@@ -14,6 +14,7 @@ import {
   type UnshownTrade,
 } from './accountOrders';
 import { openLedger } from './ledger';
+import { missedExits } from './missedExits';
 import type { KeptOrder, KeptSide } from './trackedOrder';
 
 /**
@@ -59,18 +60,6 @@ const keptSides = ({ sides }: AccountOrders): KeptSides =>
     }),
   );
 
-type MissedExits = [accountId: number, side: Side, tradingSymbol: TradingSymbol, shownAtGoal: number][];
-
-const missedNow = (cache: QueryClient): MissedExits =>
-  [...accountsOn(cache)].flatMap(([accountId, { sides }]) =>
-    Object.entries(sides).flatMap(([side, options]) =>
-      [...options].flatMap(([tradingSymbol, { goal }]): MissedExits => {
-        const { kept } = goal;
-        return kept === undefined ? [] : [[accountId, side as Side, tradingSymbol, kept]];
-      }),
-    ),
-  );
-
 /** An order that the last page has not seen to its end. */
 export interface OrderLeft extends KeptOrder {
   accountId: number;
@@ -112,10 +101,12 @@ export const takeUpOrders = (cache: QueryClient): void => {
       left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
     }
   }
-  const missed = openLedger(cache, 'missed', () => missedNow(cache)) ?? [];
-  if (isComparable)
-    for (const [accountId, side, tradingSymbol, shownAtGoal] of missed)
-      sideOrdersOf(cache, accountId, tradingSymbol, side).goal.takeUp(shownAtGoal);
+  const missedNow = () => [...accountsOn(cache)].map(([id, orders]) => [id, missedExits(orders)] as const);
+  for (const [accountId, exits] of openLedger(cache, 'missed', missedNow, { outlivesNight: true }) ?? [])
+    for (const { shownAtGoal, ...missed } of exits)
+      if (isComparable && shownAtGoal !== undefined)
+        sideOrdersOf(cache, accountId, missed.tradingSymbol, missed.side).goal.takeUp(shownAtGoal);
+      else ordersOf(cache, accountId).missed.push(missed);
 };
 
 /** Of these accounts, once. */

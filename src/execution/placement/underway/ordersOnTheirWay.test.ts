@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
-import { positionsStoryKey } from '../../../model';
+import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
 import { awaitOpenEntry, withdrawResting } from '../watch/occasions';
 import { readAccountBooks, registerBookReader, registerOrderBook, sideOrdersOf } from './accountOrders';
@@ -64,6 +64,26 @@ it('begins each day anew, though nobody has told of the end of yesterday’s ord
   expect(standing()).toEqual([65, true]);
   vi.setSystemTime(new Date('2026-08-11T09:00:00'));
   expect(standing()).toEqual([0, false]);
+});
+
+it.each([
+  { position: 'stands as it did', listed: [-130], isMissed: true },
+  { position: 'is listed from nine on', listed: [undefined, -130], isMissed: true },
+  { position: 'is another one', listed: [-260], isMissed: false },
+  { position: 'is closed, and opened anew', listed: [0, -130], isMissed: false },
+])('what an exit has missed is missed the next day if the position $position', ({ listed, isMissed }) => {
+  vi.useFakeTimers({ now: new Date('2026-08-10T15:00:00') });
+  const cache = new QueryClient();
+  const tellStory = (netQuantity: number | undefined, closedBuyQuantity: number) => {
+    const row = { tradingSymbol: CALL, netQuantity, closedBuyQuantity } as PositionsStoryRow;
+    cache.setQueryData(positionsStoryKey(1), { data: netQuantity === undefined ? [] : [row] });
+    settleOrders(cache, 1);
+  };
+  tellStory(-130, 65);
+  sideOrdersOf(cache, 1, CALL, 'BUY').goal.miss(65);
+  vi.setSystemTime(new Date('2026-08-11T08:00:00'));
+  for (const netQuantity of listed) tellStory(netQuantity, 0);
+  expect(sideOrdersOf(cache, 1, CALL, 'BUY').goal.missing).toBe(isMissed ? 65 : 0);
 });
 
 it('gives up a broker who never answers, so that no exit waits for him', async () => {

@@ -17,6 +17,7 @@ import {
   type Side,
   sideOrdersOf,
 } from './accountOrders';
+import { goOnMissing, missedExits } from './missedExits';
 import { tellOfStory } from './orderNews';
 import { countExitsLeft } from './ordersOfLastPage';
 import type { ExitOutcome, SideOrders } from './sideOrders';
@@ -36,6 +37,7 @@ const beginDay = (cache: QueryClient, accountId: number): void => {
   const orders = ordersOf(cache, accountId);
   if (orders.day === utcDay()) return;
   orders.day = utcDay();
+  orders.missed = missedExits(orders).map((exit) => ({ ...exit, shownAtGoal: undefined }));
   for (const exits of allSidesOf(cache, accountId)) exits.forgetResting(exits.restingIds);
   for (const side of Object.values(orders.sides)) side.clear();
 };
@@ -43,6 +45,8 @@ const beginDay = (cache: QueryClient, accountId: number): void => {
 /** Tells the account's orders that its story is a new one. */
 export const settleOrders = (cache: QueryClient, accountId: number): void => {
   beginDay(cache, accountId);
+  goOnMissing(cache, accountId);
+  ordersOf(cache, accountId).settledBy = stories.read(cache, accountId)?.data;
   countExitsLeft(cache, accountId);
   for (const orders of allSidesOf(cache, accountId)) orders.settle();
   tellOfStory(cache);
