@@ -294,6 +294,26 @@ it('moves no row of either table while the pointer is over one', async () => {
   }
 });
 
+it('hides no position that comes while the pointer rests', async () => {
+  await leaveRows();
+  for (const [option, quantity] of Object.entries(client.holdings())) {
+    const [, , ...held] = option.split(' ');
+    hold(held.join(' '), -quantity / LOT);
+  }
+  await page.waitForFunction(() => !document.querySelector('section .ag-row'));
+  hold('CE 24600', -1);
+  await clickCell('Sell Positions', 'CE 24600', 'expiry');
+  for (const strike of ['25100', '25150', '25200']) hold(`CE ${strike}`, -1);
+  await page.waitForSelector(inRow('Sell Positions', 'CE 25200', '[col-id=expiry]'));
+  hold('PE 24050', 1);
+  const isSeen = () =>
+    page.$eval(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'), (cell) => {
+      const { left, top } = cell.getBoundingClientRect();
+      return cell.contains(document.elementFromPoint(left + 5, top + 5));
+    });
+  await expect.poll(isSeen).toBe(true);
+});
+
 it('trades the ticked rows together, and forgets them when they are closed', async () => {
   hold('CE 25000', -2);
   hold('PE 24000', 1);

@@ -33,7 +33,7 @@ const Form = () => {
   );
 };
 
-it('keeps the reason of a refused login where the code and the password are typed, and not the old code', async () => {
+it('keeps the reason of a refused login where he types until the next try, and not the old code', async () => {
   applyDeploymentSettings(sandboxSettings('http://sandbox', ''));
   render(
     <QueryClientProvider client={new QueryClient()}>
@@ -50,4 +50,10 @@ it('keeps the reason of a refused login where the code and the password are type
 
   await userEvent.click(screen.getByText('Cancel'));
   within(screen.getByRole('form')).getByText('Invalid password');
+
+  account.brokerServer = 'Greek';
+  saveAccount.mockReturnValueOnce(new Promise(() => {}));
+  await userEvent.click(screen.getByText('Save'));
+  expect(saveAccount).toHaveBeenCalledTimes(2);
+  expect(screen.queryByText('Invalid password')).toBeNull();
 });

@@ -56,10 +56,9 @@ export const useBrokerForm = (place: FormPlace, saveAccount: SaveAccount) => {
     setErrors(found);
     const messages = Object.values(found) as string[];
     if (messages.length > 0) return messages;
-    if (totpServers.includes(filled.brokerServer ?? '')) {
-      setRefusal('');
-      setAwaitingCode({ form: filled, afterSave });
-    } else void save(filled, afterSave);
+    setRefusal('');
+    if (totpServers.includes(filled.brokerServer ?? '')) setAwaitingCode({ form: filled, afterSave });
+    else void save(filled, afterSave);
     return [];
   };
 

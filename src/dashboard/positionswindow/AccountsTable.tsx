@@ -69,7 +69,7 @@ export const AccountsTable = ({ state, columns, hidesPnl, locks, actions }: Acco
                 place={place}
                 columns={shown}
                 isExpanded={expanded[place]!}
-                isOutOfLine={!account.isGap && results[place] !== false}
+                isOutOfLine={results[place] !== false}
                 hidesPnl={hidesPnl}
                 exitLoading={locks.has(account.brokerDetails.id)}
                 actions={actions}

@@ -15,7 +15,7 @@ export const findReconcileMismatches = ({
 }: Pick<WindowState, 'accounts' | 'indexContractExpirations' | 'userSettings'>): ReconcileResult[] => {
   const knownLotSize = lotSizes(indexContractExpirations);
   const common = {
-    primary: accounts.find(isPrimary)?.positions ?? [],
+    primary: accounts.find((account) => isPrimary(account) && !account.isGap)?.positions ?? [],
     lotSizeOf: (tradingSymbol: string) => knownLotSize(tradingSymbol) || 1,
     rounding: roundingOf(userSettings),
   };
@@ -28,5 +28,5 @@ export const findReconcileMismatches = ({
       return true;
     }
   };
-  return accounts.map((account) => !isPrimary(account) && resultOf(account));
+  return accounts.map((account) => !account.isGap && !isPrimary(account) && resultOf(account));
 };

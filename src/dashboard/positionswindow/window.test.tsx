@@ -192,6 +192,15 @@ it('leaves a gap where an account goes under the pointer, until that goes as wel
   expect(labels()).toEqual(['PU1', 'SU3']);
 });
 
+it('compares no account with a former primary that has left a gap', () => {
+  const sold = [position('CE', 24_500, -75)];
+  live([account(1), account(2, sold), account(3, sold)]);
+  fireEvent.pointerMove(screen.getByText('U3'));
+  const primary = { brokerDetails: { id: 2, role: 'primary', interactiveUserId: 'U2' } };
+  live([account(2, sold, primary), account(3, sold)]);
+  expect(rows('.outOfLine')).toEqual([]);
+});
+
 it('leaves the base multiplier of an account at 0 when another one is changed', () => {
   live([account(1), account(2, [], { multiplier: 0, nifty_multiplier: 1 })]);
   fireEvent.click(screen.getByLabelText('Set Multiplier'));

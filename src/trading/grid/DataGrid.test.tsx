@@ -98,3 +98,21 @@ it("leaves no gaps for another account's rows", async () => {
   come(['X open 1', 'Y open 2'], 2);
   await shows('XY');
 });
+
+it('steps over gaps with the arrow keys, where no key would trade', async () => {
+  pointAt(document.querySelector('.ag-row')!);
+  come(['A open 1', 'D open 4']);
+  await shows('A--D');
+  const press = (key: string) => act(() => fireEvent.keyDown(document.activeElement!, { key }));
+  const focused = () => document.activeElement!.textContent;
+  act(() => grid.current!.api.setFocusedCell(0, 'id'));
+  await vi.waitFor(() => expect(focused()).toBe('A'));
+  press('ArrowDown');
+  expect(focused()).toBe('D');
+  press('ArrowUp');
+  expect(focused()).toBe('A');
+  come(['A open 1']);
+  await shows('A---');
+  press('ArrowDown');
+  expect(focused()).toBe('A');
+});

@@ -4,7 +4,7 @@ import { AgGridReact, type AgGridReactProps } from 'ag-grid-react';
 import { type Ref, useMemo, useState } from 'react';
 import './modules';
 import { usePointedAt } from '../../ui/page';
-import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, useGapsInReserve } from './gaps';
+import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, stepOverGaps, useGapsInReserve } from './gaps';
 import { gridThemeOf } from './themes';
 
 const defaultColDef = { resizable: true };
@@ -52,6 +52,7 @@ export const DataGrid = <Row extends object>({
       getRowId={getRowId}
       postSortRows={keepPlaces}
       alwaysPassFilter={isGap}
+      navigateToNextCell={stepOverGaps}
       isFullWidthRow={isGapRow}
       fullWidthCellRenderer={NoContent}
     />

@@ -1,4 +1,10 @@
-import type { GridApi, IRowNode, PostSortRowsParams } from 'ag-grid-community';
+import type {
+  CellPosition,
+  GridApi,
+  IRowNode,
+  NavigateToNextCellParams,
+  PostSortRowsParams,
+} from 'ag-grid-community';
 import { useMemo } from 'react';
 import { inTheirPlaces } from '../../ui/page';
 
@@ -23,6 +29,20 @@ export const shownRows = <Row>(api: GridApi<Row>): IRowNode<Row>[] => {
   const rows: IRowNode<Row>[] = [];
   api.forEachNodeAfterFilterAndSort((row) => isGap(row) || rows.push(row));
   return rows;
+};
+
+/** The arrow keys step over gaps: there no key would trade. */
+export const stepOverGaps = ({
+  api,
+  previousCellPosition: from,
+  nextCellPosition: to,
+}: NavigateToNextCellParams): CellPosition | null => {
+  if (!to) return null;
+  const step = Math.sign(to.rowIndex - from.rowIndex) || 1;
+  const isGapAt = (place: number) => isGap({ data: api.getDisplayedRowAtIndex(place)?.data });
+  let { rowIndex } = to;
+  while (isGapAt(rowIndex)) rowIndex += step;
+  return rowIndex < api.getDisplayedRowCount() ? { ...to, rowIndex } : null;
 };
 
 interface Stillness {

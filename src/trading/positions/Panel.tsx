@@ -14,6 +14,12 @@ const gridInSight = (barBottom: number) => ({
   '& .ag-root-wrapper': { overflow: 'clip', viewTimeline: `--grid block ${barBottom - 1}px 0px` },
   '& .ag-root': { overflow: 'clip', minWidth: 0 },
   '& .ag-grid-viewport': { overflowY: 'hidden' },
+  // Of rows that do not fit, the grid itself would show no sign.
+  '& .ag-grid-viewport[data-is-held]': {
+    overflowY: 'auto',
+    scrollbarWidth: 'auto !important',
+    '&::-webkit-scrollbar': { display: 'block !important', height: 0 },
+  },
   // The heads lie in what scrolls sideways, so they cannot stick to the page: they move down as far as it moves up.
   '@keyframes followPage': { to: { transform: `translateY(${FAR})` } },
   '& .ag-grid-pinned-top-rows': {

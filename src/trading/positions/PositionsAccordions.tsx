@@ -32,7 +32,7 @@ import { BoughtPositionsTable, SoldPositionsTable } from './OpenPositionsTable';
 import { Panel } from './Panel';
 import { accordionStyle } from './positionsLayout';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
-import { useStillPanels } from './useStillPanels';
+import { StillPanels } from './StillPanels';
 
 const ColumnManagementModal = lazy(async () => ({
   default: (await import('./ColumnManagementModal')).ColumnManagementModal,
@@ -55,7 +55,6 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const [activeTable, setActiveTable] = useState<ActiveTable>(null);
   const [filterAnchor, setFilterAnchor] = useState<HTMLElement | null>(null);
   const area = useRef<HTMLDivElement>(null);
-  useStillPanels(area);
 
   const isColoured = setting(settings, 'cepeDiff');
   const initialColumns = useMemo(
@@ -121,6 +120,8 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
           />
         </AccordionDetails>
       </Accordion>
+      {/* Another account's rows are other rows. */}
+      <StillPanels key={positionBroker.id} area={area} />
       <FilterSection brokerId={positionBroker.id} anchorEl={filterAnchor} setAnchorEl={setFilterAnchor} />
       <Suspense>
         {modalOpen && (
