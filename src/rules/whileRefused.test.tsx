@@ -53,6 +53,23 @@ const fillStopOrder = async ({ moveTo }: Scene) => {
   await pass(400);
 };
 
+/**
+ * He has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open over night.
+ * The positions of the new day come before the market opens.
+ */
+const oweOverNight = async (play: Scene) => {
+  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  await pass(60_000);
+  const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+  play.sleepUntil('2026-08-11T08:50');
+  play.loseLine(PRIMARY);
+  await pass(10_000);
+  return () => {
+    play.sleepUntil('2026-08-11T09:16');
+    end();
+  };
+};
+
 interface Moment extends Partial<Setup> {
   happens(play: Scene): Promise<unknown>;
   /** The lots of each account in the end; flat where it says nothing. */
@@ -115,6 +132,54 @@ const moments: Record<string, Moment> = {
       const isBack = play.reload();
       vi.spyOn(play.clients[FAMILY]!, 'readPositions').mockReturnValueOnce([]);
       await isBack;
+      end();
+    },
+  },
+  'so it does where they were carried in, and the broker lists none for longer': {
+    isCarried: true,
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      const isBack = play.reload();
+      const list = vi.spyOn(play.clients[FAMILY]!, 'readPositions').mockReturnValue([]);
+      await isBack;
+      await pass(8000);
+      list.mockRestore();
+      end();
+    },
+  },
+  'the next page closes no more of an exit that was cut short where the order book does not say what has filled':
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'Greek', multiplier: 1 }],
+      lags: [0, 25_000],
+      happens: async (play) => {
+        const end = play.refuse(FAMILY, [CE], 'cuts short');
+        setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(3300);
+        await play.reload();
+        end();
+        await pass(40_000);
+      },
+    },
+  'what the primary owes over night is no more in the morning': {
+    happens: async (play) => (await oweOverNight(play))(),
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'nor is it less for the next page': {
+    happens: async (play) => {
+      const openMarket = await oweOverNight(play);
+      await play.reload();
+      openMarket();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'the family closes with him at his broker, though the primary has refused a stop loss for a part': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+      play.closeAtBroker(PRIMARY, CE, HELD * LOT);
+      await pass(10_000);
       end();
     },
   },

@@ -33,6 +33,7 @@ import {
   isKnown,
   isPaid,
   isPaidByLater,
+  type Left,
   leftToPay,
   type OwedExit,
   payFirst,
@@ -69,6 +70,8 @@ interface Claim {
   begunAt: number;
   /** Of whose positions its figures are. */
   day: string;
+  /** What was left to pay by the last of them. */
+  left: Left;
   /** It is being sent, or its account read. */
   isBusy?: boolean;
   triedAt?: number;
@@ -264,12 +267,11 @@ const sendAgain = async (
 
 /** Yesterday's figures are over. What is left is owed by those of a new reading. */
 const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
-  const { debt } = claim;
-  const left = leftToPay(cache, debt);
+  const { debt, left } = claim;
+  countAnew(debt, left);
   if (!isMarketOpen() || !(await readPositionsAnew(cache, debt.accountId).catch(() => false))) return;
   claim.day = utcDay();
   debt.since = performance.now();
-  countAnew(debt, left);
 };
 
 /** He has taken the level away, but the order book still has its exit. */
@@ -322,6 +324,7 @@ const look = (cache: QueryClient, claim: Claim): void => {
   if (isBusy || (debt.accountId === PAPER_ACCOUNT_ID && !isPaperBookShown(cache, debt))) return;
   const account = accountOf(cache, debt);
   if (account && claim.day !== utcDay()) return void whileBusy(claim, beginDay(cache, claim));
+  claim.left = leftToPay(cache, debt);
   const verdict: Verdict = account ? judge(cache, claim, account) : { end: 'left' };
   const state = 'end' in verdict ? verdict.end : debt.isWaiting ? 'waiting' : verdict.trouble;
   if (account) logDebt(cache, claim.exit, debt, account, state);
@@ -375,7 +378,8 @@ export const claimDebt = (
   exit.debts.add(debt);
   noteChange(cache);
   return new Promise((ended) => {
-    const terms = { begunAt: performance.now(), day: utcDay(), wait: nextPause() };
+    const left = leftToPay(cache, debt);
+    const terms = { begunAt: performance.now(), day: utcDay(), left, wait: nextPause() };
     claimsOn(cache).open.add({ ...terms, exit, debt, wishes, ended });
     void lookAtAll(cache);
   });

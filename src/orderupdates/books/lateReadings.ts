@@ -1,7 +1,7 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerAccount, TradingSymbol } from '../../model';
+import { type BrokerAccount, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import type { ReportedOrder } from '../duties/format';
 import { memoryOf, type StreamMemory } from '../duties/memory';
@@ -47,8 +47,11 @@ export class LateReadings {
    * carried in.
    */
   #beyond: Beyond | undefined;
-  /** By option: all that was known to be traded, in units, and when it was found to be more than before. */
-  readonly #traded = new Map<TradingSymbol, { units: number; since: number }>();
+  /**
+   * By option: all that was known to be traded, in units, and when it was found to be more than before. The clock of a page may
+   * stand still over night.
+   */
+  readonly #traded = new Map<TradingSymbol, { units: number; since: number; day: string }>();
   /** The units that all orders of the day had filled when the books were looked at last. Nothing before they have come. */
   #filled: number | undefined;
 
@@ -137,11 +140,11 @@ export class LateReadings {
    * of another product.
    */
   #mayLack(option: TradingSymbol, filled = 0): boolean {
-    const now = performance.now();
+    const [now, today] = [performance.now(), utcDay()];
     const units = filled + this.books.toldUnits(option);
-    const { units: before, since } = this.#traded.get(option) ?? { units: -1, since: now };
-    if (units <= before) return now < since + STALE_MS;
-    this.#traded.set(option, { units, since: now });
+    const { units: before, since, day } = this.#traded.get(option) ?? { units: -1, since: now, day: today };
+    if (units <= before) return day === today && now < since + STALE_MS;
+    this.#traded.set(option, { units, since: now, day: today });
     return true;
   }
 

@@ -337,6 +337,8 @@ export class OrderStream {
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const hasFailed = isExit && wasTakenBack(order);
     const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, order.reason);
+    // Before it is copied: the family closes its share of what the primary holds without it.
+    this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });
     else this.#follow(order, { isNews, isExit, isExited, isTold, ownPrice });
 
@@ -349,13 +351,16 @@ export class OrderStream {
     // No trade is to follow where the end of an order stands for its fills.
     const listed = filled - (fill?.quantity ?? 0);
     if (isNews && fills?.within && !fills.idOf && listed > 0) this.#books.writeListed(order, listed);
-    const { tradingSymbol, side } = order;
-    if (filled > 0 && side && isOutsideTrade(desk, order)) {
-      const unshown = this.#books.lackingBy(order);
-      countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side, unshown });
-    }
     // Its trade is to follow, but may be lost with the line.
     if (filled > 0 && unheard() > 0) this.#books.readLaterAfter('fill');
+  }
+
+  #countOutside(order: ReportedOrder): void {
+    const desk = this.#desk;
+    const { tradingSymbol, side, quantity, unfilled } = order;
+    if (quantity === unfilled || !side || !isOutsideTrade(desk, order)) return;
+    const unshown = this.#books.lackingBy(order);
+    countOutsideTrade(desk.cache, desk.account.id, { tradingSymbol, side, unshown });
   }
 
   /** It may be the program's own, and then nobody else tells of its rejection. */

@@ -7,6 +7,20 @@ import { adding, listedOption, orNone, replacing, restOf, sideIn, sidesOf, state
 
 const types: Partial<Record<string, string>> = { 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' };
 
+const lotSizeOf = (tradingSymbol: string): number => {
+  const [underlying = '', expiry] = tradingSymbol.split(' ');
+  return getInstrumentDetails(loadedInstruments()?.indexContractExpirations, underlying, expiry).LotSize;
+};
+
+/** The order book does not say how much of a cancelled order has filled. Where it has a price, that is one lot at least. */
+const unfilledIn = (row: BrokerRow, tradingSymbol: string): number => {
+  const state = stateIn(row.order_status);
+  const isPartUntold =
+    state === 'cancelled' && numberIn(row.pending_qty) === 0 && numberIn(row.AvgTrdPrice) > 0;
+  const unfilled = restOf(state, { quantity: row.qty, rest: row.pending_qty });
+  return isPartUntold ? Math.max(0, unfilled - lotSizeOf(tradingSymbol)) : unfilled;
+};
+
 const readOrder = (row: BrokerRow): ReportedOrder => {
   const state = stateIn(row.order_status);
   const tradingSymbol = greekSymbol(textIn(row.symbol));
@@ -26,7 +40,7 @@ const readOrder = (row: BrokerRow): ReportedOrder => {
     brokerSymbol: textIn(row.symbol),
     side: sideIn(row.side),
     quantity: numberIn(row.qty),
-    unfilled: restOf(state, { quantity: row.qty, rest: row.pending_qty }),
+    unfilled: unfilledIn(row, tradingSymbol),
     limitPrice: numberIn(row.price),
     averagePrice: numberIn(row.AvgTrdPrice),
     stopPrice: numberIn(row.trigger_price),
@@ -92,11 +106,6 @@ const positionAfter = (fill: Fill, position: BrokerRow | undefined): BrokerRow =
     sellQty: numberIn(position?.sellQty) + sold,
     sellAmt: numberIn(position?.sellAmt) + sellAmount,
   };
-};
-
-const lotSizeOf = (tradingSymbol: string): number => {
-  const [underlying = '', expiry] = tradingSymbol.split(' ');
-  return getInstrumentDetails(loadedInstruments()?.indexContractExpirations, underlying, expiry).LotSize;
 };
 
 export const greekFormat: StreamFormat = {

@@ -219,7 +219,7 @@ export const newExit = (cache: QueryClient, terms: Partial<OwedExit> = {}): Owed
 const isNetWise = (cache: QueryClient): boolean => setting(cache.getQueryData(userSettingsKey), 'isNetWise');
 
 /** What is left of a debt, and what the account holds: that tells once its positions count from another start. */
-interface Left {
+export interface Left {
   owed: number;
   held?: number;
 }

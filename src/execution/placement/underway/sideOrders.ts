@@ -789,8 +789,10 @@ export class SideOrders {
     };
     const finish = (isRead: boolean) => {
       stop();
-      // The positions still lack what they have shown the last page: without that, its exits would be sent once more.
-      if (!isRead && this.#gained < 0 && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS) {
+      // The positions still lack what they have shown the last page: without that, its exits would be sent once more, or given
+      // up. Where they list nothing of the option, the orders may not tell.
+      const isBehind = this.#gained < 0 && (!isRead || !this.books.shown());
+      if (isBehind && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS) {
         this.#awaitBooks();
         return;
       }

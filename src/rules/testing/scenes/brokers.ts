@@ -99,7 +99,9 @@ export const openBrokers = (
       if (isRefused(account, order, 'rejects late')) {
         client.fillsAtMost.set(order, 0);
         setTimeout(() => isWorking(order) && client.reject(order.id, 'RMS: margin exceeds'), CHECK_MS);
-      } else if (isRefused(account, order, 'cuts short')) client.fillsAtMost.set(order, LOT);
+      }
+      // What he trades past the program fills whole: nobody places the rest of it again.
+      if (order.tag && isRefused(account, order, 'cuts short')) client.fillsAtMost.set(order, LOT);
       return undefined;
     };
     client.on('trade', ({ order }) => {
