@@ -335,6 +335,75 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
+  'he can take it back though the answers are late': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      for (const account of [PRIMARY, FAMILY])
+        play.fail(account, { on: /POST .*(orders|regular)/, kind: 'late', delay: 6000 });
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      passLevel(play, 'stop loss');
+      await pass(3000);
+      for (const account of [PRIMARY, FAMILY]) {
+        play.cancelOrders(account, CE);
+        await pass(5000);
+      }
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'he can take it back at the family first, which has refused the stop loss': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      const end = play.refuse(FAMILY, [CE]);
+      passLevel(play, 'stop loss');
+      await pass(4000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(2000);
+      end();
+      await pass(15_000);
+      play.cancelOrders(PRIMARY, CE);
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'what an MTM limit closes does not pay for a stop loss that the family has refused, though its answer is late':
+    {
+      happens: async (play) => {
+        const ends = [
+          play.refuse(FAMILY, [CE]),
+          play.fail(FAMILY, { on: /POST .*regular/, kind: 'late', delay: 4000 }),
+        ];
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(700);
+        for (const end of ends) end();
+        setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+        await pass(500);
+        passLevel(play, 'MTM limit', 3);
+      },
+      leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+    },
+  'a scheduled exit that has closed one option at the family closes the other as well, which was refused': {
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY, { level: 'scheduled exit', part: 0.5 });
+      end();
+    },
+    leaves: [
+      { [CE]: -2, 'PE 24500': -2 },
+      { [CE]: -2, 'PE 24500': -2 },
+    ],
+  },
   'the family follows an exit by hand that fills late, though its own order has ended and a stop loss has closed its part':
     {
       settings: { open_order_type: 'Market Protection', limit_price: 1 },

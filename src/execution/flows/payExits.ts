@@ -28,11 +28,15 @@ import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/u
 import {
   countAnew,
   type Debt,
+  debtsOf,
   forgive,
+  type IsMeant,
+  isAlone,
   isCovered,
   isKnown,
   isPaid,
   isPaidByLater,
+  isRepeatedNow,
   type Left,
   leftToPay,
   type OwedExit,
@@ -40,6 +44,7 @@ import {
   quantityOwed,
   unitsOwed,
 } from '../placement/underway/owedExits';
+import type { ExitOutcome } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
@@ -150,15 +155,30 @@ const isResting = (cache: QueryClient, debt: Debt): boolean => {
   return owed > 0 && !isOnItsWay && unitsDue(cache, debt, owed) === 0;
 };
 
-/** Whether a level's own orders have closed all that they were to close: what still waits at the broker is another exit's. */
-const hasClosedItsPart = (
-  cache: QueryClient,
-  { exitId, name }: OwedExit,
-  { accountId, own }: Debt,
-): boolean => {
-  if (name === undefined || !own) return false;
-  const { closed, resting, leaving } = outcomeOfExit(cache, accountId, exitId);
-  return closed >= own && resting + leaving === 0;
+/** What the exit's own orders have done for a debt. It may close other options of the account as well. */
+const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome =>
+  sideOrdersOf(cache, debt.accountId, debt.tradingSymbol, debt.side).outcomeOf(exitId);
+
+/** Whether a level's own orders have closed all that they were to close: what is still owed is another exit's. */
+const hasClosedItsPart = (cache: QueryClient, exit: OwedExit, debt: Debt): boolean => {
+  if (exit.name === undefined || !debt.own || isAlone(cache, debt)) return false;
+  const { closed, resting, leaving } = outcomeFor(cache, exit, debt);
+  return closed >= debt.own && resting + leaving === 0;
+};
+
+/** What an exit sends again: no more than its own part where an earlier one is not repeated, or waits. */
+const unitsToSend = (cache: QueryClient, exit: OwedExit, debt: Debt, due: number): number => {
+  const { accountId, tradingSymbol, goal, own } = debt;
+  const isLeftAlone: IsMeant = (earlier, other) => earlier.goal < goal && !isRepeatedNow(earlier, other);
+  if (!own || debtsOf(cache, accountId, tradingSymbol, isLeftAlone).length === 0) return due;
+  const { closed, resting, leaving } = outcomeFor(cache, exit, debt);
+  return Math.max(0, Math.min(due, own - closed - resting - leaving));
+};
+
+/** Whether the orders of a later exit are on their way: what these have filled may pass for the payment of this one. */
+const isLaterLeaving = (cache: QueryClient, { accountId, tradingSymbol, goal }: Debt): boolean => {
+  const isMeant: IsMeant = (later, exit) => later.goal > goal && outcomeFor(cache, exit, later).leaving > 0;
+  return debtsOf(cache, accountId, tradingSymbol, isMeant).length > 0;
 };
 
 /**
@@ -188,7 +208,11 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   const age = performance.now() - begunAt;
   if (!isBound(cache, debt, account) || isStopped(cache, accountId)) return { end: 'left' };
   if (!isKnown(cache, exit.exitId, debt)) return { trouble: age >= nextPause() ? 'unknown' : undefined };
-  if (isPaid(cache, debt)) return { end: 'paid' };
+  if (hasClosedItsPart(cache, exit, debt)) {
+    payFirst(cache, debt);
+    return { end: 'paid' };
+  }
+  if (isPaid(cache, debt)) return isLaterLeaving(cache, debt) ? {} : { end: 'paid' };
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
   const isUnwanted = isAsked && wishes?.isWanted() === false;
   // What the broker has by then may have filled already, and only the positions lack it.
@@ -216,10 +240,6 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
     const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
     return { trouble: isTold ? undefined : 'failed' };
   }
-  if (units === 0 && hasClosedItsPart(cache, exit, debt)) {
-    payFirst(cache, debt);
-    return { end: 'paid' };
-  }
   if (units === 0) {
     // Its broker has taken it after all.
     debt.reason = undefined;
@@ -230,7 +250,8 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
   const isOverdue = triedAt !== undefined && performance.now() >= triedAt + claim.wait;
   const hasFailed = debt.reason !== undefined || claim.trouble === 'failed' || isOverdue;
-  return isPaidByLater(cache, debt) ? {} : { trouble: hasFailed ? 'failed' : undefined, units };
+  if (isPaidByLater(cache, debt)) return {};
+  return { trouble: hasFailed ? 'failed' : undefined, units: unitsToSend(cache, exit, debt, units) };
 };
 
 const sendAgain = async (
@@ -354,17 +375,27 @@ const nextLook = (cache: QueryClient): Promise<void> =>
     const stopListening = listenForStories(cache, end);
   });
 
+/**
+ * The earlier exits first: what is given up of them, the later ones are not to send. But before them come those whose own
+ * orders have closed their part, the latest first: that must not pass for the payment of an earlier one.
+ */
+const inTurn = (cache: QueryClient, claims: Iterable<Claim>): Claim[] =>
+  [...claims]
+    .map((claim) => {
+      const { exit, debt } = claim;
+      return { claim, turn: hasClosedItsPart(cache, exit, debt) ? -debt.goal : debt.goal };
+    })
+    .sort((one, other) => one.turn - other.turn)
+    .map(({ claim }) => claim);
+
 /** One look for all, so that one notice tells of the accounts that fail together. */
 const lookAtAll = async (cache: QueryClient): Promise<void> => {
   const claims = claimsOn(cache);
   if (claims.isLooking) return;
   claims.isLooking = true;
   // Their orders count in a moment.
-  const isByHand = ({ exit }: Claim) => Number(exit.name === undefined);
-  // What a level has closed must not pass for an exit by hand that rests.
   for (await pause(0); claims.open.size > 0; await nextLook(cache))
-    for (const claim of [...claims.open].sort((one, other) => isByHand(one) - isByHand(other)))
-      look(cache, claim);
+    for (const claim of inTurn(cache, claims.open)) look(cache, claim);
   claims.isLooking = false;
 };
 

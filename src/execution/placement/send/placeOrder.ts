@@ -223,13 +223,12 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const isPaper = order.slice.account.id === PAPER_ACCOUNT_ID;
   const place = isPaper ? placePaperOrder : placeOrder;
   const { ticket } = order;
-  const send = () => {
-    if (order.isRefused) counted?.returns();
-    return place(order).catch((failure) => {
+  const send = () =>
+    place(order).catch((failure) => {
       order.isRefused = true;
+      if (!failure?.isUnclear) counted?.returns();
       return dropIfCalledOff(order, failure);
     });
-  };
   try {
     // What is tried again later is not tried three times each time.
     const attempts = ticket.logContext?.isRepeat ? 1 : undefined;

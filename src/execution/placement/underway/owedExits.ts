@@ -78,7 +78,7 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
  * The primary is flat and has ordered nothing since. What the account has opened meanwhile it holds alone: the primary's
  * share of that was refused.
  */
-const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since }: Debt): boolean => {
+export const isAlone = (cache: QueryClient, { isPrimary, ofPrimary, side, since }: Debt): boolean => {
   const primary = cache.getQueryData(primaryBrokerKey);
   if (isPrimary || !primary || setting(cache.getQueryData(userSettingsKey), 'disable_primary')) return false;
   const option = { accountId: primary.id, tradingSymbol: ofPrimary, side };

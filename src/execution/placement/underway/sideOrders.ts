@@ -369,8 +369,10 @@ export class SideOrders {
 
   /** The broker has an order open that may be one of the last page's which had no answer. */
   identifyLeft({ id, quantity }: OpenOrder): void {
-    // Where somebody else has closed the position since, it passes for filled by now.
-    const unnamed = this.day.newestFirst.find((order) => order.id === '' && order.quantity === quantity);
+    const isMeant = (order: TrackedOrder) => order.id === '' && order.quantity === quantity;
+    // Of several the oldest rests: it was still open as the others left. Where somebody else has closed the position since,
+    // it passes for filled by now.
+    const unnamed = this.#flying.find(isMeant) ?? this.day.newestFirst.find(isMeant);
     if (unnamed) unnamed.id = id;
   }
 
@@ -586,7 +588,8 @@ export class SideOrders {
     for (const order of this.day.newestFirst.filter((each) => each.exitId === exitId)) {
       outcome.closed += Math.max(0, order.filled ?? 0);
       if (this.#resting.has(order)) outcome.resting += order.open;
-      else if (order.endedAt === undefined) outcome.leaving += order.open;
+      // On paper it has passed for filled until it was refused.
+      else if (order.endedAt === undefined || !order.hasLeft) outcome.leaving += order.open;
       else outcome.closed += Math.max(0, order.open - (order.unfilled ?? 0));
     }
     return outcome;
@@ -818,7 +821,7 @@ export class SideOrders {
     for (const order of [...this.#flying, ...mistaken]) {
       // Some brokers' answers name no order: then one of its size stands for it.
       const isMeant = ({ id, quantity }: OpenOrder) =>
-        order.id ? id === order.id : quantity === order.quantity;
+        order.id ? id === order.id : quantity === order.quantity && !(id && this.day.hasPlaced(id));
       const place = order.isExit && order.open > 0 ? listed.findIndex(isMeant) : -1;
       const [found] = place >= 0 ? listed.splice(place, 1) : [];
       if (!found) continue;
