@@ -29,7 +29,7 @@ const faultsOf = ({ clients, holdings }: Scene, deed: Deed, isSaid = (_name: str
   });
 
 prepareDays();
-for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,41029,41119,50008')) {
+for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,41029,41119,50008,81026')) {
   const plan = drawPlan(seed);
   const { resting, nextPart, pages, gap } = plan;
   const deed = deedOf(plan);
