@@ -67,11 +67,10 @@ export const isByHand = (ticket: OrderTicket): boolean =>
   !isPricedByTrader(ticket) &&
   !isStopLoss(ticket);
 
-/** Whether each account owes its share of what an exit is to close. */
+/** Whether each account owes its share of what an exit is to close. A single order with an id pays such a share. */
 export const isOwed = (ticket: OrderTicket): boolean =>
   ticket.isExit === true &&
-  !ticket.isSingleOrder &&
-  (ticket.logContext?.exitId !== undefined || isByHand(ticket));
+  (ticket.logContext?.exitId !== undefined || (!ticket.isSingleOrder && isByHand(ticket)));
 
 /** Whether the trader closes by the order himself: no level repeats it, and no copy. */
 export const isExitByHand = (ticket: OrderTicket): boolean =>

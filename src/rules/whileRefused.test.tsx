@@ -31,6 +31,17 @@ const refuseLevel = async (
   return end;
 };
 
+/** The primary has refused a stop loss for one of four lots, and takes what he does then, but rejects it seconds later. */
+const rejectLate = async (play: Scene, deed: Parameters<Scene['act']>[0]) => {
+  const end = await refuseLevel(play, PRIMARY, { part: 0.25 });
+  const endLate = play.refuse(PRIMARY, [CE], 'rejects late');
+  end();
+  play.act(deed);
+  await pass(1000);
+  endLate();
+  await pass(5000);
+};
+
 /** Where the primary takes no orders. */
 const exitAtFamilyAlone = async (play: Scene) => {
   setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -92,6 +103,33 @@ const moments: Record<string, Moment> = {
       },
       leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
     },
+  'nor where the primary has refused its exit first': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE]), play.tellLate(PRIMARY, 4500)];
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(1500);
+      ends[0]!();
+      await pass(15_000);
+      ends[1]!();
+    },
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'what he closes himself beside a refused stop loss is sent again whole where it is rejected late': {
+    accounts: [{ brokerName: 'xts' }],
+    happens: (play) => rejectLate(play, (page) => page.exit(symbolOf(CE), 3 * LOT)),
+    leaves: [{ [CE]: -1 }],
+  },
+  'so is what he moves to another strike': {
+    accounts: [{ brokerName: 'xts' }],
+    happens: (play) => rejectLate(play, (page) => page.move(symbolOf(CE), 'Away', 3 * LOT)),
+    leaves: [{ [CE]: -1, [NEXT]: -3 }],
+  },
   'of two exits that are cut short the parts that have filled count, though the positions lack them': {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],

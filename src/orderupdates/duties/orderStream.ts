@@ -40,6 +40,7 @@ import {
   after,
   isExitOrder,
   isOutsideTrade,
+  isRepeated,
   NOT_LISTED,
   ownPriceOf,
   prepareOrder,
@@ -398,7 +399,7 @@ export class OrderStream {
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
     const again = {
       tag: retry.tag,
-      quantity: isTold ? Math.min(order.unfilled, this.#unsentOf(order)) : order.unfilled,
+      quantity: isTold && isRepeated(this.#desk, order) ? this.#unsentOf(order) : order.unfilled,
       onFamily: false,
       isExit: isClosing,
       ownPrice,
@@ -409,9 +410,9 @@ export class OrderStream {
   }
 
   /** Of an exit that is owed: whoever pays it may have been quicker than the news of its end, and have sent it again. */
-  #unsentOf({ tradingSymbol, side }: ReportedOrder): number {
+  #unsentOf({ tradingSymbol, side, unfilled }: ReportedOrder): number {
     const accountId = this.mounted.id;
-    return side ? quantityUnsent(this.page.cache, { accountId, tradingSymbol, side }) : 0;
+    return side ? Math.min(unfilled, quantityUnsent(this.page.cache, { accountId, tradingSymbol, side })) : 0;
   }
 
   /** What the trader has sent at his broker. He may send it again there himself. */

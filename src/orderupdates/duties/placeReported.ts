@@ -5,7 +5,7 @@ import {
   retrySocketOrder,
   sideOrdersOf,
 } from '../../execution/page';
-import { readOrderTag, setting, userSettingsKey } from '../../model';
+import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 
@@ -48,6 +48,17 @@ export const ownPriceOf = (desk: OrderDesk, order: ReportedOrder): number | unde
 /** Of an exit that each account owes: when it was decided, on the page's clock. */
 export const owedSince = (desk: OrderDesk, order: ReportedOrder): number | undefined =>
   sideFor(desk, order)?.day.owedSince(order.id);
+
+/**
+ * Whether what is left of an exit is sent again by whoever pays what is owed: at the primary only where the exit is followed by
+ * name. One that is not known here may be.
+ */
+export const isRepeated = (desk: OrderDesk, order: ReportedOrder): boolean => {
+  const placed = sideFor(desk, order)?.day.find(order.id);
+  if (!placed) return true;
+  const isPrimary = desk.cache.getQueryData(primaryBrokerKey)?.id === desk.account.id;
+  return isPrimary ? placed.exitId !== undefined : placed.isOwed !== false;
+};
 
 /** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
 export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean => {

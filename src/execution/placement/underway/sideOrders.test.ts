@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { now } from '../../../model';
 import { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
 
@@ -54,6 +55,22 @@ it('takes nothing for closed by an exit that has ended unheard and unfilled', as
   shown = 325;
   await vi.advanceTimersByTimeAsync(15_000);
   expect(orders.outcomeOf('target')).toEqual({ closed: 65, resting: 0, leaving: 0 });
+});
+
+it('counts what rests once, and what has filled as closed, while the story is behind that of the last page', async () => {
+  shown = 0;
+  readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);
+  const exit = { isExit: true, hasLeft: true, at: now() };
+  const left = [
+    { ...exit, id: '1', quantity: 130, open: 130, exitId: 'target' },
+    { ...exit, id: '2', quantity: 195, open: 195, exitId: 'limit' },
+  ];
+  orders.takeUp({ shown: 65, orders: left });
+  await vi.advanceTimersByTimeAsync(9000);
+  expect([orders.inFlight(), orders.resting()]).toEqual([260, 130]);
+  shown = 260;
+  expect([orders.inFlight(), orders.resting()]).toEqual([0, 130]);
+  expect(orders.outcomeOf('limit')).toEqual({ closed: 195, resting: 0, leaving: 0 });
 });
 
 it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {

@@ -160,7 +160,7 @@ export class SideOrders {
       isExit,
       isSafeExit,
       exitId,
-      isOwed: terms.isOwed,
+      isOwed: replaced?.isOwed ?? terms.isOwed,
       awaitsOccasion,
       isQueued,
       isAtOwnPrice,
@@ -644,8 +644,10 @@ export class SideOrders {
     this.books.changed?.();
     const endedAt = performance.now();
     this.#mayBeBehind = false;
-    for (const order of this.#flying.splice(0))
+    for (const order of this.#flying.splice(0)) {
       Object.assign(order, { endedAt, isTakenForFilled: areTakenForFilled });
+      if (areTakenForFilled) order.unfilled = undefined;
+    }
     if (this.#foreseen.length > 0) this.#foreseen = [];
     if (this.#shownBefore !== undefined) this.#shownBefore += this.#ordered;
     this.#ordered = 0;
@@ -796,6 +798,7 @@ export class SideOrders {
       // up. Where they list nothing of the option, the orders may not tell.
       const isBehind = this.#gained < 0 && (!isRead || !this.books.shown());
       if (isBehind && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS) {
+        this.#landResting();
         this.#awaitBooks();
         return;
       }
@@ -811,6 +814,16 @@ export class SideOrders {
       this.#endFlight(isRead, false);
     };
     this.#stopWaiting = stop;
+  }
+
+  /** The flight goes on without what rests by now. */
+  #landResting(): void {
+    const landed = this.#flying.filter((order) => this.#resting.has(order));
+    this.#flying = this.#flying.filter((order) => !landed.includes(order));
+    this.#ordered -= openUnits(landed);
+    for (const order of landed) order.endedAt = performance.now();
+    if (this.#flying.length === 0) this.#endFlight(true);
+    this.settle();
   }
 
   /** The exits that the broker's book still shows as open: of those in flight, and of those taken for filled meanwhile. */
