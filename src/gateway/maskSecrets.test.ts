@@ -53,6 +53,11 @@ test.each([
     `No ${toBase64('~~~?se55/ion+(x').replace('+', '-').replace('/', '_')}`,
     `No ${toBase64(`~~~?${MASK}`)}`,
   ],
+  [
+    'on both sides of a sign of the base64',
+    toBase64('No se55/ion+(x so₹ se55/ion+(x'),
+    toBase64(`No ${MASK} so₹ ${MASK}`),
+  ],
   ['in no other base64', toBase64('{ "text": "Nobody" }'), toBase64('{ "text": "Nobody" }')],
 ])('masks a repeated secret %s', (_name, refusal, masked) => {
   expect(maskRepeated({ refusal }, { token: 'se55/ion+(x' })).toEqual({ refusal: masked });
@@ -79,5 +84,13 @@ test('does not stop the program over a long word', () => {
   const start = performance.now();
   expect(maskSecrets(text)).toBe(text);
   // It takes a few milliseconds. Looked through from each of its letters, it would take half a minute.
+  expect(performance.now() - start).toBeLessThan(5000);
+});
+
+test('does not stop the program over base64 in many layers', () => {
+  const wrap = (text: string) => Array.from({ length: 22 }).reduce<string>(toBase64, text);
+  const start = performance.now();
+  expect(maskRepeated(wrap('No se55ion'), { token: 'se55ion' })).toBe(wrap(`No ${MASK}`));
+  // It takes a few milliseconds. Were each layer read twice, it would take half a minute.
   expect(performance.now() - start).toBeLessThan(5000);
 });

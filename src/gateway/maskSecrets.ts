@@ -80,10 +80,15 @@ const readJson = (text = ''): object | undefined => {
   }
 };
 
-/** Base64 as it may stand in a text. That of a JSON record is found also where it follows on a slash. */
-const ENCODED = /eyJ[\w+/]*=*|(?:(?!eyJ)[\w+/]){6,}=*/g;
-/** The same in the letters that an address can hold. */
-const URL_SAFE = /eyJ[\w-]*=*|(?:(?!eyJ)[\w-]){6,}=*/g;
+/**
+ * Base64 as it may stand in a text. That of a JSON record is found also where it follows on a slash. The whole run comes
+ * first: cut at one of its own signs, what follows could no longer be read. Then a slash or a hyphen may part it from others.
+ */
+const ENCODED = [
+  /eyJ[\w+/-]*=*|(?:(?!eyJ)[\w+/-]){6,}=*/g,
+  /eyJ[\w-]*=*|(?:(?!eyJ)[\w-]){6,}=*/g,
+  /eyJ[\w+/]*=*|(?:(?!eyJ)[\w+/]){6,}=*/g,
+];
 
 /**
  * A copy of a refusal in which none of the secrets that were sent stands in the other side's own words, whatever the
@@ -94,12 +99,17 @@ export const maskRepeated = <Refusal>(refusal: Refusal, sent: unknown): Refusal 
   if (refusal === undefined || secrets.length === 0) return refusal;
   const repeated = new RegExp(secrets.map(asPattern).join('|'), 'gi');
 
+  const maskWords = (text: string): string =>
+    ENCODED.reduce((masked, run) => masked.replace(run, maskOnce), text.replace(repeated, MASK));
   const maskIn = <Value>(value: Value): Value =>
-    JSON.parse(JSON.stringify(value), (_name, part) =>
-      typeof part === 'string'
-        ? part.replace(repeated, MASK).replace(URL_SAFE, maskEncoded).replace(ENCODED, maskEncoded)
-        : part,
-    );
+    JSON.parse(JSON.stringify(value), (_name, part) => (typeof part === 'string' ? maskWords(part) : part));
+  /** Base64 within base64 would otherwise take twice as long or more with each layer. */
+  const known = new Map<string, string>();
+  const maskOnce = (encoded: string): string => {
+    const masked = known.get(encoded) ?? maskEncoded(encoded);
+    known.set(encoded, masked);
+    return masked;
+  };
   const maskEncoded = (encoded: string): string => {
     const text = fromBase64(encoded.replaceAll('-', '+').replaceAll('_', '/')) ?? '';
     const body = readJson(text) ? parseBody(text) : text;

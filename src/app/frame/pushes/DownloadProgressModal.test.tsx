@@ -209,6 +209,12 @@ describe('a link that signs in', () => {
     expect(deleteMtmDatabase).toHaveBeenCalledOnce();
   });
 
+  it('loads the page of another user also where the history cannot be deleted', async () => {
+    vi.mocked(deleteMtmDatabase).mockRejectedValueOnce(new Error('The disk is full.'));
+    await follow('foreign');
+    await agree('Switch user');
+  });
+
   it('asks, with the name of its user, also while nobody is signed in', async () => {
     clearAllLocalStorageData();
     await follow('foreign');

@@ -71,8 +71,9 @@ export const useDeepLinkLogin = (preloadAPI: () => Promise<void>) => {
     setLocalStorageData(storedAccessToken, access_token);
     setLocalStorageData(storedEmail, email);
     await preloadAPI();
-    // It holds the former user's notices, too.
-    if (isAnother) await deleteMtmDatabase();
+    // It holds the former user's notices, too. Without a reload nothing of the new user would show.
+    if (isAnother)
+      await deleteMtmDatabase().catch((error) => console.error('The history is not deleted:', error));
     location.reload();
   };
 
