@@ -228,7 +228,8 @@ const moments: Record<string, Moment> = {
       play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
       await pass(8000);
       for (const client of play.clients.toReversed()) {
-        for (const { id, status } of client.orders) if (status === 'open') client.cancel(id);
+        for (const { id, status } of client.orders)
+          if (status === 'open') client.cancel(id, 'Cancelled by user');
         await pass(5000);
       }
       await pass(10_000);

@@ -38,6 +38,7 @@ import { handOverOrders, lendOrders } from './lentOrders';
 import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
 import {
   after,
+  failureOf,
   isExitOrder,
   isOutsideTrade,
   isRepeated,
@@ -334,10 +335,11 @@ export class OrderStream {
     // Before it is taken off: an order without an answer is known by what it has open.
     const isExited = isNews && !isExit && isCalledOff(order, desk);
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
+    const failure = failureOf(desk, order);
     if (isNews) takeOffEnded(desk, order);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const hasFailed = isExit && wasTakenBack(order);
-    const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, order.reason);
+    const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, failure);
     // Before it is copied: the family closes its share of what the primary holds without it.
     this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });

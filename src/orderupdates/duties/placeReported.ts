@@ -66,6 +66,12 @@ export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean =
   return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sideFor(desk, order)?.day.find(order.id);
 };
 
+/** Why an order has failed. What is cancelled while it rests has not, whatever its broker says of that: the trader took it back. */
+export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undefined =>
+  order.state === 'cancelled' && sideFor(desk, order)?.restingIds.includes(order.id)
+    ? undefined
+    : order.reason;
+
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
 export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
