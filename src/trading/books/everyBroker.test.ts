@@ -61,7 +61,6 @@ it.each(brokers)('reads an order of %s well enough to change, cancel and repeat 
     strikePrice: 24_500,
     derivativeType: 'CE',
     action: 'BUY',
-    // Greek's orders do not tell what was filled.
-    netQuantity: broker === BrokersAlias.GREEK ? 130 : 65,
+    netQuantity: 65,
   });
 });
