@@ -19,7 +19,9 @@ it("goes on trading when the engine's network process has crashed", async () => 
     const before = await networkProcess();
     process.kill(before!, 'SIGKILL');
     await until(async () => ![undefined, before].includes(await networkProcess()));
-    await pause(500);
+    // A page that had not come whole by then is loaded again, at most a second later.
+    await pause(1500);
+    await until(() => page.evaluate(() => document.readyState === 'complete').catch(() => false));
   };
   const reload = () => loadsAfter(page, () => page.evaluate(() => location.reload()));
   // The engine has not written a cookie to its disk yet.

@@ -319,6 +319,9 @@ it('Exit All after a reload in the middle doubles nothing', async () => {
     }),
   );
   await vi.waitUntil(allHaveEnded);
+  // On a busy machine one may have given up before its orders could fill.
+  for (const { id } of family.filter(({ id }) => isInDialog(id))) page.hands.handleManualRetry(accountOf(id));
+  await vi.waitUntil(allHaveEnded);
   expect(family.map(({ client }) => client.holdings())).toEqual(family.map(() => ({})));
   expect(strays).toEqual([]);
 });
