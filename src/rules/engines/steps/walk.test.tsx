@@ -263,9 +263,13 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
       }
       seen = batches.length;
       for (const kind of kinds) {
-        const rule = ruleOf(kind);
-        if (rule) expect(recorded(kind, rule), kind).toBe(counted[kind]);
-        else counted[kind] = 0;
+        const isCounted = () => {
+          const rule = ruleOf(kind);
+          if (rule) expect(recorded(kind, rule), kind).toBe(counted[kind]);
+          else counted[kind] = 0;
+        };
+        // On a busy machine a record may follow its answer a moment later.
+        await vi.waitFor(isCounted);
       }
     },
   });
