@@ -106,6 +106,8 @@ for (const seed of chosenSeeds('1,2,34')) {
     expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
     for (const account of clients.keys()) play.cancelOrders(account, CE);
     await pass(5000);
+    // The event of a cancellation may be lost: then the order book tells of it.
+    await pass(15_000, () => standing().length === 0);
     if (open().length === 0) expect(standing(), 'said for nothing').toEqual([]);
   });
 }

@@ -78,7 +78,8 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
       .map(asListed);
   return registerOrderBook(cache, account.id, {
     open,
-    waiting: () => sidedOrders(books).filter(isWaiting).map(asListed),
+    waiting: () =>
+      books.unread.has('orderBook') ? undefined : sidedOrders(books).filter(isWaiting).map(asListed),
     ofToday: () => sidedOrders(books).map(asListed),
     unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {

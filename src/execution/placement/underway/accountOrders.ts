@@ -32,8 +32,8 @@ export interface OrderBook {
   readOpen(): Promise<ListedOrder[] | undefined>;
   /** The same as the page knows them. */
   open(): ListedOrder[];
-  /** With them also the stop orders that have not been triggered. */
-  waiting(): ListedOrder[];
+  /** With them also the stop orders that have not been triggered; nothing until the day's orders have been read. */
+  waiting(): ListedOrder[] | undefined;
   /** All of the day, also those that are over. */
   ofToday(): ListedOrder[];
   /** What an order has left to be filled, also one that is over; nothing for one that the page does not know. */

@@ -3,7 +3,7 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type PositionsStoryRow, positionsStoryKey } from '../../../model';
 import { accountOf, CALL, emptyBook } from '../../testing/market';
-import { type ListedOrder, registerOrderBook } from '../underway/accountOrders';
+import { type ListedOrder, registerOrderBook, sideOrdersOf } from '../underway/accountOrders';
 import { watchOrphans } from './orphans';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
@@ -11,15 +11,17 @@ vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }
 const account = accountOf(1);
 let endBook: () => void;
 let cache: QueryClient;
-let book: ListedOrder[];
-let answer: ListedOrder[] | undefined;
+/** What the page knows to wait at the broker; nothing before it has read that. */
+let book: ListedOrder[] | undefined;
+const readOpen = vi.fn(async (): Promise<ListedOrder[] | undefined> => book);
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.mocked(enqueueSnackbar).mockClear();
+  readOpen.mockReset().mockImplementation(async () => book);
   cache = new QueryClient();
-  const waiting = () => book;
-  const lent = { open: () => [], waiting, readOpen: async () => answer, unfilledOf: () => 65 };
+  const unfilledOf = (id: string) => book?.find((each) => each.id === id)?.unfilled;
+  const lent = { waiting: () => book, readOpen, unfilledOf };
   endBook = registerOrderBook(cache, account.id, { ...emptyBook, ...lent });
 });
 afterEach(() => vi.useRealTimers());
@@ -34,6 +36,13 @@ const order = (id: string, terms: Partial<ListedOrder> = {}): ListedOrder => ({
   ...terms,
 });
 
+/** What the notices name, in the order in which they have come. */
+const told = () =>
+  vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text]) => {
+    const [, named] = String(text).match(`(BUY \\d+) ${CALL} still waits at the broker and may open`) ?? [];
+    return named ?? [];
+  });
+
 it.each([
   { what: 'an order of his own', left: order('1') },
   { what: 'an order, and the broker does not answer', left: order('1'), isSilent: true },
@@ -45,25 +54,87 @@ it.each([
   { what: 'an order, but the position is opened anew', left: order('1'), reopens: true },
 ])('after a position has closed: $what', async ({ left, endsAfter, isNone, reopens, isSilent }) => {
   book = [left];
-  answer = isSilent ? undefined : [];
+  if (isSilent) readOpen.mockResolvedValue(undefined);
   hold(-65);
   hold(0);
   book.push(order('2'));
   if (reopens) hold(-65);
-  if (endsAfter) setTimeout(() => book.shift(), endsAfter);
-  await vi.advanceTimersByTimeAsync(20_000);
-  const named = `BUY 65 ${CALL} still waits at the broker and may open a position`;
-  const told = () => vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes(named));
-  expect(told()).toHaveLength(!endsAfter && !isNone && !reopens ? 1 : 0);
-  book.length = 0;
+  if (endsAfter) setTimeout(() => book?.shift(), endsAfter);
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(told()).toEqual(!endsAfter && !isNone && !reopens ? ['BUY 65'] : []);
+  expect(readOpen.mock.calls.length).toBe(told().length);
+  book = [];
   await vi.advanceTimersByTimeAsync(2000);
+});
+
+/** He gives a limit order, and its answer names it, or does not. */
+const buyAtLimit = (id: string) => {
+  const placed = sideOrdersOf(cache, account.id, CALL, 'BUY').add({
+    ...{ quantity: 65, isAtOwnPrice: true, ownPrice: 80 },
+  });
+  placed.leaves();
+  placed.answered(id);
+};
+const listed = (id: string) => order(id, { isOwn: true });
+
+it.each([
+  { what: 'is told late', id: '1', happens: () => setTimeout(() => book?.push(listed('1')), 1000) },
+  {
+    what: 'is never told',
+    id: '1',
+    happens: () => readOpen.mockImplementation(async () => (book = [listed('1')])),
+  },
+  {
+    what: 'has no name',
+    id: '',
+    happens: () => readOpen.mockImplementation(async () => (book = [listed('1')])),
+  },
+])('names within seconds his own limit order that $what', async ({ id, happens }) => {
+  book = [];
+  hold(-65);
+  buyAtLimit(id);
+  await vi.advanceTimersByTimeAsync(100);
+  hold(0);
+  happens();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told()).toEqual(['BUY 65']);
+  book = [];
+  await vi.advanceTimersByTimeAsync(12_000);
+});
+
+it('names what the last page has left, and not what he orders before the book is read', async () => {
+  book = undefined;
+  hold(-65);
+  hold(0);
+  await vi.advanceTimersByTimeAsync(5000);
+  buyAtLimit('2');
+  book = [listed('1'), listed('2')];
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(told()).toEqual(['BUY 65']);
+  book = [];
+  await vi.advanceTimersByTimeAsync(2000);
+});
+
+it('asks no broker for an order that he has given since', async () => {
+  book = [];
+  hold(-65);
+  hold(0);
+  await vi.advanceTimersByTimeAsync(100);
+  buyAtLimit('1');
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect([told(), readOpen.mock.calls]).toEqual([[], []]);
 });
 
 it.each([
   { what: 'the account is switched off', happens: () => endBook(), stays: true },
   { what: 'the other side is opened', happens: () => hold(65), stays: true },
   { what: 'it may close again', happens: () => hold(-65), stays: false },
-  { what: 'it has gone', happens: () => book.pop(), stays: false },
+  { what: 'it has gone', happens: () => book?.pop(), stays: false },
+  {
+    what: 'it has gone unheard',
+    happens: () => readOpen.mockImplementation(async () => (book = [])),
+    stays: false,
+  },
 ])('the notice of it stays or goes as $what', async ({ happens, stays }) => {
   book = [order('1')];
   hold(-65);
@@ -71,7 +142,7 @@ it.each([
   await vi.advanceTimersByTimeAsync(5000);
   vi.mocked(closeSnackbar).mockClear();
   happens();
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(16_000);
   expect(vi.mocked(closeSnackbar).mock.calls).toHaveLength(stays ? 0 : 1);
   hold(-65);
   await vi.advanceTimersByTimeAsync(2000);

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  now,
   type PositionsStoryRow,
   pause,
   perPage,
@@ -10,43 +11,67 @@ import {
 } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import { createOptionNotice } from '../tell/optionNotice';
-import { closingSide, type ListedOrder, orderBookOf, readOpenOrders } from '../underway/accountOrders';
+import { closingSide, type ListedOrder, orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { type ExitedOption, figuresOf } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
+import type { OrderAtOwnPrice } from '../underway/trackedOrder';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;
 /** The program takes its own orders back by then, if the broker lets it. */
 const WITHDRAWN_BY_MS = 12_000;
 const LOOK_AGAIN_MS = 1000;
-const LONGEST_WAIT_MS = 16_000;
+/** Nobody may have told of their end. */
+const READ_AGAIN_MS = 15_000;
 
 /** Orders that wait at the broker, with nothing left to close. */
 interface Orphans extends ExitedOption {
-  ids: string[];
+  /** When the position was closed, in milliseconds since 1970. */
+  closedAt: number;
+  /** Those that the page knew then; absent until it has the day's orders. */
+  ids?: string[];
 }
 
 /** What is named, or may have to be. The next page goes on with it. */
 const orphansOn = perPage(() => new Set<Orphans>());
 
-/** Nothing while the account's orders are not streamed: what waits there may fill all the same. */
+/** Nothing while the account's orders are not known: what waits there may fill all the same. */
 const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
   orderBookOf(cache, accountId)
     ?.waiting()
-    .filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+    ?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 
-const isForgotten = (cache: QueryClient, { accountId }: Orphans): boolean =>
-  cache.getQueryData(brokerAccountsKey)?.data.every(({ id }) => id !== accountId) === true;
+const dayOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
+  sideOrdersOf(cache, accountId, tradingSymbol, side).day;
+
+/** Whether they have gone with their day or their account, or may close again. */
+const isOver = (cache: QueryClient, orphans: Orphans): boolean =>
+  figuresOf(cache, orphans).held > 0 ||
+  utcDay(orphans.closedAt) !== utcDay() ||
+  cache.getQueryData(brokerAccountsKey)?.data.every(({ id }) => id !== orphans.accountId) === true;
+
+/** His own limit orders from before the position was closed. The page may hear of them late. */
+const hisOrders = (cache: QueryClient, orphans: Orphans): OrderAtOwnPrice[] =>
+  (dayOf(cache, orphans).atOwnPrice ?? []).filter(({ at }) => at <= orphans.closedAt);
+
+const isAnyUnheard = (cache: QueryClient, orphans: Orphans): boolean => {
+  const book = orderBookOf(cache, orphans.accountId);
+  return hisOrders(cache, orphans).some(({ id }) => !id || book?.unfilledOf(id) === undefined);
+};
+
+const isHis = (cache: QueryClient, orphans: Orphans, listed: ListedOrder): boolean =>
+  hisOrders(cache, orphans).some(({ id, quantity }) =>
+    // Some answers never name an order: then one of its size stands for it.
+    id ? id === listed.id : quantity === listed.quantity && !dayOf(cache, orphans).hasPlaced(listed.id),
+  );
 
 /** He may be away, and it may fill hours later: the notice stays until they have gone, or may close again. */
 const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const { tradingSymbol, side, ids } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
-  const today = utcDay();
-  const isOver = () =>
-    figuresOf(cache, orphans).held > 0 || today !== utcDay() || isForgotten(cache, orphans);
-  while (!isOver()) {
-    const left = waitingOf(cache, orphans)?.filter(({ id }) => ids.includes(id));
+  let readAt = performance.now();
+  while (!isOver(cache, orphans)) {
+    const left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id));
     if (left?.length === 0) break;
     const units = left?.reduce((sum, { unfilled }) => sum + unfilled, 0);
     if (units)
@@ -55,28 +80,49 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
           `${side} ${units} ${list} still waits at the broker and may open a position. Cancel it in the order book`,
       );
     await pause(LOOK_AGAIN_MS);
+    if (performance.now() - readAt < READ_AGAIN_MS) continue;
+    readAt = performance.now();
+    void orderBookOf(cache, account.id)?.readOpen();
   }
   say(undefined);
 };
 
+/** A new page has no order book yet. What is ordered until it has come is meant to open a position. */
+const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> => {
+  while (!waitingOf(cache, orphans) && !isOver(cache, orphans)) await pause(LOOK_AGAIN_MS);
+  const { newestFirst: placed } = dayOf(cache, orphans);
+  const closedAt = performance.now() - (now() - orphans.closedAt);
+  const isNewer = ({ id }: ListedOrder) => placed.some((each) => each.id === id && each.begunAt > closedAt);
+  orphans.ids ??= waitingOf(cache, orphans)?.flatMap((order) => (isNewer(order) ? [] : order.id));
+};
+
 const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
+  const named: string[] = [];
   const name = async (after: number, isMeant: (order: ListedOrder) => boolean) => {
     await pause(after);
-    const left = (waitingOf(cache, orphans) ?? []).filter(
-      (order) => orphans.ids.includes(order.id) && isMeant(order),
-    );
-    if (left.length === 0) return;
+    const left = () =>
+      (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !named.includes(order.id));
+    if (isOver(cache, orphans) || (left().length === 0 && !isAnyUnheard(cache, orphans))) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();
-    await sayUntilGone(cache, account, { ...orphans, ids: left.map(({ id }) => id) });
+    const ids = left().map(({ id }) => id);
+    named.push(...ids);
+    if (ids.length > 0) await sayUntilGone(cache, account, { ...orphans, ids });
   };
-  if (orphans.ids.length === 0) return;
+  await awaitOrders(cache, orphans);
+  const wasThere = ({ id }: ListedOrder) => orphans.ids?.includes(id) === true;
+  const isHisOwn = (order: ListedOrder) => isHis(cache, orphans, order);
+  await Promise.all([
+    name(BOOK_DUE_MS, (order) => isHisOwn(order) || (wasThere(order) && !order.isOwn)),
+    name(WITHDRAWN_BY_MS, (order) => isHisOwn(order) || wasThere(order)),
+  ]);
+};
+
+const followOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   orphansOn(cache).add(orphans);
   noteChange(cache);
-  await Promise.all([
-    name(BOOK_DUE_MS, ({ isOwn }) => !isOwn),
-    name(WITHDRAWN_BY_MS, ({ isOwn }) => isOwn === true),
-  ]).finally(() => orphansOn(cache).delete(orphans));
+  await nameOrphans(cache, account, orphans).catch(() => {});
+  orphansOn(cache).delete(orphans);
   noteChange(cache);
 };
 
@@ -85,21 +131,12 @@ type Held = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 /** The open positions of each account, as its last story had them: at first that of the last page. */
 const lastHeld = perPage(() => new Map<number, readonly Held[]>());
 
-/** A new page has no order book yet. */
-const awaitBook = async (cache: QueryClient, accountId: number): Promise<void> => {
-  for (let wait = LOOK_AGAIN_MS; !(await readOpenOrders(cache, accountId)); wait *= 2) {
-    if (wait > LONGEST_WAIT_MS) return;
-    await pause(wait);
-  }
-};
-
 /** What is ordered from now on is meant to open a position. */
-const nameAfter = async (cache: QueryClient, account: BrokerAccount, position: Held): Promise<void> => {
+const followClosed = (cache: QueryClient, account: BrokerAccount, position: Held): Promise<void> => {
   const { tradingSymbol } = position;
   const option = { accountId: account.id, tradingSymbol, side: closingSide(position) };
-  if (!waitingOf(cache, option)) await awaitBook(cache, account.id);
-  const ids = (waitingOf(cache, option) ?? []).map(({ id }) => id);
-  await nameOrphans(cache, account, { ...option, ids });
+  const ids = waitingOf(cache, option)?.map(({ id }) => id);
+  return followOrphans(cache, account, { ...option, closedAt: now(), ids });
 };
 
 /**
@@ -111,7 +148,7 @@ export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void =
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
   const symbols = new Set(held.map(({ tradingSymbol }) => tradingSymbol));
   for (const row of lastHeld(cache).get(account.id) ?? [])
-    if (!symbols.has(row.tradingSymbol)) void nameAfter(cache, account, row).catch(() => {});
+    if (!symbols.has(row.tradingSymbol)) void followClosed(cache, account, row);
   lastHeld(cache).set(account.id, held);
 };
 
@@ -123,16 +160,11 @@ export const goOnWithOrphans = (cache: QueryClient, accounts: readonly BrokerAcc
     orphans: [...orphansOn(cache)],
     held: [...lastHeld(cache)].map(([id, rows]) => [id, heldOf(rows)] as const),
   }));
-  const goOn = async (account: BrokerAccount, orphans: Orphans) => {
-    orphansOn(cache).add(orphans);
-    await awaitBook(cache, account.id);
-    await nameOrphans(cache, account, orphans);
-  };
   for (const account of accounts) {
     const [, held] = last?.held.find(([id]) => id === account.id) ?? [];
     const isFirst = !lastHeld(cache).has(account.id);
     if (held && isFirst) lastHeld(cache).set(account.id, held);
     for (const orphans of last?.orphans ?? [])
-      if (orphans.accountId === account.id) void goOn(account, orphans);
+      if (orphans.accountId === account.id) void followOrphans(cache, account, orphans);
   }
 };
