@@ -42,6 +42,25 @@ const rejectLate = async (play: Scene, deed: Parameters<Scene['act']>[0]) => {
   await pass(5000);
 };
 
+/** His exit of a half waits at each account that takes it: the market has left its limit. */
+const restExit = async (play: Scene) => {
+  const ends = [PRIMARY, FAMILY].map(play.rest);
+  await pass(1000);
+  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  await pass(1000);
+  play.moveTo(24_515);
+  for (const end of ends) end();
+};
+
+/** In the order books, at the family first. */
+const takeBackExit = async (play: Scene, reason?: string) => {
+  for (const client of play.clients.toReversed()) {
+    for (const { id, status } of client.orders) if (status === 'open') client.cancel(id, reason);
+    await pass(5000);
+  }
+  await pass(10_000);
+};
+
 /** Where the primary takes no orders. */
 const exitAtFamilyAlone = async (play: Scene) => {
   setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -224,17 +243,68 @@ const moments: Record<string, Moment> = {
   'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
     settings: { open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {
-      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
-      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await restExit(play);
       await pass(8000);
-      for (const client of play.clients.toReversed()) {
-        for (const { id, status } of client.orders)
-          if (status === 'open') client.cancel(id, 'Cancelled by user');
-        await pass(5000);
-      }
-      await pass(10_000);
+      await takeBackExit(play, 'Cancelled by user');
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'nor does he lose it who does so at once': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      await restExit(play);
+      await pass(3000);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'but what the broker cancels at once is sent again, though the primary’s rests': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cancels');
+      await restExit(play);
+      await pass(8000);
+      end();
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'a stop loss for a part closes no more beside an exit that he takes back, though positions lack what it has closed':
+    {
+      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      lags: [0, 30_000],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        await restExit(play);
+        await pass(5000);
+        const end = play.fail(FAMILY, { kind: 'slow', on: /POST .*orders/, delay: 4000 });
+        passLevel(play, 'stop loss');
+        await pass(1000);
+        await play.reload({ isCrash: true });
+        end();
+        await takeBackExit(play);
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'a level that he moves while its last try may still fill takes no more than its part from the family': {
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE], 'rejects'), play.refuse(FAMILY, [CE])];
+      setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'MTM limit');
+      await pass(3000);
+      const endLate = play.tellLate(PRIMARY, 12_000);
+      const tries = play.asked[PRIMARY]!.length;
+      await pass(12_000, () => play.asked[PRIMARY]!.length > tries);
+      setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+      ends[1]!();
+      await pass(2000);
+      passLevel(play, 'MTM limit', 2);
+      await pass(5000);
+      endLate();
+      ends[0]!();
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
   'it takes no more from a family account that he has put right himself': {
     settings: { sl_broker: 1 },

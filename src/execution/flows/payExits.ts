@@ -42,6 +42,7 @@ import {
   type OwedExit,
   payFirst,
   quantityOwed,
+  sumOfDebts,
   unitsOwed,
 } from '../placement/underway/owedExits';
 import type { ExitOutcome } from '../placement/underway/sideOrders';
@@ -159,9 +160,12 @@ const isResting = (cache: QueryClient, debt: Debt): boolean => {
 const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome =>
   sideOrdersOf(cache, debt.accountId, debt.tradingSymbol, debt.side).outcomeOf(exitId);
 
-/** Whether a level's own orders have closed all that they were to close: what is still owed is another exit's. */
+/**
+ * Whether an exit's own orders have closed all that they were to close: what is still owed is another exit's. Of one by hand
+ * only those count that have been sent again.
+ */
 const hasClosedItsPart = (cache: QueryClient, exit: OwedExit, debt: Debt): boolean => {
-  if (exit.name === undefined || !debt.own || isAlone(cache, debt)) return false;
+  if (!debt.own || isAlone(cache, debt)) return false;
   const { closed, resting, leaving } = outcomeFor(cache, exit, debt);
   return closed >= debt.own && resting + leaving === 0;
 };
@@ -180,6 +184,20 @@ const isLaterLeaving = (cache: QueryClient, { accountId, tradingSymbol, goal }: 
   const isMeant: IsMeant = (later, exit) => later.goal > goal && outcomeFor(cache, exit, later).leaving > 0;
   return debtsOf(cache, accountId, tradingSymbol, isMeant).length > 0;
 };
+
+/** What the orders of later exits are still to close of their own parts: that pays nothing of this one. */
+const unitsOfLater = (cache: QueryClient, { accountId, tradingSymbol, goal }: Debt): number =>
+  sumOfDebts(cache, accountId, tradingSymbol, (later, exit) => {
+    if (later.goal <= goal || !later.own) return 0;
+    const { closed, resting, leaving } = outcomeFor(cache, exit, later);
+    return Math.max(0, Math.min(later.own - closed, resting + leaving));
+  });
+
+/** Whether he has taken the level away, and what the primary has sent by then may still carry it out: the family follows. */
+const isInDoubt = (cache: QueryClient, { exit, debt }: Claim): boolean =>
+  [...claimsOn(cache).open].some(
+    (claim) => claim.exit === exit && claim.debt.ofPrimary === debt.ofPrimary && claim.mayFill !== undefined,
+  );
 
 /**
  * The debt of the primary's that an account waits for. What copies the primary's fills waits for these, and so does an
@@ -202,9 +220,8 @@ type Verdict = { end: End } | { trouble?: Trouble; units?: number };
 
 /** What is to be done about a debt now. An exit by hand is repeated at the family alone, unless the primary refuses it. */
 const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdict => {
-  const { exit, debt, wishes, begunAt, triedAt } = claim;
-  const { accountId, tradingSymbol, side, ofPrimary, isPrimary, isCopied } = debt;
-  const isByHand = exit.name === undefined;
+  const { exit, debt, wishes, begunAt } = claim;
+  const { accountId, tradingSymbol, side, ofPrimary, isPrimary } = debt;
   const age = performance.now() - begunAt;
   if (!isBound(cache, debt, account) || isStopped(cache, accountId)) return { end: 'left' };
   if (!isKnown(cache, exit.exitId, debt)) return { trouble: age >= nextPause() ? 'unknown' : undefined };
@@ -219,13 +236,22 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
   claim.mayFill = isUnwanted ? (claim.mayFill ?? exits.watchSent()) : undefined;
   const isGivenUp = isUnwanted && !claim.mayFill?.();
-  if (isGivenUp || exit.kept.has(ofPrimary)) return { end: isByHand ? 'left' : 'kept' };
-  debt.isWaiting = false;
+  if (isGivenUp || exit.kept.has(ofPrimary)) return { end: exit.name === undefined ? 'left' : 'kept' };
+  debt.isWaiting = isInDoubt(cache, claim);
+  return debt.isWaiting ? {} : judgeOpen(cache, claim);
+};
+
+/** What is to be done for a debt that is neither paid nor given up. */
+const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
+  const { exit, debt, wishes, triedAt } = claim;
+  const { accountId, tradingSymbol, side, isPrimary, isCopied } = debt;
+  const isByHand = exit.name === undefined;
   const owed = unitsOwed(cache, debt);
   if (owed === 0) return {};
-  const leaving = exits.inFlight();
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
   // Whoever watches the exit says that its answer is late.
   if (exits.doubtfulInFlight > 0) return { trouble: claim.trouble === 'failed' ? 'failed' : undefined };
+  const leaving = exits.inFlight() - (isByHand ? unitsOfLater(cache, debt) : 0);
   // It is paid, and only the positions lack that.
   if (leaving >= owed) return {};
   const units = unitsDue(cache, debt, owed - leaving);

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { TradingSymbol } from '../../model';
-import { type Fill, type ReportedOrder, wasTakenBack } from './format';
+import { type Fill, isOpen, type ReportedOrder, wasTakenBack } from './format';
 
 /** Whether positions lack what orders are known to have filled, of one option or of any. */
 export type LacksFill = (positions: unknown, tradingSymbol?: TradingSymbol) => boolean;
@@ -14,6 +14,8 @@ export interface StreamMemory {
   filledOrders: Set<string>;
   /** Orders whose rejection or cancellation has been answered. */
   endedOrders: Set<string>;
+  /** By order: since when it is known to stand open at its broker, on the page's clock. */
+  openSince: Map<string, number>;
   /** Trades that the positions hold and whose follow-up orders are out. */
   seenTrades: Set<string>;
   /** Trades that the user has been told were not copied. */
@@ -45,6 +47,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
   const memory = ofPage.get(accountId) ?? {
     filledOrders: new Set(),
     endedOrders: new Set(),
+    openSince: new Map(),
     seenTrades: new Set(),
     namedFills: new Set(),
     namedParts: new Map(),
@@ -69,6 +72,12 @@ export const isFirstEnd = ({ filledOrders, endedOrders }: StreamMemory, order: R
   if (!known || !order.id || known.has(order.id)) return false;
   known.add(order.id);
   return true;
+};
+
+/** A stop order begins to stand in the market only with its trigger. */
+export const noteOpen = ({ openSince }: StreamMemory, order: ReportedOrder): void => {
+  if (isOpen(order) && !order.stopPrice && !openSince.has(order.id))
+    openSince.set(order.id, performance.now());
 };
 
 /** Whether the event is the first to tell of the fill. */

@@ -35,7 +35,15 @@ import { decideFollowUp, sellsAgain } from './followUp';
 import { type Book, type Fill, type ReportedOrder, type StreamFormat, wasTakenBack } from './format';
 import { LatencyLog } from './latencyLog';
 import { handOverOrders, lendOrders } from './lentOrders';
-import { isFirstEnd, isFirstFill, isOutdated, memoryOf, type StreamMemory, takeMove } from './memory';
+import {
+  isFirstEnd,
+  isFirstFill,
+  isOutdated,
+  memoryOf,
+  noteOpen,
+  type StreamMemory,
+  takeMove,
+} from './memory';
 import {
   after,
   failureOf,
@@ -282,6 +290,7 @@ export class OrderStream {
   #rememberOrders(): void {
     for (const order of this.#books.orders) {
       const isNews = isFirstEnd(this.#memory, order);
+      noteOpen(this.#memory, order);
       if (this.format.duties.keepsStopOrders) this.#rememberStop(order, isNews);
     }
     void handOverOrders(this.#desk, this.#books);
@@ -330,6 +339,7 @@ export class OrderStream {
       this.#tellTooFar(order);
       noteStop(desk.cache, order);
     }
+    noteOpen(this.#memory, order);
     const isNews = isFirstEnd(this.#memory, order);
     const isExit = isNews && isExitOrder(desk, order) === true;
     // Before it is taken off: an order without an answer is known by what it has open.
@@ -399,9 +409,10 @@ export class OrderStream {
     if (!retry) return;
 
     const isClosing = isExit || (!readOrderTag(order.tag).isOwn && this.#onlyCloses(order));
+    const isOwed = isExit && (isRepeated(this.#desk, order) ?? isTold);
     const again = {
       tag: retry.tag,
-      quantity: isTold && isRepeated(this.#desk, order) ? this.#unsentOf(order) : order.unfilled,
+      quantity: isOwed ? this.#unsentOf(order) : order.unfilled,
       onFamily: false,
       isExit: isClosing,
       ownPrice,

@@ -8,6 +8,7 @@ import {
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
+import { memoryOf } from './memory';
 
 /** What a stream orders in answer to a reported order. */
 export interface Placing {
@@ -51,13 +52,13 @@ export const owedSince = (desk: OrderDesk, order: ReportedOrder): number | undef
 
 /**
  * Whether what is left of an exit is sent again by whoever pays what is owed: at the primary only where the exit is followed by
- * name. One that is not known here may be.
+ * name. Nothing where that is not known: an earlier page may have placed it.
  */
-export const isRepeated = (desk: OrderDesk, order: ReportedOrder): boolean => {
+export const isRepeated = (desk: OrderDesk, order: ReportedOrder): boolean | undefined => {
   const placed = sideFor(desk, order)?.day.find(order.id);
-  if (!placed) return true;
+  if (!placed) return undefined;
   const isPrimary = desk.cache.getQueryData(primaryBrokerKey)?.id === desk.account.id;
-  return isPrimary ? placed.exitId !== undefined : placed.isOwed !== false;
+  return isPrimary ? placed.exitId !== undefined : placed.isOwed;
 };
 
 /** Whether an order that has filled is none that the placement core counts. A stop order counts once its price is passed. */
@@ -66,11 +67,19 @@ export const isOutsideTrade = (desk: OrderDesk, order: ReportedOrder): boolean =
   return order.tradingSymbol !== '' && (!isOwn || isStopLoss) && !sideFor(desk, order)?.day.find(order.id);
 };
 
-/** Why an order has failed. What is cancelled while it rests has not, whatever its broker says of that: the trader took it back. */
-export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undefined =>
-  order.state === 'cancelled' && sideFor(desk, order)?.restingIds.includes(order.id)
-    ? undefined
-    : order.reason;
+/** What a broker or the exchange cancels itself, it cancels as soon as it has the order. */
+const CANCELLED_BY_BROKER_MS = 2000;
+
+const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean => {
+  const since = memoryOf(cache, account.id).openSince.get(id);
+  return since !== undefined && performance.now() - since > CANCELLED_BY_BROKER_MS;
+};
+
+/** Why an order has failed. One that is cancelled later has not, whatever its broker says of that: the trader took it back. */
+export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
+  const isResting = () => sideFor(desk, order)?.restingIds.includes(order.id);
+  return order.state === 'cancelled' && (hasStood(desk, order) || isResting()) ? undefined : order.reason;
+};
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
 export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {

@@ -19,7 +19,8 @@ export const kotakFormat: StreamFormat = {
       tag,
       status: textIn(row.stat),
       state,
-      reason: textIn(row.rejRsn),
+      // Two dashes stand for none.
+      reason: textIn(row.rejRsn).replace(/^--$/, ''),
       isCarried: row.prod === 'NRML',
       // The program's orders come without `GuiOrdId`, and their tag does not always come back.
       isDoubtful: !row.GuiOrdId && !readOrderTag(tag).isOwn,

@@ -107,9 +107,11 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const surelyLeft = standing && leftToClose({ ...standing, resting: 0, stops: 0 });
   const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
   const { resting = 0, stops = 0, leaving = 0 } = standing ?? {};
+  const unwanted = leaving && market.unwanted(market.primary!.id, ticket.tradingSymbol);
   const isBehind =
     !isUnknown &&
     (ticket.isLate === true ||
+      unwanted > 0 ||
       market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide));
   const closes = isThirdPartyOrder ? 0 : orderQuantity;
   const outside =
@@ -118,7 +120,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving, closes);
   // But what a level closes comes on top of what is owed there.
   const owed = isBehind && logContext?.exitId ? market.owed(market.primary!.id, ticket.tradingSymbol) : 0;
-  const doubtful = owed > 0 ? leaving - Math.max(outside, owed) : again;
+  const doubtful = owed > 0 ? leaving - Math.max(outside, owed) : Math.max(unwanted, again);
   return {
     keeps: isUnknown ? undefined : Math.max(0, surelyLeft + (isBehind ? doubtful : 0) - closes),
     hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,

@@ -20,7 +20,7 @@ import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
 import { sideOrdersOf } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
-import { hasExitFailed, quantityOwed, quantityUnsent } from '../underway/owedExits';
+import { hasExitFailed, quantityOwed, quantityUnsent, quantityUnwanted } from '../underway/owedExits';
 
 /**
  * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
@@ -58,6 +58,8 @@ export interface OrderSnapshot {
   hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
   /** The units that an account owes to exits that are repeated. */
   owed: (accountId: number, tradingSymbol: string) => number;
+  /** The units on their way of exits that nobody wants any more. */
+  unwanted: (accountId: number, tradingSymbol: string) => number;
   /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
   unpaidSince: (
     moment: number,
@@ -99,6 +101,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     hasExitFailed: (accountId, tradingSymbol, side) =>
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
+    unwanted: (accountId, tradingSymbol) => quantityUnwanted(cache, accountId, tradingSymbol),
     unpaidSince: (moment, accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPaidSince(moment)
         ? quantityUnsent(cache, { accountId, tradingSymbol, side })

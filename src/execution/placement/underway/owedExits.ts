@@ -121,6 +121,17 @@ export const debtsOf = (
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
 export const isRepeatedNow: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
 
+export const sumOfDebts = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: string,
+  unitsOf: (debt: Debt, exit: OwedExit) => number,
+): number =>
+  [...owedExits(cache).values()]
+    .flatMap((exit) => [...exit.debts].map((debt) => ({ exit, debt })))
+    .filter(({ debt }) => debt.accountId === accountId && debt.tradingSymbol === tradingSymbol)
+    .reduce((sum, { exit, debt }) => sum + unitsOf(debt, exit), 0);
+
 /** Whether an account owes any exit of the option. */
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
   debtsOf(cache, accountId, tradingSymbol, () => true).length > 0;
@@ -137,6 +148,12 @@ export const quantityOwed = (
   isMeant = isRepeatedNow,
 ): number =>
   Math.max(0, ...debtsOf(cache, accountId, tradingSymbol, isMeant).map((debt) => unitsOwed(cache, debt)));
+
+/** What is on its way of exits that nobody wants any more. It may fill all the same. */
+export const quantityUnwanted = (cache: QueryClient, accountId: number, tradingSymbol: string): number =>
+  sumOfDebts(cache, accountId, tradingSymbol, ({ isWaiting, side }, { exitId }) =>
+    isWaiting ? sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId).leaving : 0,
+  );
 
 /** What an account owes of an option and has not sent yet, or not again. Stop orders give way to an exit. */
 export const quantityUnsent = (

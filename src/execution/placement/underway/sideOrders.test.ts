@@ -57,6 +57,16 @@ it('takes nothing for closed by an exit that has ended unheard and unfilled', as
   expect(orders.outcomeOf('target')).toEqual({ closed: 65, resting: 0, leaving: 0 });
 });
 
+it('takes for unfilled what the order book says, not the newest orders', async () => {
+  const stateOf = (id: string) => ({ unfilled: id === 'his own' ? 130 : 0, isOpen: false });
+  orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+  orders.add({ quantity: 130, isExit: true }).answered('his own');
+  orders.add({ quantity: 130, isExit: true, exitId: 'stop loss' }).answered('2');
+  shown = 390;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(orders.outcomeOf('stop loss')).toEqual({ closed: 130, resting: 0, leaving: 0 });
+});
+
 it('counts what rests once, and what has filled as closed, while the story is behind that of the last page', async () => {
   shown = 0;
   readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);

@@ -847,12 +847,20 @@ export class SideOrders {
     this.#noteUnfilled(unfilled);
   }
 
-  /** So many units in flight have neither filled nor rest, and nobody tells of which orders. The oldest are filled first. */
+  /**
+   * So many units in flight have neither filled nor rest. Where the order book does not tell of which orders, the oldest are
+   * filled first.
+   */
   #noteUnfilled(units: number): void {
+    const ended = this.#flying.filter((each) => !this.#resting.has(each)).toReversed();
+    const listed = ({ id }: TrackedOrder) => (id && this.books.stateOf(id)?.unfilled) || 0;
     let left = units;
-    for (const order of this.#flying.filter((each) => !this.#resting.has(each)).toReversed()) {
-      order.unfilled = Math.min(order.open, left);
-      left -= order.unfilled;
-    }
+    const note = (order: TrackedOrder, most: number) => {
+      const unfilled = Math.min(most, left);
+      order.unfilled = (order.unfilled ?? 0) + unfilled;
+      left -= unfilled;
+    };
+    for (const order of ended) note(order, Math.min(order.open, listed(order)));
+    for (const order of ended) note(order, order.open - order.unfilled!);
   }
 }
