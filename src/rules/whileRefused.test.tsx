@@ -1255,6 +1255,15 @@ scene(
   },
 );
 
+scene('nothing is said of two paper exits that leave before one is answered', onPaper, async (play) => {
+  play.failPaperOrders({ kind: 'late', delay: 400 });
+  play.act((page) => page.exit(symbolOf(CE), LOT));
+  await pass(150);
+  play.act((page) => page.exit(symbolOf(CE), LOT));
+  await pass(8000);
+  expect(play.standing()).toEqual([]);
+});
+
 scene('a paper position whose exit is refused late keeps its stop loss', onPaper, async (play) => {
   setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
   await pass(1000);
@@ -1301,5 +1310,26 @@ scene(
     client.cancel(id);
     await pass(5000);
     expect(play.names(PRIMARY, CE), 'once it has gone').toBe(false);
+  },
+);
+
+scene(
+  'what he sells anew is closed by his next exit at once, though the positions lack it for a while',
+  {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    holds: [{ [CE]: -HELD * LOT }],
+    lags: [15_000, 15_000],
+  },
+  async (play) => {
+    play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    await pass(100);
+    play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+    await pass(400);
+    play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    await pass(3000);
+    expect(play.holdings()).toEqual([{}, {}]);
+    await pass(20_000);
+    expect(play.holdings()).toEqual([{}, {}]);
+    expect(play.standing()).toEqual([]);
   },
 );

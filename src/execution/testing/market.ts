@@ -96,6 +96,7 @@ export const marketOf = ({
   hasStory: (accountId) => accountId in positions,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   outsideOnItsWay: () => 0,
+  tradedOnItsWay: () => 0,
   waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   hasExitFailed: () => false,

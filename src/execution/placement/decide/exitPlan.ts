@@ -63,9 +63,12 @@ const standingOf = (
   if (!market.hasStory(accountId)) return undefined;
   const leaving = market.onItsWay(accountId, tradingSymbol, ticket.orderSide);
   const resting = market.resting(accountId, tradingSymbol, ticket.orderSide);
+  const entering = market.onItsWay(accountId, tradingSymbol, openingSide(ticket));
+  // An entry that has filled can be closed, though the positions may lack it for a while.
+  const entered = entering && market.tradedOnItsWay(accountId, tradingSymbol, openingSide(ticket));
   const standing = {
-    held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1),
-    entering: market.onItsWay(accountId, tradingSymbol, openingSide(ticket)),
+    held: netQuantity(market, accountId, tradingSymbol) * (ticket.orderSide === 'BUY' ? -1 : 1) + entered,
+    entering: entering - entered,
     waiting: leaving && market.waiting(accountId, tradingSymbol, ticket.orderSide),
     stops: resting && market.restingStops(accountId, tradingSymbol, ticket.orderSide),
   };

@@ -48,6 +48,8 @@ export interface OrderSnapshot {
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, what somebody else has traded. */
   outsideOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Of these, what is surely traded, whoever has done it. */
+  tradedOnItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, the exits that still wait for their occasion. */
   waiting: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units of the program's exits that wait at the account's broker for their price. */
@@ -93,6 +95,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     outsideOnItsWay: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,
+    tradedOnItsWay: (accountId, tradingSymbol, side) =>
+      sideOrdersOf(cache, accountId, tradingSymbol, side).tradedInFlight,
     waiting: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).waitingExits,
     resting: (accountId, tradingSymbol, side) => quantityResting(cache, accountId, tradingSymbol, side),

@@ -58,6 +58,13 @@ export interface OwedExit {
 
 export const owedExits = perPage(() => new Map<string, OwedExit>());
 
+/** The orders of an exit by hand bear no name: they are those that were decided with it. */
+const closedByOwnOrders = (cache: QueryClient, exitId: string, debt: Debt): number => {
+  const { accountId, tradingSymbol, side, since } = debt;
+  const { closed } = outcomeOfExit(cache, accountId, exitId);
+  return closed + sideOrdersOf(cache, accountId, tradingSymbol, side).closedByHandSince(since);
+};
+
 /** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
 export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean => {
   if (!stories.read(cache, debt.accountId)) return false;
@@ -67,7 +74,7 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
   const { closed, opened, held } = figuresOf(cache, debt);
   const closedSince =
     debt.heldBefore === undefined
-      ? outcomeOfExit(cache, debt.accountId, exitId).closed
+      ? closedByOwnOrders(cache, exitId, debt)
       : Math.max(0, debt.heldBefore - held);
   const goal = closed - closedSince + Math.min(debt.untold, Math.max(0, held) + closedSince);
   Object.assign(debt, { goal, opened, untold: undefined, heldBefore: undefined });

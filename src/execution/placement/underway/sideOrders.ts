@@ -529,6 +529,12 @@ export class SideOrders {
     return this.#unitsInFlight((order) => !this.#isTraded(order));
   }
 
+  /** The units that are surely traded, though the story does not show them yet. */
+  get tradedInFlight(): number {
+    const traded = openUnits(this.#flying.filter((order) => this.#isTraded(order)));
+    return Math.min(traded, this.inFlight() - this.doubtfulInFlight);
+  }
+
   /** Whether an exit that rests may still fill, and has not done so already. */
   get isAnyWaiting(): boolean {
     return this.#resting.orders.some((order) => !this.#isTraded(order));
@@ -582,10 +588,21 @@ export class SideOrders {
 
   /** What has become of an exit's orders, in units. What is missing there was refused. */
   outcomeOf(exitId: string): ExitOutcome {
+    return this.#outcomeOf((order) => order.exitId === exitId);
+  }
+
+  /** In units. Exits by hand have no name. */
+  closedByHandSince(moment: number): number {
+    const isMeant = ({ isExit, exitId, begunAt }: TrackedOrder) =>
+      isExit === true && exitId === undefined && begunAt >= moment;
+    return this.#outcomeOf(isMeant).closed;
+  }
+
+  #outcomeOf(isMeant: (order: TrackedOrder) => boolean): ExitOutcome {
     this.inFlight();
     this.resting();
     const outcome = { closed: 0, resting: 0, leaving: 0 };
-    for (const order of this.day.newestFirst.filter((each) => each.exitId === exitId)) {
+    for (const order of this.day.newestFirst.filter(isMeant)) {
       outcome.closed += Math.max(0, order.filled ?? 0);
       if (this.#resting.has(order)) outcome.resting += order.open;
       // On paper it has passed for filled until it was refused.

@@ -52,9 +52,18 @@ export const readPositionsAtLast = (
   { account, tradingSymbol }: Option,
 ): Promise<boolean> => insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, account.id, tradingSymbol));
 
-/** Until some of the entries have filled or come to nothing, or until that moment of the page's clock. */
+/**
+ * Until some of the entries have filled or come to nothing, or until that moment of the page's clock. The order book may know
+ * of a fill long before the positions do.
+ */
 export const awaitEntry = async (entries: SideOrders, until: number): Promise<void> => {
-  await within(Math.max(0, until - performance.now()), entries.lessened()).catch(() => {});
+  const traded = entries.tradedInFlight;
+  let isLess = false;
+  const lessened = entries.lessened().then(() => {
+    isLess = true;
+  });
+  while (!isLess && entries.tradedInFlight <= traded && performance.now() < until)
+    await within(LOOK_AGAIN_MS, lessened).catch(() => {});
   // Two exits may wait for each other's sales: the page must get its turn in between.
   await pause(0);
 };
@@ -91,7 +100,7 @@ const isEntryOpen = async (
   since: number,
 ): Promise<boolean> => {
   const entries = sideOrdersOf(cache, account.id, tradingSymbol, side);
-  if (entries.inFlight() > entries.day.unsentSince(since)) return true;
+  if (entries.doubtfulInFlight > entries.day.unsentSince(since)) return true;
   const book = orderBookOf(cache, account.id);
   const open = book ? await book.readOpen() : [];
   return !open || open.some((order) => order.tradingSymbol === tradingSymbol && order.side === side);
