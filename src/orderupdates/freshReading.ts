@@ -7,7 +7,7 @@ import type { BrokerRow } from './brokerRows';
 import { memoryOf } from './duties/memory';
 import { bookRows } from './orderRows/bookRows';
 import { buildStory } from './positions/constructPositionsStory';
-import { fetchNewestPositions, STALE_MS } from './positions/newestPositions';
+import { fetchNewestPositions, LATE_MS, STALE_MS } from './positions/newestPositions';
 import type { Holding } from './records';
 
 /*
@@ -31,6 +31,8 @@ export interface PositionsReading {
   held: Holding[];
   /** Whether they are older than a trade that the page's order book knows, of one option or of any. */
   lacks(tradingSymbol?: TradingSymbol): boolean;
+  /** Whether the broker has had little time yet to show the last trade. */
+  isYoung: boolean;
 }
 
 export const readPositions = async (
@@ -48,6 +50,10 @@ export const readPositions = async (
     initialMoveTo: 0,
   });
   const memory = memoryOf(cache, id);
-  const mayBeLate = () => performance.now() < memory.tradedAt + STALE_MS;
-  return { held: rows, lacks: (tradingSymbol) => mayBeLate() && memory.lacksFill(data, tradingSymbol) };
+  const isWithin = (time: number) => performance.now() < memory.tradedAt + time;
+  return {
+    held: rows,
+    lacks: (tradingSymbol) => isWithin(STALE_MS) && memory.lacksFill(data, tradingSymbol),
+    isYoung: isWithin(LATE_MS),
+  };
 };

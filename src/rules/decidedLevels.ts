@@ -56,7 +56,7 @@ export type DecidedLevel = PositionLevel | SpotLevel | LimitLevel | RuleLevel;
 /** `exitByLevel` for what the next page is to go on with, should this one end before the exit is paid. */
 export const exitByStoredLevel = <Result>(
   cache: QueryClient,
-  terms: { name: string; level: DecidedLevel },
+  terms: { name: string; level: DecidedLevel; rule?: string },
   acting: ActingLevel,
   send: (exitId: string) => Promise<Result>,
 ): Promise<Result> => exitByLevel(cache, terms, acting, send);

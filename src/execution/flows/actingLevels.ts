@@ -124,7 +124,7 @@ const act = async (
  */
 export const exitByLevel = <Result>(
   cache: QueryClient,
-  terms: Pick<OwedExit, 'name' | 'level'> & { name: string },
+  terms: Pick<OwedExit, 'level' | 'rule'> & { name: string },
   level: ActingLevel,
   send: (exitId: string) => Promise<Result>,
 ): Promise<Result> => {

@@ -11,6 +11,8 @@ import type { ExitReading } from './exitSteps';
 const HURRY_MS = 5000;
 /** The same for the page's own order book. */
 const OWN_BOOK_MS = 2000;
+/** Of positions that are behind for long: what was ordered in that time may be missing there. */
+const BEHIND_MS = 60_000;
 
 /** What an order book has shown, and when it was asked for, by `performance.now()`. */
 export interface OpenOrders {
@@ -84,12 +86,19 @@ export const readForExit = async (
   // What the broker has just failed to show it would be asked for in vain, and the exit would leave later.
   const ownBook =
     own && within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
-  const [{ held, lacks }] = await Promise.all([readPositions(cache, account), ownBook?.catch(() => {})]);
-  const open = openRows(held).filter(({ tradingSymbol }) => !lacks(tradingSymbol));
+  const [{ held, lacks, isYoung }] = await Promise.all([
+    readPositions(cache, account),
+    ownBook?.catch(() => {}),
+  ]);
+  // A broker that is behind for long does not hold the exit back: it closes what is open in any case.
+  const open = openRows(held).filter(({ tradingSymbol }) => !isYoung || !lacks(tradingSymbol));
   return {
     open,
     pending: own,
     hasOrdered: hasOrderedSince(cache, account.id, since) || lacks(),
-    orderedOf: (tradingSymbol, side) => quantityOrderedSince(cache, account.id, tradingSymbol, side, since),
+    orderedOf: (tradingSymbol, side) => {
+      const from = lacks(tradingSymbol) ? since - BEHIND_MS : since;
+      return quantityOrderedSince(cache, account.id, tradingSymbol, side, from);
+    },
   };
 };

@@ -16,6 +16,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import { clearAllLocalStorageData } from '../../model/page';
+import { memoryOf } from '../../orderupdates/duties/memory';
 import { checkAccountLimits, useBrokerMtmSlTargetExit } from '../engines/accountLimits';
 import { runMtmMultiplierRules, useMtmMultiplierRuleRunner } from '../engines/mtmMultiplierRunner';
 import type { MtmMultiplierRule } from '../records';
@@ -590,6 +591,18 @@ describe('a safe exit', () => {
     exit.start({});
     await vi.waitUntil(() => !isStopped(page.cache, 2) || failed()?.length, 20_000);
     expect([member.holdings(), notices()]).toEqual(ends);
+  });
+
+  it('goes out also where the positions have long lacked a trade', async () => {
+    trade(member, CALL, -4);
+    await open();
+    const tradedAt = performance.now() - 11_000;
+    const memory = memoryOf(page.cache, 2);
+    Object.assign(memory, { tradedAt, lacksFill: () => true });
+    page.hands.executeSafeExit(account());
+    await vi.waitUntil(() => Object.keys(member.holdings()).length === 0);
+    memory.lacksFill = () => false;
+    await hasEnded();
   });
 
   it('ends when paper trading begins', async () => {

@@ -65,7 +65,7 @@ const positionsOf = async (
 ): Promise<PositionsReading | undefined> => {
   if (isCorrecting) return readPositions(cache, account);
   const held = cachedPositions(cache, account);
-  return held && { held, lacks: () => false };
+  return held && { held, lacks: () => false, isYoung: false };
 };
 
 /** Some brokers answer with it once a second only. */

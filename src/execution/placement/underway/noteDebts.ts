@@ -164,6 +164,8 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const isUntold = !stories.read(cache, account.id) || (!isByLevel && isPaperUnanswered(cache, option));
     if (due <= 0 && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
+    const { rule } = exit;
+    const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
     leaveToPayer(cache, exit, {
       ...option,
       ofPrimary: ticket.tradingSymbol,
@@ -172,7 +174,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       atPrimary,
       since: performance.now(),
       goal: closed + due,
-      own: quantity,
+      own: quantity + quantityOwed(cache, account.id, tradingSymbol, isOfRule),
       spare: asked - due,
       opened,
       entering,

@@ -16,7 +16,7 @@ export interface Debt extends ExitedOption {
   atPrimary: number;
   /** What the account has traded on that side today once the debt is paid, whoever has done it. */
   goal: number;
-  /** What its own orders were to close. */
+  /** What its own orders were to close, with what earlier exits of the same rule still owe. */
   own?: number;
   /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
   spare: number;
@@ -46,6 +46,8 @@ export interface OwedExit {
   name?: string;
   /** Where the level stands, and how it was when it acted: the next page knows it by that. Others end with their page. */
   level?: object;
+  /** The rule that exits: what it has closed in vain before, its next exit closes as well. */
+  rule?: string;
   debts: Set<Debt>;
   /** The options that the primary keeps after all: the family keeps its share as well. */
   kept: Set<string>;

@@ -181,7 +181,7 @@ const sendStep = async <Rule extends Marked>(
   } as const;
   const acting = actingRule(cache, level, (isRefused) => tellAnswer(isRefused && !isClosed()));
   const title = `the ${name} of ${kind.titleOf(before)}`;
-  return exitByStoredLevel(cache, { name: title, level }, acting, (exitId) =>
+  return exitByStoredLevel(cache, { name: title, level, rule: level.id }, acting, (exitId) =>
     send({ ...logContext, exitId }),
   );
 };

@@ -115,6 +115,14 @@ const openPage = async (family?: TradingAccount[]) => {
 const listOf = (kind: Kind) =>
   (kind === 'pair' ? pairRules : premiumKinds[kind].list) as typeof premiumKinds.ratio.list;
 const ruleOf = (kind: Kind) => listOf(kind).read(page.cache)[0] as (PairRule & PremiumRule) | undefined;
+const unitsRecorded = (kind: Kind) => {
+  const rule = ruleOf(kind);
+  return rule ? recorded(kind, rule) : 0;
+};
+const heldBy = (kind: Kind) =>
+  Object.entries(client.holdings()).filter(
+    ([symbol]) => !symbol.endsWith('25000') && optionsOf(kind).some((option) => symbol.startsWith(option)),
+  );
 const allAnswered = () =>
   Promise.all(batches.map(({ answer }) => answer)).then(() => new Promise((done) => setTimeout(done)));
 
@@ -207,13 +215,9 @@ afterEach(async () => {
 test('through every step, gaps and reloads the broker holds what the records say, and nothing after an exit', async () => {
   await walk({
     settled: async () => {
-      const holdings = Object.entries(client.holdings()).filter(([symbol]) => !symbol.endsWith('25000'));
       for (const kind of kinds) {
-        const rule = ruleOf(kind);
-        const units = rule ? recorded(kind, rule) : 0;
-        const held = holdings.filter(([symbol]) =>
-          optionsOf(kind).some((option) => symbol.startsWith(option)),
-        );
+        const units = unitsRecorded(kind);
+        const held = heldBy(kind);
         expect(held, kind).toHaveLength(units ? optionsOf(kind).length : 0);
         if (units)
           expect(
@@ -258,18 +262,14 @@ test('with slow, refused, unclear and rejected orders a record counts each step 
         results.add(await answer);
         const { action, netQuantity } = orders[0]!;
         const isOwed = orders.every(({ isExit }) => isExit);
-        if (isOwed || (await answer) !== 'refused')
+        // An exit that ends a rule closes no more than has left of its steps.
+        if (orders.every(({ isWhole }) => isWhole)) counted[kind] = 0;
+        else if (isOwed || (await answer) !== 'refused')
           counted[kind] += action === 'SELL' ? netQuantity : -netQuantity;
       }
       seen = batches.length;
       for (const kind of kinds) {
-        const isCounted = () => {
-          const rule = ruleOf(kind);
-          if (rule) expect(recorded(kind, rule), kind).toBe(counted[kind]);
-          else counted[kind] = 0;
-        };
-        // On a busy machine a record may follow its answer a moment later.
-        await vi.waitFor(isCounted);
+        expect(unitsRecorded(kind), kind).toBe(counted[kind]);
       }
     },
   });
@@ -359,4 +359,25 @@ test.each([
   expect(openLegs(family)).toBe(0);
   await exitsPaid();
   expect(kinds.filter((kind) => ruleOf(kind)?.isEntryDone)).toEqual([]);
+});
+
+test('the stop loss of a rule leaves nothing of what it had booked in vain', async () => {
+  for (const kind of kinds) listOf(kind).add(page.cache, newRule[kind]() as PremiumRule);
+  const step = async (level: number) => {
+    await runFrame(level, 24_500);
+    await allAnswered();
+  };
+  await step(111);
+  await step(111);
+  const refusal = vi.spyOn(client, 'place').mockImplementation(() => {
+    throw new Refusal('Invalid Token');
+  });
+  await step(99);
+  refusal.mockRestore();
+  const last = new Map(batches.map(({ kind, message }) => [kind, message]));
+  expect([...last.values()].filter((message) => !/book/i.test(message))).toEqual([]);
+
+  await step(170);
+  await vi.waitUntil(() => kinds.flatMap(heldBy).length === 0, { timeout: 10_000 });
+  expect(kinds.flatMap((kind) => ruleOf(kind) ?? [])).toEqual([]);
 });
