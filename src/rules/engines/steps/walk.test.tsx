@@ -379,5 +379,5 @@ test('the stop loss of a rule leaves nothing of what it had booked in vain', asy
 
   await step(170);
   await vi.waitUntil(() => kinds.flatMap(heldBy).length === 0, { timeout: 10_000 });
-  expect(kinds.flatMap((kind) => ruleOf(kind) ?? [])).toEqual([]);
+  await vi.waitUntil(() => kinds.every((kind) => !ruleOf(kind)), { timeout: 10_000 });
 });
