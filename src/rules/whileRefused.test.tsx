@@ -100,6 +100,16 @@ const oweOverNight = async (play: Scene) => {
   };
 };
 
+/** He has sold as much again and closed that, and the page stays open over night. */
+const tradeDayBefore = async (play: Scene) => {
+  play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+  await pass(3000);
+  play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+  await pass(60_000);
+  play.sleepUntil('2026-08-11T09:20');
+  await pass(10_000);
+};
+
 interface Moment extends Partial<Setup> {
   happens(play: Scene): Promise<unknown>;
   /** The lots of each account in the end; flat where it says nothing. */
@@ -613,6 +623,33 @@ const moments: Record<string, Moment> = {
       await pass(30_000);
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'where the page was left open over night, no trade of the day before passes for the payment of an exit': {
+    accounts: [{ brokerName: 'xts' }],
+    weather: 'slow',
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+      end();
+    },
+    leaves: [{}],
+  },
+  'nor is an exit sent once more because the positions lack what it has closed': {
+    accounts: [{ brokerName: 'xts' }],
+    lags: [30_000],
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(40_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(15_000);
+      play.act((page) => page.exitAll());
+    },
+    leaves: [{}],
   },
   'a move that the primary alone refuses opens no new strike there, and who holds one is named': {
     happens: async (play) => {

@@ -1,7 +1,7 @@
 import { type DataTag, hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey, tradeBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
-import type { BrokerAccount, TradingSymbol } from '../../model';
+import { type BrokerAccount, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { isNoData, rowsIn } from '../brokerAnswers';
 import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows';
@@ -66,8 +66,8 @@ export class CachedBooks {
   readonly #late: LateReadings;
   readonly #told: ToldTrades;
   readonly #carried: CarriedIn;
-  /** By order: the units that the account is known to hold by it. */
-  readonly #filled = new Map<string, { order: ReportedOrder; units: number }>();
+  /** By order: the units that the account is known to hold by it, and the day of the last. */
+  readonly #filled = new Map<string, { order: ReportedOrder; units: number; day: string }>();
   readonly #readTogether = debounce(() => {
     void this.read('positions');
     this.#readTradesInTurn();
@@ -366,8 +366,10 @@ export class CachedBooks {
 
   /** The day's orders, each with all that the order book or the stream has told of its fills. */
   #heardOrders(): ReportedOrder[] {
+    const today = utcDay();
     const orders = new Map(this.orders.map((order) => [this.#idInTrades(order), order]));
-    for (const [id, { order, units }] of this.#filled) {
+    for (const [id, { order, units, day }] of this.#filled) {
+      if (day !== today) continue;
       const { quantity, unfilled } = orders.get(id) ?? { quantity: 0, unfilled: 0 };
       orders.set(id, { ...order, unfilled: order.quantity - Math.max(units, quantity - unfilled) });
     }
@@ -441,7 +443,8 @@ export class CachedBooks {
   #count(row: BrokerRow, quantity: number): void {
     const { orderId } = this.format.tradeFields ?? {};
     const order = this.format.readOrder(row);
-    if (orderId) this.#filled.set(textIn(row[orderId]), { order, units: this.#heldOf(row) + quantity });
+    const units = this.#heldOf(row) + quantity;
+    if (orderId) this.#filled.set(textIn(row[orderId]), { order, units, day: utcDay() });
   }
 
   #isUnderWay(book: ListedBook): boolean {

@@ -5,6 +5,7 @@ import {
   setting,
   type TradingSymbol,
   userSettingsKey,
+  utcDay,
 } from '../../model';
 import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { memoryOf } from '../duties/memory';
@@ -42,6 +43,7 @@ export class CarriedIn {
   #readAt = Number.NEGATIVE_INFINITY;
   #cameAt = Number.NEGATIVE_INFINITY;
   #isNetWise: boolean | undefined;
+  #day = utcDay();
   /** The positions upon which the trade book was asked for, if nothing had been traded for long. */
   #settled: unknown;
   readonly end: () => void;
@@ -63,9 +65,10 @@ export class CarriedIn {
         this.#readAt = this.#askedAt;
         this.#cameAt = performance.now();
         const isNetWise = setting(this.cache.getQueryData(userSettingsKey), 'isNetWise');
-        // With the other position filter they show what was carried in, or no longer do.
-        if (isNetWise !== this.#isNetWise) this.#units = undefined;
+        // With the other position filter they show what was carried in, or no longer do. Each day has figures of its own.
+        if (isNetWise !== this.#isNetWise || this.#day !== utcDay()) this.#units = undefined;
         this.#isNetWise = isNetWise;
+        this.#day = utcDay();
         this.#begin();
       } else if (query.queryHash === tradeBook) {
         const isNext = performance.now() <= this.#cameAt + NEXT_MS;

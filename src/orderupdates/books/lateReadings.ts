@@ -48,10 +48,10 @@ export class LateReadings {
    */
   #beyond: Beyond | undefined;
   /**
-   * By option: all that was known to be traded, in units, and when it was found to be more than before. The clock of a page may
-   * stand still over night.
+   * By option: what orders had filled and what was told of trades, in units, and when either was found to be more than before.
+   * The clock of a page may stand still over night.
    */
-  readonly #traded = new Map<TradingSymbol, { units: number; since: number; day: string }>();
+  readonly #traded = new Map<TradingSymbol, { filled: number; told: number; since: number; day: string }>();
   /** The units that all orders of the day had filled when the books were looked at last. Nothing before they have come. */
   #filled: number | undefined;
 
@@ -141,10 +141,14 @@ export class LateReadings {
    */
   #mayLack(option: TradingSymbol, filled = 0): boolean {
     const [now, today] = [performance.now(), utcDay()];
-    const units = filled + this.books.toldUnits(option);
-    const { units: before, since, day } = this.#traded.get(option) ?? { units: -1, since: now, day: today };
-    if (units <= before) return day === today && now < since + STALE_MS;
-    this.#traded.set(option, { units, since: now, day: today });
+    const told = this.books.toldUnits(option);
+    const known = this.#traded.get(option);
+    const isOfToday = known?.day === today;
+    // The order book may be yesterday's until the morning. What is told begins anew with the day.
+    if (known && filled <= known.filled && told <= (isOfToday ? known.told : 0))
+      return isOfToday && now < known.since + STALE_MS;
+    const most = Math.max(filled, isOfToday ? known.filled : 0);
+    this.#traded.set(option, { filled: most, told, since: now, day: today });
     return true;
   }
 

@@ -1,11 +1,11 @@
-import type { TradingSymbol } from '../../model';
+import { type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 
 export type Side = NonNullable<ReportedOrder['side']>;
 
-/** The units of one side of an option, altogether and by order. */
+/** The units of one side of an option: those of today altogether, and those of each order, also of earlier days. */
 interface Told {
   sum: number;
   byOrder: Map<string, number>;
@@ -32,6 +32,7 @@ export class ToldTrades {
   /** What each row was read as: an answer changes few of hundreds. */
   #known = new WeakMap<BrokerRow, Listed>();
   #news: Fill[] = [];
+  #day = utcDay();
 
   constructor(
     private readonly format: StreamFormat,
@@ -83,7 +84,15 @@ export class ToldTrades {
     told.sum += units - before;
   }
 
+  /** On a page that stays open overnight. The trade book may list yesterday's orders until the morning. */
+  #beginDay(): void {
+    if (this.#day === utcDay()) return;
+    this.#day = utcDay();
+    for (const told of this.#told.values()) told.sum = 0;
+  }
+
   #countRows(): void {
+    this.#beginDay();
     const rows = this.rows();
     const lists = loadedInstruments();
     if (rows === this.#counted && lists === this.#lists) return;

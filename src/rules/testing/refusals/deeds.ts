@@ -134,7 +134,12 @@ export const deeds: Record<string, Deed> = {
     isLater: true,
     isOvernight: true,
     except: ['paper'],
-    do: ({ sleepUntil }) => sleepUntil('2026-08-11T09:20'),
+    do: async ({ sleepUntil }) => {
+      // What his brokers still have to tell comes in the evening.
+      sleepUntil('2026-08-10T15:35');
+      await pass(3000);
+      sleepUntil('2026-08-11T09:20');
+    },
     leaves: (position, { level }) => (level === 'scheduled exit' ? whereItEnds(position) : position.due),
   },
   'closes a part at a broker': closesAtBroker(({ lots }) => lots),
