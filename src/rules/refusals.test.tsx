@@ -46,6 +46,9 @@ for (const seed of chosenSeeds(
     await pass(5000, () => asked.some(({ length }) => length > 0));
     await pass(at);
 
+    // The copy of a fill may be on its way.
+    if (plan.isDirectCopy)
+      await pass(2500, () => !positionsOf(play, plan).some((each) => isHeldUp(each, plan)));
     const positions = positionsOf(play, plan);
     expect(positions.filter((each) => isHeldUp(each, plan))).toEqual([]);
     const silent = positions.filter((each) => mustBeNamed(each, plan) && !isNamed(each));

@@ -66,8 +66,8 @@ const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =
 export const isHeldUp = (position: Position, plan: Plan) =>
   plan.at > DUE_MS && !plan.limit && owes(position) && !position.wasRefused && !awaitsPrimary(position, plan);
 
-/** What has been refused for so long, or rests, has to be named. */
+/** What has been refused for so long, or rests, has to be named. Where one order leaves in a second, two options take turns. */
 export const mustBeNamed = (position: Position, plan: Plan) =>
-  plan.at > PATIENCE_MS &&
+  plan.at > PATIENCE_MS * (plan.rate === 1 ? 2 : 1) &&
   !awaitsPrimary(position, plan) &&
   (position.isResting || (owes(position) && position.isRefused));
