@@ -1,4 +1,4 @@
-import type { PositionsStoryRow } from '../model';
+import { type PositionsStoryRow, readSymbol } from '../model';
 import type { InstrumentId } from './records';
 
 /** An option that needs a price. */
@@ -6,8 +6,6 @@ export interface PricedLeg {
   underlying: string;
   id: InstrumentId;
 }
-
-export const underlyingOf = (tradingSymbol: string): string => tradingSymbol.split(' ', 1)[0]!;
 
 /** The options of the selected contract's strike map. */
 export const legsOfChain = (underlying: string, strikes: ReadonlyMap<string, InstrumentId>): PricedLeg[] =>
@@ -23,7 +21,7 @@ export const legsOfPositions = (positions: readonly PositionsStoryRow[]): Priced
         id,
       })),
       ...moveToStrikes.map((strike) => ({
-        underlying: underlyingOf(strike.tradingSymbol),
+        underlying: readSymbol(strike.tradingSymbol).underlying,
         id: strike.instrumentId,
       })),
     ])
@@ -32,5 +30,5 @@ export const legsOfPositions = (positions: readonly PositionsStoryRow[]): Priced
 /** The instruments that the store's custom strike map holds by their trading symbols. */
 export const legsOfCustomStrikes = (strikes: ReadonlyMap<string, InstrumentId>): PricedLeg[] =>
   [...strikes].flatMap(([tradingSymbol, id]) =>
-    id ? [{ underlying: underlyingOf(tradingSymbol), id }] : [],
+    id ? [{ underlying: readSymbol(tradingSymbol).underlying, id }] : [],
   );

@@ -56,6 +56,8 @@ export {
   hedgeStrikeOf,
 } from './instruments/strikes';
 export {
+  atStrike,
+  contractOf,
   formatAngleOneSymbol,
   formatDate,
   formatExpiryDate,
@@ -63,6 +65,7 @@ export {
   getExpiryFilterKey,
   isoToXtsTradingSymbolData,
   parseExpiryDate,
+  readSymbol,
   seriesOf,
 } from './instruments/symbols';
 export { ATM_TRACKED_SYMBOLS, METRICS_SYMBOLS } from './instruments/trackedUnderlyings';

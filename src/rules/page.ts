@@ -19,7 +19,7 @@ export {
 } from './engines/entries/timeEntry';
 export { intervalOf, readStrikeKey, selectedShorts, selectionOf, strikeKeyOf } from './engines/heldPositions';
 export { tellPriceMissing } from './engines/optionPrices';
-export { optionSymbol, readSymbol } from './engines/orderLegs';
+export { optionSymbol } from './engines/orderLegs';
 export { placePairEntryOrders } from './engines/pair/pairEngine';
 export { computePairDiffValue, pairLegSymbol } from './engines/pair/pairSteps';
 export { placePremiumRuleNow } from './engines/premium/premiumEngine';

@@ -1,11 +1,11 @@
 import type { BrokerWisePositions } from '../../execution';
-import { indianCurrencyFormatter } from '../../model';
+import { indianCurrencyFormatter, readSymbol } from '../../model';
 import { summarizePositions, sumNetValues } from '../../rules/page';
 
 export type PositionRow = BrokerWisePositions['positions'][number];
 
 const optionTypeOf = (row: PositionRow): string | undefined =>
-  row.derivativeType || row.tradingSymbol.split(' ')[2];
+  row.derivativeType || readSymbol(row.tradingSymbol).type;
 
 const sum = <Item>(items: readonly Item[], figureOf: (item: Item) => number): number =>
   items.reduce((total, item) => total + (figureOf(item) || 0), 0);

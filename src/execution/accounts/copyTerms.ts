@@ -1,4 +1,11 @@
-import { type BrokerAccount, InstrumentIntervals, roundToLot, type TradingSymbol } from '../../model';
+import {
+  atStrike,
+  type BrokerAccount,
+  InstrumentIntervals,
+  readSymbol,
+  roundToLot,
+  type TradingSymbol,
+} from '../../model';
 
 /** How a family account follows the primary. */
 export type CopyTerms = Pick<
@@ -23,8 +30,8 @@ export const shareInLots = (rounding: 'upper' | 'lower', units: number, lotSize:
 export const shiftedSymbol = (terms: CopyTerms, tradingSymbol: TradingSymbol): TradingSymbol => {
   const shift = Number(terms.copy_to);
   if (!shift) return tradingSymbol;
-  const [underlying = '', expiry, type, strike] = tradingSymbol.split(' ');
+  const { underlying, type, strike } = readSymbol(tradingSymbol);
   const points = shift * (InstrumentIntervals[underlying] ?? 0);
   if (!points || !strike) return tradingSymbol;
-  return `${underlying} ${expiry} ${type} ${Number(strike) + (type === 'CE' ? points : -points)}`;
+  return atStrike(tradingSymbol, strike + (type === 'CE' ? points : -points));
 };

@@ -67,7 +67,7 @@ const isWhole = ({ isPercentage, quantity }: ActionSize): boolean => isPercentag
 const lotsOf = (cache: QueryClient): Lots => {
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   return {
-    sizeOf: (row) => getInstrumentDetails(contracts, row.instrument, row.tradingSymbol.split(' ')[1]).LotSize,
+    sizeOf: (row) => getInstrumentDetails(contracts, row.instrument, row.expiry).LotSize,
     round: (quantity, lotSize) => findNearestMultiple(cache, quantity, lotSize),
   };
 };

@@ -1,4 +1,4 @@
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, readSymbol } from '../../model';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { FlowPage } from '../flows/runExecutors';
 import { takeSnapshot } from '../placement/decide/snapshot';
@@ -32,7 +32,7 @@ export const exitCopies = ({
   const legs = calledOff.flatMap(({ tradingSymbol, side, since }) =>
     family.flatMap((account): OrderLeg[] => {
       const copied = copiedSymbol({ tradingSymbol }, account, market);
-      const [, , type, strike] = copied.split(' ');
+      const { type, strike } = readSymbol(copied);
       const action = openingSide({ orderSide: side });
       const dayOn = (each: typeof side) => sideOrdersOf(cache, account.id, copied, each).day;
       const decidedAt = since - TOGETHER_MS;
@@ -41,8 +41,8 @@ export const exitCopies = ({
       return [
         {
           tradingSymbol: copied,
-          derivativeType: type as OrderLeg['derivativeType'],
-          strikePrice: Number(strike),
+          derivativeType: type!,
+          strikePrice: strike,
           netQuantity,
           action,
           isExit: true,

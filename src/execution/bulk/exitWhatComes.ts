@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, primaryBrokerKey } from '../../model';
+import { type BrokerAccount, primaryBrokerKey, readSymbol } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
@@ -59,7 +59,7 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
       {
         tradingSymbol,
         derivativeType,
-        strikePrice: Number(tradingSymbol.split(' ')[3]),
+        strikePrice: readSymbol(tradingSymbol).strike,
         netQuantity,
         action: orderSide,
         isExit: true,

@@ -1,4 +1,9 @@
-import { ExpiringInstrumentOptions, getExpiryFilterKey, type PositionsStoryRow } from '../../model';
+import {
+  ExpiringInstrumentOptions,
+  getExpiryFilterKey,
+  type PositionsStoryRow,
+  readSymbol,
+} from '../../model';
 
 /** Which underlyings and expiries the positions screen shows; what is not named is shown. */
 export interface PositionFilters {
@@ -21,8 +26,8 @@ export type Position = Pick<
 >;
 
 export const positionOf = (tradingSymbol: string, netQuantity: number): Position => {
-  const [instrument = '', expiry = '', type] = tradingSymbol.split(' ');
-  return { tradingSymbol, netQuantity, instrument, expiry, derivativeType: type === 'PE' ? 'PE' : 'CE' };
+  const { underlying, expiry, type = 'CE' } = readSymbol(tradingSymbol);
+  return { tradingSymbol, netQuantity, instrument: underlying, expiry, derivativeType: type };
 };
 
 /** What an action does to one position. */

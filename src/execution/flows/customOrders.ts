@@ -7,6 +7,7 @@ import {
   hedgeStrikeOf,
   type InstrumentId,
   isoToXtsTradingSymbolData,
+  readSymbol,
   setting,
   userSettingsKey,
 } from '../../model';
@@ -58,7 +59,7 @@ export interface CustomSell extends CustomOrder, Pick<OrderTicket, 'isForeseen'>
 
 /** Underlying and expiry word of the order's contract. */
 const contractOf = ({ tradingSymbol }: CustomOrder, page: OrderSurroundings): [string, string] => {
-  const [underlying = '', expiry = ''] = tradingSymbol?.split(' ') ?? [];
+  const { underlying, expiry } = readSymbol(tradingSymbol ?? '');
   return underlying
     ? [underlying, expiry]
     : [page.instrumentName, isoToXtsTradingSymbolData(page.instrumentExpiry)];

@@ -4,6 +4,7 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   indexContractExpirationsKey,
+  readSymbol,
   seriesOf,
   setting,
   userSettingsKey,
@@ -38,7 +39,7 @@ const smallestLegsOf = (
   const contracts = cache.getQueryData(indexContractExpirationsKey);
   const smallest: Record<string, number> = {};
   for (const { tradingSymbol, netQuantity } of strategy) {
-    const [underlying = '', expiry] = tradingSymbol.split(' ');
+    const { underlying, expiry } = readSymbol(tradingSymbol);
     const lots = Math.abs(netQuantity) / getInstrumentDetails(contracts, underlying, expiry).LotSize;
     smallest[underlying] = Math.min(lots, smallest[underlying] ?? lots);
   }
@@ -61,7 +62,7 @@ const ticketOf = async (
     strikePrice: leg.strikePrice,
     orderQuantity: Math.abs(leg.netQuantity),
     type: leg.derivativeType,
-    instrumentName: tradingSymbol.split(' ')[0] ?? '',
+    instrumentName: readSymbol(tradingSymbol).underlying,
     orderSide: leg.action,
     tradingSymbol,
     logContext: orders.logContext,

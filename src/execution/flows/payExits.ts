@@ -10,6 +10,7 @@ import {
   pause,
   perPage,
   primaryBrokerKey,
+  readSymbol,
   setting,
   takesPart,
   userSettingsKey,
@@ -102,7 +103,7 @@ export const isLeading = (cache: QueryClient, { isPrimary }: Debt): boolean =>
 /** An account that is switched off, or is the primary no more, owes nothing. */
 const isBound = (cache: QueryClient, { isPrimary, ofPrimary }: Debt, account: BrokerAccount): boolean => {
   const isPrimaryNow = cache.getQueryData(primaryBrokerKey)?.id === account.id;
-  const isFollowing = takesPart(account) && multiplierOf(account, ofPrimary.split(' ')[0]!) > 0;
+  const isFollowing = takesPart(account) && multiplierOf(account, readSymbol(ofPrimary).underlying) > 0;
   return isPrimary ? isPrimaryNow : !isPrimaryNow && isFollowing;
 };
 
@@ -288,11 +289,11 @@ const sendAgain = async (
 ): Promise<void> => {
   const { exitId, name = 'Exit' } = claim.exit;
   const { tradingSymbol, side } = claim.debt;
-  const [, , type, strike] = tradingSymbol.split(' ');
+  const { type, strike } = readSymbol(tradingSymbol);
   const leg = {
     tradingSymbol,
-    strikePrice: Number(strike),
-    derivativeType: type as 'CE' | 'PE',
+    strikePrice: strike,
+    derivativeType: type!,
     netQuantity: units,
     action: side,
     positionBroker: account,

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, now, primaryBrokerKey } from '../../model';
+import { type BrokerAccount, now, primaryBrokerKey, readSymbol } from '../../model';
 import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { announceOrders } from '../placement/send/countOrders';
@@ -12,12 +12,11 @@ const ticketOf = (
   broker: BrokerAccount,
   isThirdPartyOrder: boolean,
 ): OrderTicket => {
-  if (!/^\S+ \S+ (CE|PE) \d/.test(tradingSymbol))
-    throw new Error(`The order names no option: "${tradingSymbol}"`);
-  const [instrumentName = '', , type, strikePrice = ''] = tradingSymbol.split(' ');
+  const { underlying, type, strike } = readSymbol(tradingSymbol);
+  if (!type || !strike) throw new Error(`The order names no option: "${tradingSymbol}"`);
   const [, strategy, targetStrike] = tag.split(' ');
   const logContext: LogContext = {
-    strikePrice,
+    strikePrice: String(strike),
     message: isThirdPartyOrder ? 'Family Account From Third Party Broker' : `${tag} Retry : ${reason}`,
     ObjectData: row,
     executedAt: now(),
@@ -28,10 +27,10 @@ const ticketOf = (
     positionBroker: broker,
     instrumentID: instrumentId,
     instrumentBroker: broker.brokerName,
-    strikePrice,
+    strikePrice: strike,
     orderQuantity: quantity,
-    type: type as 'CE' | 'PE',
-    instrumentName,
+    type,
+    instrumentName: underlying,
     orderSide: side,
     tradingSymbol,
     logContext,

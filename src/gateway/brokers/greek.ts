@@ -1,4 +1,4 @@
-import { type BrokerAccount, BrokersAlias, type GreekExtraData, isOn } from '../../model';
+import { type BrokerAccount, BrokersAlias, type GreekExtraData, isOn, readSymbol } from '../../model';
 import { fromBase64, toBase64 } from '../base64';
 import { checkGreekLoginError } from '../loginChecks';
 import type { ModifyOrderRequest } from '../records';
@@ -109,7 +109,8 @@ export const greekSession = (account: BrokerAccount): GreekExtraData => {
   return typeof extra_data === 'string' ? JSON.parse(extra_data || '{}') : (extra_data ?? {});
 };
 
-const underlyingOf = (tradingSymbol: string | undefined): string => text(tradingSymbol).split(' ')[0] ?? '';
+const underlyingOf = (tradingSymbol: string | undefined): string =>
+  readSymbol(text(tradingSymbol)).underlying;
 
 const lotsOf = (
   quantity: number,

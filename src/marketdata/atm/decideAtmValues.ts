@@ -1,4 +1,4 @@
-import { ATM_TRACKED_SYMBOLS, InstrumentIntervals, type TradingSymbol } from '../../model';
+import { ATM_TRACKED_SYMBOLS, InstrumentIntervals, readSymbol, type TradingSymbol } from '../../model';
 import { nearestStrike } from '../nearestStrike';
 import type { AtmValues, AtmValuesEntry, InstrumentId } from '../records';
 
@@ -86,7 +86,8 @@ const followInitialLegs = (underlying: string, entry: AtmValuesEntry, quoteOf: Q
   };
 };
 
-const strikeOf = (symbol: TradingSymbol | undefined): string | undefined => symbol?.split(' ').at(-1);
+const strikeOf = (symbol: TradingSymbol | undefined): number | undefined =>
+  symbol === undefined ? undefined : readSymbol(symbol).strike;
 
 const followAtmLegs = (
   entry: AtmValuesEntry,
@@ -98,14 +99,14 @@ const followAtmLegs = (
   const strike = strikeOf(entry.ceTradingSymbol);
   const isPair = ceQuote !== undefined && peQuote !== undefined && strike === strikeOf(entry.peTradingSymbol);
   // After a jump the legs are those of the old strike until the new ones are found.
-  const isComparable = hasSettled(isPair && strike === String(entry.atmPrice) ? entry.atmPrice : undefined);
+  const isComparable = hasSettled(isPair && strike === entry.atmPrice ? entry.atmPrice : undefined);
   const atmValue = isPair && isComparable ? ceQuote + peQuote : undefined;
   if (entry.ceQuote === ceQuote && entry.peQuote === peQuote && entry.atmValue === atmValue) return entry;
   return { ...entry, ceQuote, peQuote, atmValue };
 };
 
 const hasLegsAt = ({ ceInstrumentId, ceTradingSymbol }: AtmValuesEntry, strike: number): boolean =>
-  Boolean(ceInstrumentId) && strikeOf(ceTradingSymbol) === String(strike);
+  Boolean(ceInstrumentId) && strikeOf(ceTradingSymbol) === strike;
 
 /** The entry with the legs that were found for its ATM strike; a side that was not found stays as it was. */
 export const takeAtmLegs = (entry: AtmValuesEntry, { ce, pe }: StrikeLegs): AtmValuesEntry => ({

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { GreekInstrument } from '../../model';
+import { type GreekInstrument, readSymbol } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useFeed } from '../line/useFeed';
 import { type SelectedChain, type StrikeSource, useStrikeMap } from '../strikeMap';
@@ -28,8 +28,8 @@ const useGreekSubscription = (): void => {
 const strikes: StrikeSource<GreekInstrument> = {
   list: ({ greekInstruments }) => greekInstruments,
   option: (row) => {
-    const [, , type = '', strike] = row.Description.split(' ');
-    return { strike: Number(strike), type, id: Number(row.ExchangeToken) };
+    const { strike, type = '' } = readSymbol(row.Description);
+    return { strike, type, id: Number(row.ExchangeToken) };
   },
   reach: { CE: { below: 10, above: 70 }, PE: { below: 70, above: 10 } },
 };

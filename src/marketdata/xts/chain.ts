@@ -1,4 +1,4 @@
-import type { ChainStrike, PositionsStoryRow, XtsInstrument } from '../../model';
+import { type ChainStrike, type PositionsStoryRow, readSymbol, type XtsInstrument } from '../../model';
 import { legsOfCustomStrikes, legsOfPositions } from '../pricedLegs';
 import type { InstrumentId, XtsInstrumentRef } from '../records';
 import type { ListedOption, Reach, StrikeMap } from '../strikeMap';
@@ -9,7 +9,7 @@ export const XTS_REACH: Reach = { CE: { below: 10, above: 70 }, PE: { below: 70,
 
 export const xtsOption = (row: XtsInstrument): ListedOption => ({
   strike: Number(row.StrikePrice),
-  type: row.displayName.split(' ')[2] ?? '',
+  type: readSymbol(row.displayName).type ?? '',
   id: Number(row.ExchangeInstrumentID),
 });
 

@@ -1,5 +1,10 @@
-import { InstrumentIDs, InstrumentSegment, OptionInstrumentSegment, VIXInstrumentIDs } from '../../model';
-import { underlyingOf } from '../pricedLegs';
+import {
+  InstrumentIDs,
+  InstrumentSegment,
+  OptionInstrumentSegment,
+  readSymbol,
+  VIXInstrumentIDs,
+} from '../../model';
 import type { InstrumentToSubscribe, XtsInstrumentRef } from '../records';
 
 /** An underlying's own index or share, or one of its options. */
@@ -9,7 +14,7 @@ export const refOfInstrument = (instrumentId: number, underlying: string): XtsIn
 };
 
 export const refOfSymbol = ({ instrumentId, tradingSymbol }: InstrumentToSubscribe): XtsInstrumentRef =>
-  refOfInstrument(Number(instrumentId), underlyingOf(tradingSymbol));
+  refOfInstrument(Number(instrumentId), readSymbol(tradingSymbol).underlying);
 
 /**
  * What a single id of the selected underlying stands for: any index or share brings all of them with it, the

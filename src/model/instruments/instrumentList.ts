@@ -11,7 +11,7 @@ import type {
   XtsInstrument,
   ZerodhaInstrument,
 } from '../records';
-import { convertTradingSymbol, wordOfDay } from './symbols';
+import { contractOf, convertTradingSymbol, wordOfDay } from './symbols';
 
 /** How one broker's instrument file is read. */
 export interface InstrumentFormat<Instrument> {
@@ -181,7 +181,7 @@ export class IndexedInstruments<Instrument> implements InstrumentList<Instrument
     // Callers write 0 for an id that they do not know: it must not lead to an option.
     if (!id) return;
     const symbol = this.#format.symbolOf(row);
-    const contract = symbol.slice(0, symbol.indexOf(' ', symbol.indexOf(' ') + 1));
+    const contract = contractOf(symbol);
 
     this.#rows.push(row);
     if (!this.#bySymbol.has(symbol)) this.#bySymbol.set(symbol, row);

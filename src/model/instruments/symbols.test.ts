@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import {
+  atStrike,
   convertTradingSymbol,
   formatAngleOneSymbol,
   formatDate,
@@ -8,6 +9,7 @@ import {
   formatTradingSymbol,
   isoToXtsTradingSymbolData,
   parseExpiryDate,
+  readSymbol,
 } from './symbols';
 
 it.each([
@@ -46,4 +48,12 @@ it.each([
 it('reads no date from an unknown month or nothing', () => {
   expect(parseExpiryDate('05XYZ2025')).toBeNull();
   expect(parseExpiryDate('')).toBeNull();
+});
+
+it('reads as much of a symbol as there is', () => {
+  const option = { underlying: 'NIFTY', expiry: '28AUG2025', type: 'CE', strike: 24500 };
+  expect(readSymbol('NIFTY 28AUG2025 CE 24500')).toEqual(option);
+  expect(readSymbol('NIFTY 28AUG2025 FUT')).toEqual({ ...option, type: undefined, strike: 0 });
+  expect(readSymbol('NIFTY')).toEqual({ underlying: 'NIFTY', expiry: '', type: undefined, strike: 0 });
+  expect(atStrike('NIFTY 28AUG2025 PE 24500', 24550)).toBe('NIFTY 28AUG2025 PE 24550');
 });

@@ -1,4 +1,4 @@
-import type { TradingSymbol } from '../records';
+import type { OptionType, TradingSymbol } from '../records';
 
 /** Readers and writers of the option symbols and expiry texts that brokers and lists use. */
 
@@ -34,8 +34,42 @@ export const parseExpiryDate = (text: string | null | undefined): Date | null =>
 export const formatDate = (text: string): string =>
   expiryWord(parseExpiryDate(text) ?? new Date(text)) || text;
 
+/** What a trading symbol says. */
+export interface SymbolWords {
+  underlying: string;
+  /** "28AUG2025"; empty where the symbol names an index. */
+  expiry: string;
+  /** Nothing where the symbol names no option. */
+  type: OptionType | undefined;
+  /** 0 where the symbol names none. */
+  strike: number;
+}
+
+/** Faster than `split`: symbols are read with every price. */
+const symbolWords = /^([^ ]*) ?([^ ]*) ?([^ ]*) ?([^ ]*)/;
+
+/** Reads "NIFTY 28AUG2025 CE 24500", or as much of it as there is. */
+export const readSymbol = (tradingSymbol: TradingSymbol): SymbolWords => {
+  const [, underlying = '', expiry = '', type, strike] = symbolWords.exec(tradingSymbol) ?? [];
+  return {
+    underlying,
+    expiry,
+    type: type === 'CE' || type === 'PE' ? type : undefined,
+    strike: Number(strike) || 0,
+  };
+};
+
+/** All options of one expiry: "NIFTY 28AUG2025". */
+export const contractOf = (tradingSymbol: TradingSymbol): string =>
+  tradingSymbol.slice(0, tradingSymbol.indexOf(' ', tradingSymbol.indexOf(' ') + 1));
+
 /** All strikes of a contract's calls, or of its puts: "NIFTY 28AUG2025 CE". */
-export const seriesOf = (tradingSymbol: TradingSymbol): string => tradingSymbol.split(' ', 3).join(' ');
+export const seriesOf = (tradingSymbol: TradingSymbol): string =>
+  tradingSymbol.slice(0, tradingSymbol.lastIndexOf(' '));
+
+/** The same option at another strike. */
+export const atStrike = (tradingSymbol: TradingSymbol, strike: number): TradingSymbol =>
+  `${seriesOf(tradingSymbol)} ${strike}`;
 
 /** Names one contract in the filters of the positions screens. */
 export const getExpiryFilterKey = (underlying: string, expiry: string): string => `${underlying}::${expiry}`;

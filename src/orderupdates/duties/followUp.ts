@@ -1,12 +1,13 @@
 import { shiftedSymbol } from '../../execution';
 import type { CustomBuyInput, CustomSellInput } from '../../execution/page';
 import {
+  atStrike,
   type BrokerAccount,
   InstrumentIntervals,
   now,
-  type OptionType,
   primaryBrokerKey,
   readOrderTag,
+  readSymbol,
 } from '../../model';
 import { streamFormats } from '../streams/formats';
 import type { OrderDesk } from './changes';
@@ -18,7 +19,7 @@ type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
 /** The tag names the primary's strike; a family account may hold another in its place. */
 const ownStrike = (account: BrokerAccount, tradingSymbol: string): number => {
   const symbol = account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
-  return Number(symbol.split(' ')[3]);
+  return readSymbol(symbol).strike;
 };
 
 /** Whether an account sells again after a price rule's exit. Rules and exits follow the primary, so it does, too. */
@@ -30,12 +31,12 @@ export const sellsAgain = ({ cache, format }: OrderDesk): boolean => {
 
 export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | undefined => {
   const { priceRule, shift } = readOrderTag(fill.tag);
-  const [underlying = '', expiry, type, strike] = fill.tradingSymbol.split(' ');
+  const { underlying, type, strike } = readSymbol(fill.tradingSymbol);
   const [, code] = fill.tag.split(' ');
   const optionAt = (strikePrice: number) => ({
     strikePrice,
-    type: type as OptionType,
-    tradingSymbol: `${underlying} ${expiry} ${type} ${strikePrice}`,
+    type: type!,
+    tradingSymbol: atStrike(fill.tradingSymbol, strikePrice),
   });
 
   if (priceRule) {
@@ -53,7 +54,7 @@ export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | u
 
   // A stop loss has closed the position; the same position begins again some strikes away.
   const outwards = type === 'CE' ? shift : -shift;
-  const option = optionAt(Number(strike) + outwards * (InstrumentIntervals[underlying] ?? 0));
+  const option = optionAt(strike + outwards * (InstrumentIntervals[underlying] ?? 0));
   const logContext = { reason: code, qty: fill.quantity };
   return fill.side === 'BUY'
     ? { sell: { ...option, orderQuantity: fill.quantity, isHedge: false, logContext } }

@@ -19,7 +19,7 @@ export const kambala: PositionsFormat = {
     const buyAmount = numberIn(row.daybuyamt) + numberIn(row.cfbuyamt);
     const sellAmount = numberIn(row.daysellamt) + numberIn(row.cfsellamt);
     return {
-      tradingSymbol: instrument ? kambalaInstruments.symbolOf(instrument) : readSymbol(symbol),
+      tradingSymbol: instrument ? kambalaInstruments.symbolOf(instrument) : convertSymbol(symbol),
       instrumentId: Number(row.token) || Number(instrument?.ExchangeToken) || 0,
       exchangeSegment: textIn(row.exch),
       closedBuyQuantity: bought,
@@ -41,6 +41,6 @@ const average = (total: unknown, amount: number, quantity: number, ofToday: unkn
 const underlyingOf = (symbol: string): string | undefined => symbol.match(/^[A-Z]+(?=\d)/)?.[0];
 
 /** For an option that the instrument file does not have. */
-const readSymbol = (symbol: string): string =>
+const convertSymbol = (symbol: string): string =>
   formatTradingSymbol(symbol) ||
   symbol.replace(/^([A-Z]+)(\d{2}[A-Z]{3})(\d{2})([CP])(\d+)$/, '$1 $220$3 $4E $5');

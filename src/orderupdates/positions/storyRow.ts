@@ -1,4 +1,5 @@
 import {
+  atStrike,
   BrokersAlias,
   type InstrumentData,
   type InstrumentId,
@@ -6,6 +7,8 @@ import {
   type MoveToStrike,
   originalInstrumentIntervals,
   type PositionsStoryRow,
+  readSymbol,
+  type TradingSymbol,
 } from '../../model';
 import { instrumentsOf } from '../../model/page';
 import type { HeldOption } from './format';
@@ -47,17 +50,16 @@ const idOf = (market: StoryMarket, tradingSymbol: string, broker: BrokersAlias):
   return broker === BrokersAlias.UPSTOX ? undefined : 0;
 };
 
-const neighboursOf = (words: string[], market: StoryMarket): Neighbours => {
-  const [underlying = '', expiry, type, strikeText] = words;
+const neighboursOf = (held: TradingSymbol, market: StoryMarket): Neighbours => {
+  const { underlying, type, strike } = readSymbol(held);
   const interval = InstrumentIntervals[underlying];
   if (!interval) return noNeighbours;
   const exchangeInterval = originalInstrumentIntervals[underlying] ?? interval;
   const step = market.movesByExchangeInterval ? exchangeInterval : interval;
-  const strike = Number(strikeText);
   const outwards = type === 'CE' ? 1 : -1;
 
   const optionAt = (points: number): MoveToStrike => {
-    const tradingSymbol = `${underlying} ${expiry} ${type} ${strike + points}`;
+    const tradingSymbol = atStrike(held, strike + points);
     return { tradingSymbol, instrumentId: idOf(market, tradingSymbol, market.lookupBroker) ?? 0 };
   };
   const away = optionAt(outwards * interval);
@@ -77,17 +79,16 @@ const neighboursOf = (words: string[], market: StoryMarket): Neighbours => {
 export const storyRow = (held: HeldOption, market: StoryMarket): PositionsStoryRow => {
   const { tradingSymbol, netQuantity, closedBuyQuantity, closedSellQuantity } = held;
   const { avgBuyPrice, avgSellPrice, netPrice = 0 } = held;
-  const words = tradingSymbol.split(' ');
-  const [instrument = '', expiry = '', derivativeType, strikePrice = ''] = words;
-  if (derivativeType !== 'CE' && derivativeType !== 'PE') throw new Error(`${tradingSymbol} is no option.`);
+  const option = readSymbol(tradingSymbol);
+  if (!option.type) throw new Error(`${tradingSymbol} is no option.`);
 
   const isFlat = netQuantity === 0;
   const openPrice = (netQuantity > 0 ? avgBuyPrice : avgSellPrice) || netPrice;
   return {
-    instrument,
-    expiry,
-    derivativeType,
-    strikePrice,
+    instrument: option.underlying,
+    expiry: option.expiry,
+    derivativeType: option.type,
+    strikePrice: String(option.strike),
     tradingSymbol,
     instrumentId: held.instrumentId,
     marketFeedId: idOf(market, tradingSymbol, market.feedBroker),
@@ -99,6 +100,6 @@ export const storyRow = (held: HeldOption, market: StoryMarket): PositionsStoryR
     openTradePrice: isFlat ? 0 : Number(openPrice.toFixed(2)),
     realizedMtm: isFlat ? (avgSellPrice - avgBuyPrice) * Math.min(closedBuyQuantity, closedSellQuantity) : 0,
     exchangeSegment: held.exchangeSegment,
-    ...(isFlat ? noNeighbours : neighboursOf(words, market)),
+    ...(isFlat ? noNeighbours : neighboursOf(tradingSymbol, market)),
   };
 };

@@ -1,5 +1,6 @@
 import type { OrderLeg } from '../../execution';
 import {
+  atStrike,
   InstrumentIntervals,
   isoToXtsTradingSymbolData,
   type NavInsData,
@@ -36,7 +37,7 @@ export const useUpdatedStraddle = (
     const to = direction === Direction.UP ? from + shift : from - shift;
     const [close, open] = row.netQuantity > 0 ? (['SELL', 'BUY'] as const) : (['BUY', 'SELL'] as const);
     const { netQuantity, derivativeType: type, tradingSymbol } = row;
-    const target = `${row.instrument} ${row.expiry} ${type} ${to}`;
+    const target = atStrike(tradingSymbol, to);
     return [
       { action: close, netQuantity, strikePrice: from, derivativeType: type, tradingSymbol, isExit: true },
       { action: open, netQuantity, strikePrice: to, derivativeType: type, tradingSymbol: target },

@@ -1,14 +1,15 @@
+import { readSymbol } from '../../model';
 import { numberIn, rowsAt, textIn } from '../brokerRows';
 import { isListed, type PositionsFormat } from './format';
 
 export const xts: PositionsFormat = {
   ...rowsAt('result', 'positionList'),
   isTraded: (row) => {
-    const words = textIn(row.TradingSymbol).split(' ');
+    const { underlying, strike } = readSymbol(textIn(row.TradingSymbol));
     return (
       row.ProductType === 'NRML' &&
-      words.length > 3 &&
-      isListed(words[0]) &&
+      strike > 0 &&
+      isListed(underlying) &&
       (row.ExchangeSegment === 'NSEFO' || row.ExchangeSegment === 'BSEFO')
     );
   },

@@ -1,4 +1,4 @@
-import { BrokersAlias, getInstrumentDetails } from '../../model';
+import { BrokersAlias, getInstrumentDetails, readSymbol } from '../../model';
 import { loadedInstruments } from '../../model/page';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
@@ -8,7 +8,7 @@ import { adding, listedOption, orNone, replacing, restOf, sideIn, sidesOf, state
 const types: Partial<Record<string, string>> = { 1: 'LIMIT', 2: 'MARKET', 3: 'SL', 4: 'SLM' };
 
 const lotSizeOf = (tradingSymbol: string): number => {
-  const [underlying = '', expiry] = tradingSymbol.split(' ');
+  const { underlying, expiry } = readSymbol(tradingSymbol);
   return getInstrumentDetails(loadedInstruments()?.indexContractExpirations, underlying, expiry).LotSize;
 };
 

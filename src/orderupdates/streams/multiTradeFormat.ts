@@ -1,4 +1,4 @@
-import { BrokersAlias } from '../../model';
+import { BrokersAlias, readSymbol } from '../../model';
 import { type BrokerRow, numberIn, rowsAt, textIn } from '../brokerRows';
 import type { Fill, ReportedOrder, StreamFormat } from '../duties/format';
 import { adding, averageOf, orNone, plainChange, plainOrder, replacing, sidesOf } from './rows';
@@ -25,9 +25,9 @@ const readFill = (row: BrokerRow): Fill => ({
 });
 
 const newPosition = ({ row, tag, tradingSymbol }: Fill): BrokerRow => {
-  const [symbol = '', expiry_date = '', option_type = '', strike_price = ''] = tradingSymbol.split(' ');
+  const { underlying: symbol, expiry: expiry_date, type: option_type, strike } = readSymbol(tradingSymbol);
   return {
-    ...{ symbol, expiry_date, option_type, strike_price },
+    ...{ symbol, expiry_date, option_type, strike_price: String(strike) },
     ...{ order_id: '0', multiplier: '1', net_amount: '0', net_avg: '0' },
     ...{ client_id: '', member_id: '', manager_id: '' },
     ...{ exchange: row.Exchange, security_id: textIn(row.instrument_token), script_id: tag },

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { now, parseExpiryDate } from '../../model';
+import { now, parseExpiryDate, readSymbol } from '../../model';
 import { tellUntilClosed } from '../../ui/page';
 import type { RuleList } from '../ruleLists';
 import { selectionOf } from './heldPositions';
@@ -20,7 +20,7 @@ export const isOfSelected = (cache: QueryClient, { contract }: OfContract): bool
 
 /** From the day after the expiry on. */
 export const hasExpired = ({ contract }: OfContract): boolean => {
-  const expiry = parseExpiryDate(contract?.split(' ')[1]);
+  const expiry = parseExpiryDate(readSymbol(contract ?? '').expiry);
   return expiry !== null && now() >= new Date(expiry).setHours(24, 0, 0, 0);
 };
 

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
 import {
+  atStrike,
   formatDate,
   InstrumentIntervals,
   navInsDataKey,
@@ -56,9 +57,6 @@ export const intervalOf = (underlying: string): number => InstrumentIntervals[un
 export const strikeAway = (row: PositionsStoryRow, steps: number): number =>
   Number(row.strikePrice) + (row.derivativeType === 'CE' ? steps : -steps) * intervalOf(row.instrument);
 
-export const symbolAt = ({ instrument, expiry, derivativeType }: PositionsStoryRow, strike: number): string =>
-  `${instrument} ${expiry} ${derivativeType} ${strike}`;
-
 export const closingLeg = (row: PositionsStoryRow, quantity = Math.abs(row.netQuantity)): OrderLeg => ({
   ...legOfSymbol(row.tradingSymbol, isShort(row) ? 'BUY' : 'SELL', quantity),
   isExit: true,
@@ -66,7 +64,7 @@ export const closingLeg = (row: PositionsStoryRow, quantity = Math.abs(row.netQu
 
 /** Opens a position of the same side and series at that strike. */
 export const openingLeg = (row: PositionsStoryRow, strike: number, quantity = Math.abs(row.netQuantity)) =>
-  legOfSymbol(symbolAt(row, strike), isShort(row) ? 'SELL' : 'BUY', quantity);
+  legOfSymbol(atStrike(row.tradingSymbol, strike), isShort(row) ? 'SELL' : 'BUY', quantity);
 
 export const rollLegs = (row: PositionsStoryRow, strike: number, quantity?: number): OrderLeg[] => [
   closingLeg(row, quantity),

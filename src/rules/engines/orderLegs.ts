@@ -1,6 +1,6 @@
 import type { FlowResult, OrderLeg } from '../../execution';
 import type { LogContext } from '../../gateway';
-import { formatDate, type OptionType, type TradingSymbol } from '../../model';
+import { formatDate, type OptionType, readSymbol, type TradingSymbol } from '../../model';
 
 type Side = OrderLeg['action'];
 
@@ -18,13 +18,8 @@ export const opposite = (side: Side): Side => (side === 'BUY' ? 'SELL' : 'BUY');
 export const optionSymbol = (contract: Contract, type: OptionType, strike: number | string): TradingSymbol =>
   `${contract.underlying} ${formatDate(contract.expiry)} ${type} ${strike}`;
 
-export const readSymbol = (symbol: TradingSymbol) => {
-  const [underlying = '', expiry = '', type, strike] = symbol.split(' ');
-  return { underlying, expiry, type: (type ?? 'CE') as OptionType, strike: Number(strike) || 0 };
-};
-
 export const legOfSymbol = (tradingSymbol: TradingSymbol, action: Side, netQuantity: number): OrderLeg => {
-  const { type, strike } = readSymbol(tradingSymbol);
+  const { type = 'CE', strike } = readSymbol(tradingSymbol);
   return { tradingSymbol, strikePrice: strike, derivativeType: type, action, netQuantity };
 };
 

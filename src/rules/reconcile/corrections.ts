@@ -4,6 +4,7 @@ import {
   type ContractExpirations,
   getInstrumentDetails,
   isOn,
+  readSymbol,
   seriesOf,
   type TradingSymbol,
 } from '../../model';
@@ -17,7 +18,7 @@ export type LotSizeOf = (tradingSymbol: TradingSymbol) => number;
 export const lotSizes = (contracts: ContractExpirations | undefined): LotSizeOf => {
   const known = new Map<string, number>();
   return (tradingSymbol) => {
-    const [underlying = '', expiry] = tradingSymbol.split(' ');
+    const { underlying, expiry } = readSymbol(tradingSymbol);
     const contract = `${underlying} ${expiry}`;
     const lotSize = known.get(contract) ?? getInstrumentDetails(contracts, underlying, expiry).LotSize;
     known.set(contract, lotSize);
@@ -81,7 +82,7 @@ export const findCorrections = ({ primary, held, terms, lotSizeOf, rounding }: C
   const holdings = new Map(openRows(held).map((row) => [row.tradingSymbol, row.netQuantity]));
   const corrections: Corrections = { legs: [], amiss: [], unsized: [] };
   for (const symbol of new Set([...expected.keys(), ...holdings.keys()])) {
-    const multiplier = multiplierOf(terms, symbol.slice(0, symbol.indexOf(' ')));
+    const multiplier = multiplierOf(terms, readSymbol(symbol).underlying);
     if (multiplier <= 0) continue;
     const lotSize = lotSizeOf(symbol);
     if (!lotSize) {

@@ -2,7 +2,15 @@ import type { QueryClient } from '@tanstack/react-query';
 import dayjs from 'dayjs';
 import { type OrderLeg, reconcileIsResetKey } from '../../execution';
 import { isStopped } from '../../execution/page';
-import { accountLabel, type BrokerAccount, now, perPage, setting, userSettingsKey } from '../../model';
+import {
+  accountLabel,
+  type BrokerAccount,
+  contractOf,
+  now,
+  perPage,
+  setting,
+  userSettingsKey,
+} from '../../model';
 import type { Holding } from '../../orderupdates';
 import { fileLogger, ipcBridge } from '../../shell/bridge/page';
 import { amissNow, cachedPositions, needsReconcile } from './cachedBooks';
@@ -22,11 +30,10 @@ const MOST_NAMED = 4;
 
 /** "NIFTY 11AUG2026 CE 24500, PE 24500, SENSEX 13AUG2026 CE 80000 and 3 more" */
 const optionsOf = (legs: readonly OrderLeg[]): string => {
-  const contractOf = ({ tradingSymbol }: OrderLeg) => tradingSymbol.split(' ', 2).join(' ');
   const sorted = legs.toSorted((one, other) => one.tradingSymbol.localeCompare(other.tradingSymbol));
   const names = sorted.slice(0, MOST_NAMED).map((leg, place) => {
-    const contract = contractOf(leg);
-    const isNamed = place > 0 && contractOf(sorted[place - 1]!) === contract;
+    const contract = contractOf(leg.tradingSymbol);
+    const isNamed = place > 0 && contractOf(sorted[place - 1]!.tradingSymbol) === contract;
     return isNamed ? leg.tradingSymbol.slice(contract.length + 1) : leg.tradingSymbol;
   });
   const others = legs.length - names.length;

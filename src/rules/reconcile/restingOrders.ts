@@ -7,7 +7,7 @@ import {
   quantityResting,
   sideOrdersOf,
 } from '../../execution/page';
-import { type BrokerAccount, primaryBrokerKey, type TradingSymbol } from '../../model';
+import { type BrokerAccount, primaryBrokerKey, readSymbol, type TradingSymbol } from '../../model';
 
 /** The primary's option that the account trades as this one. */
 export const symbolAtPrimary = ({ copy_to }: BrokerAccount, tradingSymbol: TradingSymbol): TradingSymbol =>
@@ -88,7 +88,7 @@ export const owedByPrimary = (
   const isMeant = ({ side, isWaiting }: { side: OrderLeg['action']; isWaiting?: boolean }) =>
     side === opposite[action] && !isWaiting;
   const owed = quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant);
-  return owed * multiplierOf(account, tradingSymbol.split(' ')[0]!);
+  return owed * multiplierOf(account, readSymbol(tradingSymbol).underlying);
 };
 
 /**
@@ -102,7 +102,7 @@ export const restingBeside = (
   atPrimary: readonly ListedOrder[],
 ): number => {
   const ofPrimary = unitsOf(atPrimary, action, symbolAtPrimary(account, tradingSymbol));
-  const underlying = tradingSymbol.slice(0, tradingSymbol.indexOf(' '));
+  const { underlying } = readSymbol(tradingSymbol);
   return Math.max(
     0,
     unitsOf(atAccount, action, tradingSymbol) - ofPrimary * multiplierOf(account, underlying),

@@ -1,4 +1,4 @@
-import { type InstrumentId, now, type OptionType } from '../../model';
+import { type InstrumentId, now, readSymbol } from '../../model';
 import { cacheFamily } from '../../model/page';
 import { limitOrderKey } from '../../orderupdates';
 import type { TickPage } from './followPositions';
@@ -15,10 +15,10 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
 
   // Gone before the order is on its way: the next tick must not fill it again.
   cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });
-  const [, , type, strike] = tradingSymbol.split(' ');
+  const { type, strike } = readSymbol(tradingSymbol);
   const order = {
-    strikePrice: Number(strike),
-    type: type as OptionType,
+    strikePrice: strike,
+    type: type!,
     tradingSymbol,
     order_id: Number(watch.id),
     logContext: {

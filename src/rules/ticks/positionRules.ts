@@ -1,4 +1,5 @@
 import {
+  atStrike,
   InstrumentIntervals,
   isValidValue,
   type PositionsStoryRow,
@@ -97,7 +98,7 @@ export const decideLevel = (
   const orderAt = (side: RuleOrder['side'], strike: number): RuleOrder => ({
     side,
     strikePrice: strike,
-    tradingSymbol: [...row.tradingSymbol.split(' ').slice(0, 3), strike].join(' '),
+    tradingSymbol: atStrike(row.tradingSymbol, strike),
     quantity,
     isExit: side === closing,
   });

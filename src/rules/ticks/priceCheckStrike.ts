@@ -1,6 +1,6 @@
-import { BrokersAlias, type PositionsStoryRow } from '../../model';
+import { atStrike, BrokersAlias, type PositionsStoryRow } from '../../model';
 import { logError } from '../../shell/logging/page';
-import { strikeAway, symbolAt } from '../engines/heldPositions';
+import { strikeAway } from '../engines/heldPositions';
 import { optionPrices } from '../engines/optionPrices';
 import type { TickPage } from './followPositions';
 
@@ -46,9 +46,9 @@ const search = async (row: PositionsStoryRow, target: number, page: TickPage): P
   const { brokerName } = page.primary;
   const { idOf, priceOf } = await optionPrices(page.cache, brokerName);
   if (brokerName !== BrokersAlias.XTS)
-    return walkToStrike(row, target, (strike) => priceOf(symbolAt(row, strike)));
+    return walkToStrike(row, target, (strike) => priceOf(atStrike(row.tradingSymbol, strike)));
   return findPriceCheckStrike(row, target, async (strike) => {
-    const symbol = symbolAt(row, strike);
+    const symbol = atStrike(row.tradingSymbol, strike);
     const id = idOf(symbol);
     if (id && !priceOf(symbol)) await page.fetchQuote(Number(id));
     return priceOf(symbol);

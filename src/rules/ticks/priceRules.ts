@@ -1,5 +1,13 @@
 import { enqueueSnackbar } from 'notistack';
-import { BrokersAlias, now, type PositionsStoryRow, type PriceRuleCode, pause, setting } from '../../model';
+import {
+  BrokersAlias,
+  now,
+  type PositionsStoryRow,
+  type PriceRuleCode,
+  pause,
+  readSymbol,
+  setting,
+} from '../../model';
 import { putLine, replaceLines } from '../descriptions';
 import { closingLeg, openingLeg, storyOf } from '../engines/heldPositions';
 import {
@@ -32,7 +40,7 @@ const isPriceChecked = (rule: PriceCheckRule, price: number, brokerKind: Brokers
 const priceActionStrike = (rule: PriceActionRule, row: PositionsStoryRow, price: number) => {
   if (!(price > rule.upperBound || price < rule.lowerBound)) return undefined;
   const symbol = price > rule.upperBound ? row.moveAwayTradingSymbol : row.closeAwayTradingSymbol;
-  return Number(symbol.split(' ')[3]) || 0;
+  return readSymbol(symbol).strike;
 };
 
 const sellAgain = (

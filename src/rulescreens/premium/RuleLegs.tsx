@@ -2,13 +2,13 @@ import Box from '@mui/material/Box';
 import Tooltip from '@mui/material/Tooltip';
 import { enqueueSnackbar } from 'notistack';
 import { type ReactNode, useEffect } from 'react';
+import { readSymbol } from '../../model';
 import type { PremiumRule, PremiumRuleLeg } from '../../rules';
-import { readSymbol } from '../../rules/page';
 import { calculateChurningPnl } from './churningPnl';
 import type { PremiumScreen } from './premiumScreens';
 
 const nameOf = ({ tradingSymbol }: PremiumRuleLeg): string => {
-  const { strike, type } = readSymbol(tradingSymbol);
+  const { strike, type = 'CE' } = readSymbol(tradingSymbol);
   return `${strike}-${type}`;
 };
 

@@ -3,6 +3,7 @@ import {
   getInstrumentDetails,
   InstrumentIntervals,
   type OptionType,
+  readSymbol,
   type TradingSymbol,
 } from '../../model';
 import {
@@ -13,7 +14,7 @@ import {
   STRIKE_TYPES,
   strikeFromOffsetLabel,
 } from '../../rules';
-import { optionSymbol, readSymbol } from '../../rules/page';
+import { optionSymbol } from '../../rules/page';
 import type { PremiumLegDraft } from '../records';
 import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
 
@@ -117,7 +118,7 @@ export const ruleOfForm = (
   });
 
 const rowOfLeg = (leg: PremiumRuleLeg, rule: PremiumRule, contracts: ContractExpirations): LegRow => {
-  const { underlying, expiry, type } = readSymbol(leg.tradingSymbol);
+  const { underlying, expiry, type = 'CE' } = readSymbol(leg.tradingSymbol);
   const interval = InstrumentIntervals[underlying] ?? 0;
   return {
     // Rules of earlier days do not say it.

@@ -1,6 +1,7 @@
 import { type Query, type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { openInterestKey } from '../../marketdata';
+import { readSymbol, seriesOf } from '../../model';
 import { oiTopRanksKey } from '../keys';
 
 export type OIRank = 1 | 2 | 3;
@@ -81,23 +82,20 @@ const subscribedClients = new WeakSet<QueryClient>();
 export const initOIHeatmapQuerySync = (cache: QueryClient): void => {
   if (subscribedClients.has(cache)) return;
   subscribedClients.add(cache);
-  const changed = new Set<string>();
+  const changed = new Map<string, Parameters<typeof oiTopRanksKey>>();
 
   const rank = () => {
-    const groups = [...changed];
+    const sides = [...changed.values()];
     changed.clear();
-    for (const group of groups) {
-      const [underlying = '', expiry = '', type = ''] = group.split(' ');
-      const ranks = computeTopOIRanks(cache, underlying, expiry, type);
-      cache.setQueryData(oiTopRanksKey(underlying, expiry, type as 'CE' | 'PE'), ranks);
-    }
+    for (const side of sides) cache.setQueryData(oiTopRanksKey(...side), computeTopOIRanks(cache, ...side));
   };
-  cache.getQueryCache().subscribe(({ type, query }) => {
-    if (type !== 'updated') return;
-    const words = optionOf(query)?.split(' ') ?? [];
-    if (words.length < 3) return;
+  cache.getQueryCache().subscribe((event) => {
+    const option = event.type === 'updated' && optionOf(event.query);
+    if (!option) return;
+    const { underlying, expiry, type } = readSymbol(option);
+    if (!type) return;
     if (changed.size === 0) requestAnimationFrame(rank);
-    changed.add(words.slice(0, 3).join(' '));
+    changed.set(seriesOf(option), [underlying, expiry, type]);
   });
 };
 
@@ -105,12 +103,12 @@ export const initOIHeatmapQuerySync = (cache: QueryClient): void => {
 export const useOIRank = (option: string): OIRank | undefined => {
   const cache = useQueryClient();
   useEffect(() => initOIHeatmapQuerySync(cache), [cache]);
-  const [underlying = '', expiry = '', type = ''] = option.split(' ');
+  const { underlying, expiry, type } = readSymbol(option);
   const { data } = useQuery({
-    queryKey: oiTopRanksKey(underlying, expiry, type as 'CE' | 'PE'),
-    queryFn: () => computeTopOIRanks(cache, underlying, expiry, type),
+    queryKey: oiTopRanksKey(underlying, expiry, type!),
+    queryFn: () => computeTopOIRanks(cache, underlying, expiry, type!),
     staleTime: FRESH_FOR,
-    enabled: type !== '',
+    enabled: type !== undefined,
     select: (ranks) => ranks[option] ?? null,
   });
   return data ?? undefined;

@@ -1,8 +1,8 @@
+import { readSymbol } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import type { PositionGridRow } from '../records';
 import { openPositionKeys, type PositionMode, PositionPopover } from './PositionPopover';
-import { optionOf } from './positionLegs';
 import { usePositionOrders } from './usePositionOrders';
 
 interface OpenPositionPopoverProps {
@@ -48,7 +48,7 @@ export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopover
       quantity,
       logContext: {
         message: `User Action ${mode} ${tableType}`,
-        awayStrikePrice: optionOf(target.tradingSymbol ?? '').strike,
+        awayStrikePrice: String(readSymbol(target.tradingSymbol ?? '').strike),
       },
     });
   };

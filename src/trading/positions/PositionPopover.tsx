@@ -1,11 +1,10 @@
 import { useTheme } from '@mui/material/styles';
 import { useState } from 'react';
 import { PositionLtp } from '../../execution/page';
-import type { InstrumentId, TradingSymbol } from '../../model';
+import { type InstrumentId, readSymbol, type TradingSymbol } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import { brand, green, orange, red } from '../../ui/page';
 import { QuantityPopover } from '../quantity/QuantityPopover';
-import { optionOf } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 import { useOrderQuantityFor } from './useOrderQuantityFor';
 
@@ -33,7 +32,7 @@ interface Option {
 /** What would be traded, and at what price. */
 const PopoverHeaderInfo = ({ mode, tradingSymbol, instrumentId = 0 }: Option & { mode: PositionMode }) => {
   if (!tradingSymbol) return <b>No Strike Available</b>;
-  const { strike, type } = optionOf(tradingSymbol);
+  const { strike, type } = readSymbol(tradingSymbol);
   return (
     <b style={{ whiteSpace: 'nowrap' }}>
       {letters[mode]} {type ? `${strike} ${type}` : tradingSymbol}{' '}

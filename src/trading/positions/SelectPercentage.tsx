@@ -11,7 +11,7 @@ import {
   useExitAddSelectedPosition,
   useExitAllPositions,
 } from '../../execution/page';
-import { positionsStoryKey } from '../../model';
+import { positionsStoryKey, readSymbol } from '../../model';
 import {
   getLocalStorageData,
   setLocalStorageData,
@@ -24,7 +24,6 @@ import { QuantityField } from '../quantity/QuantityField';
 import { useQuantityLimit } from '../quantity/useQuantityLimit';
 import { steadyButton } from '../steadyButton';
 import { storedCustomQtyValue, storedExitPercentage } from '../storedKeys';
-import { optionOf } from './positionLegs';
 import { useBulkPause } from './useBulkPause';
 
 const percentages = [5, 10, 20, 25, 33, 50, 67, 75, 100];
@@ -71,7 +70,7 @@ export const SelectPercentage = ({ selectedPositions, actionFilter }: SelectPerc
   /** The ticked rows of the chosen option type; nothing, and a notice, when there are none. */
   const chosenPositions = () => {
     const chosen = selectedPositions.filter(
-      (symbol) => actionFilter === 'ALL' || optionOf(symbol).type === actionFilter,
+      (symbol) => actionFilter === 'ALL' || readSymbol(symbol).type === actionFilter,
     );
     if (chosen.length > 0) return chosen;
     enqueueSnackbar(`No ${actionFilter} positions selected.`, { variant: 'warning' });

@@ -1,22 +1,10 @@
 import type { OrderLeg } from '../../execution';
-import type { OptionType, TradingSymbol } from '../../model';
+import { readSymbol, type TradingSymbol } from '../../model';
 import type { TableType } from '../records';
 
-/** The words of a symbol: "NIFTY 28AUG2025 CE 24500". */
-export const optionOf = (tradingSymbol: TradingSymbol) => {
-  const [underlying = '', expiry = '', type, strike = ''] = tradingSymbol.split(' ');
-  return { underlying, expiry, type: type as OptionType, strike };
-};
-
-/** The same option at another strike. */
-export const optionAt = (tradingSymbol: TradingSymbol, strike: number): TradingSymbol => {
-  const { underlying, expiry, type } = optionOf(tradingSymbol);
-  return `${underlying} ${expiry} ${type} ${strike}`;
-};
-
 const legOf = (tradingSymbol: TradingSymbol, action: OrderLeg['action'], netQuantity: number): OrderLeg => {
-  const { type, strike } = optionOf(tradingSymbol);
-  return { tradingSymbol, strikePrice: Number(strike), derivativeType: type, netQuantity, action };
+  const { type, strike } = readSymbol(tradingSymbol);
+  return { tradingSymbol, strikePrice: strike, derivativeType: type!, netQuantity, action };
 };
 
 /** What moves a position to another strike. The purchase goes first: it frees margin, or takes none. */
@@ -37,6 +25,6 @@ export type ShiftDirection = 'Away' | 'Close';
 
 /** Whether a strike lies further out of the money than the position, or nearer to it. */
 export const directionOf = (position: TradingSymbol, target: TradingSymbol): ShiftDirection => {
-  const { type, strike } = optionOf(position);
-  return Number(optionOf(target).strike) > Number(strike) === (type === 'CE') ? 'Away' : 'Close';
+  const { type, strike } = readSymbol(position);
+  return readSymbol(target).strike > strike === (type === 'CE') ? 'Away' : 'Close';
 };

@@ -2,12 +2,12 @@ import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { refuseIfLeaving, useCustomBuy, useCustomSell, useExitMultiplePositions } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import { findNearestMultiple, now, type TradingSymbol } from '../../model';
+import { findNearestMultiple, now, readSymbol, type TradingSymbol } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
-import { optionOf, type ShiftDirection, shiftLegs } from './positionLegs';
+import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
 type Side = 'BUY' | 'SELL';
@@ -45,7 +45,7 @@ export const usePositionOrders = () => {
     if (isRefusedQuantity(quantity)) return undefined;
     const { LotSize } = contractOf(tradingSymbol);
     if (LotSize) return findNearestMultiple(cache, quantity, LotSize);
-    enqueueSnackbar(`Lot size not found for ${optionOf(tradingSymbol).underlying}`, { variant: 'error' });
+    enqueueSnackbar(`Lot size not found for ${readSymbol(tradingSymbol).underlying}`, { variant: 'error' });
     return undefined;
   };
 
@@ -58,9 +58,9 @@ export const usePositionOrders = () => {
   ): void => {
     const quantity = toWholeLots(tradingSymbol, wanted);
     if (!quantity) return;
-    const { type, strike: strikePrice } = optionOf(tradingSymbol);
-    const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
-    const option = { strikePrice, type, tradingSymbol, logContext, isExit: kind.isExit };
+    const { type, strike } = readSymbol(tradingSymbol);
+    const logContext = { strikePrice: String(strike), message, qty: quantity, executedAt: now() };
+    const option = { strikePrice: strike, type: type!, tradingSymbol, logContext, isExit: kind.isExit };
     if (side === 'BUY') void buy({ ...option, exitQty: quantity });
     else void sell({ ...option, orderQuantity: quantity, isHedge: kind.isHedge ?? false });
   };
@@ -94,7 +94,7 @@ export const usePositionOrders = () => {
       return;
     }
     const orders = shiftLegs(tableType, tradingSymbol, target, quantity);
-    const fromStrikePrice = optionOf(tradingSymbol).strike;
+    const fromStrikePrice = String(readSymbol(tradingSymbol).strike);
     const [{ strikePrice }] = orders;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };
     await placeLegs({ orders, logContext, isRoll: true });

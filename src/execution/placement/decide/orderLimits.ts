@@ -1,5 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { getInstrumentDetails, InstrumentIntervals, PAPER_ACCOUNT_ID, setting } from '../../../model';
+import {
+  getInstrumentDetails,
+  InstrumentIntervals,
+  PAPER_ACCOUNT_ID,
+  readSymbol,
+  setting,
+} from '../../../model';
 import type { OrderTicket } from '../../records';
 import { failureText, isPricedByTrader, isStopLoss } from '../../ticket';
 import { type OrderSnapshot, takeSnapshot } from './snapshot';
@@ -23,7 +29,7 @@ export interface Sizes {
 }
 
 export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnapshot): Sizes => {
-  const [underlying = '', expiry] = ticket.tradingSymbol.split(' ');
+  const { underlying, expiry } = readSymbol(ticket.tradingSymbol);
   const { LotSize, FreezeQty } = getInstrumentDetails(contracts, ticket.instrumentName, expiry);
   const lotsPerSlice = Math.floor(setting(settings, 'order_slice_lot') ?? 0);
   const ownCap =
@@ -47,13 +53,12 @@ const strikeRefusal = (
   if (holders.some((id) => id !== undefined && netQuantity(market, id, ticket.tradingSymbol) !== 0))
     return undefined;
   const steps = setting(market.settings, 'max_strike');
-  const [underlying = '', , type, strike] = ticket.tradingSymbol.split(' ');
+  const { underlying, type, strike } = readSymbol(ticket.tradingSymbol);
   const atmStrike = market.atmStrike(underlying);
   if (!atmStrike || steps === null) return undefined;
 
   const distance = steps * (InstrumentIntervals[underlying] ?? 0);
-  const isTooNear =
-    type === 'CE' ? Number(strike) < atmStrike + distance : Number(strike) > atmStrike - distance;
+  const isTooNear = type === 'CE' ? strike < atmStrike + distance : strike > atmStrike - distance;
   if (!isTooNear) return undefined;
   const range = steps === 0 ? 'ATM' : `${steps > 0 ? 'OTM' : 'ITM'}${steps}`;
   return `Selected strike ${ticket.strikePrice} exceeds your allowed max strike range ${range}`;

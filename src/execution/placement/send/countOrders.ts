@@ -1,4 +1,4 @@
-import { PAPER_ACCOUNT_ID, pause, readOrderTag } from '../../../model';
+import { atStrike, PAPER_ACCOUNT_ID, pause, readOrderTag } from '../../../model';
 import { shiftedSymbol } from '../../accounts/copyTerms';
 import type { OrderTicket } from '../../records';
 import { isOwed, isPricedByTrader, isStopLoss, isStopPassed, tagOf } from '../../ticket';
@@ -24,8 +24,7 @@ const foreseeSale = (
   const { priceRule } = readOrderTag(tagOf(ticket));
   const { queryClient: cache, orderSide } = ticket;
   if (!priceRule || orderBookOf(cache, account.id)?.sellsAgain() === false) return undefined;
-  const [underlying, expiry, type] = tradingSymbol.split(' ');
-  const ofPrimary = `${underlying} ${expiry} ${type} ${priceRule.strike}`;
+  const ofPrimary = atStrike(tradingSymbol, priceRule.strike);
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
   const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity);
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, orderSide);

@@ -6,6 +6,7 @@ import {
   PAPER_ACCOUNT_ID,
   perPage,
   primaryBrokerKey,
+  readSymbol,
 } from '../../../model';
 import { copiesItsFills } from '../../accounts/copiesItsFills';
 import { multiplierOf, shiftedSymbol } from '../../accounts/copyTerms';
@@ -120,7 +121,7 @@ const dueBeside = (
 ): number => {
   const { account, quantity, isPrimary } = share;
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize } = getInstrumentDetails(contracts, instrumentName, tradingSymbol.split(' ')[1]);
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, readSymbol(tradingSymbol).expiry);
   const factor = isPrimary ? 1 : multiplierOf(account, instrumentName);
   const isOnTop = isThirdPartyOrder && !mayBePaidOutside(cache, { tradingSymbol, side: orderSide }, share);
   const added = isOnTop ? Math.floor((orderQuantity * factor) / LotSize) * LotSize : 0;
@@ -194,7 +195,7 @@ export const noteOwedAgain = (ticket: OrderTicket): void => {
   const { closed, opened, held } = figuresOf(cache, option);
   const entering = entriesOf(cache, option).inFlight();
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize } = getInstrumentDetails(contracts, instrumentName, tradingSymbol.split(' ')[1]);
+  const { LotSize } = getInstrumentDetails(contracts, instrumentName, readSymbol(tradingSymbol).expiry);
   const isMissed = ({ isPrimary, isWaiting, side, ofPrimary }: Debt) =>
     isPrimary && isWaiting && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
   for (const exit of owedExits(cache).values())

@@ -1,9 +1,9 @@
 import type { OrderLeg } from '../../../execution';
 import type { LogContext } from '../../../gateway';
-import type { OptionType, PositionsStoryRow, TradingSymbol } from '../../../model';
+import { atStrike, type OptionType, type PositionsStoryRow, type TradingSymbol } from '../../../model';
 import { AUTO_DELTA_METHODS, AUTO_SHIFT, type AutoDeltaRule, SHIFT_MODES, STRIKE_TYPES } from '../../records';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
-import { intervalOf, isShort, rollLegs, type Selection, strikeAway, symbolAt } from '../heldPositions';
+import { intervalOf, isShort, rollLegs, type Selection, strikeAway } from '../heldPositions';
 import { buildOrderLeg, optionSymbol } from '../orderLegs';
 import {
   deltaOf,
@@ -160,7 +160,8 @@ const shifting = (rule: AutoDeltaRule, book: DeltaBook): Adjustment | undefined 
   const toDelta = targetOf(rule, book);
   const shiftBy = (steps: number) => {
     const strike = strikeAway(row, steps * way);
-    const [oldLtp, newLtp] = [book.priceOf(row.tradingSymbol), book.priceOf(symbolAt(row, strike))];
+    const oldLtp = book.priceOf(row.tradingSymbol);
+    const newLtp = book.priceOf(atStrike(row.tradingSymbol, strike));
     if (!oldLtp || !newLtp) return undefined;
     const leg = { derivativeType: row.derivativeType, oldLtp, newLtp, maxQty: -row.netQuantity };
     return { strike, ...simulateShiftDelta({ ...book, ...leg, toDelta }) };

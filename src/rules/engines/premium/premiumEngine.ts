@@ -2,12 +2,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { type AtmValues, readQuote } from '../../../marketdata';
 import { useAtmValues } from '../../../marketdata/page';
-import { type InstrumentId, pause, type TradingSymbol } from '../../../model';
+import { atStrike, type InstrumentId, pause, readSymbol, type TradingSymbol } from '../../../model';
 import { useWhenChanged } from '../../../model/page';
 import { type PremiumRule, type PremiumRuleLeg, STRIKE_TYPES } from '../../records';
 import { useCalendar, useChurning, useRatio } from '../../ruleEntries';
 import { tellPriceMissing } from '../optionPrices';
-import { readSymbol } from '../orderLegs';
 import { findAndPrice, type LegsPage, useLegsPage } from '../steps/legsPage';
 import { refuseIfWaiting, type StepPage, takeSteps } from '../steps/ruleSteps';
 import { readStepMarket } from '../steps/stepMarket';
@@ -25,8 +24,8 @@ const symbolNow = (
   atmValues: AtmValues,
 ): TradingSymbol => {
   if (isEntryDone || leg.strikeType !== STRIKE_TYPES.OFFSET || !leg.tradingSymbol) return leg.tradingSymbol;
-  const { underlying, expiry, type } = readSymbol(leg.tradingSymbol);
-  return `${underlying} ${expiry} ${type} ${(atmValues[underlying]?.atmPrice ?? 0) + leg.strike}`;
+  const { underlying } = readSymbol(leg.tradingSymbol);
+  return atStrike(leg.tradingSymbol, (atmValues[underlying]?.atmPrice ?? 0) + leg.strike);
 };
 
 /** A leg may have been stored before its id was found. */

@@ -1,7 +1,7 @@
+import { readSymbol } from '../../../model';
 import type { PremiumRule, PremiumRuleLeg } from '../../records';
 import { calendarRules, churningRules, ratioRules } from '../../ruleLists';
 import type { StepName } from '../../ruleMark';
-import { readSymbol } from '../orderLegs';
 import type { SteppingKind } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 

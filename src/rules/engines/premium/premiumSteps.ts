@@ -1,8 +1,9 @@
 import type { OrderLeg } from '../../../execution';
+import { readSymbol } from '../../../model';
 import type { PremiumRule, PremiumRuleLeg } from '../../records';
 import type { StepName } from '../../ruleMark';
 import { exactSum } from '../../typedNumbers';
-import { legOfSymbol, opposite, readSymbol } from '../orderLegs';
+import { legOfSymbol, opposite } from '../orderLegs';
 import type { RuleStep } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 import { type PremiumKind, ratioOf } from './premiumKinds';

@@ -1,4 +1,4 @@
-import type { OptionType, PositionsStoryRow } from '../../../model';
+import { type OptionType, type PositionsStoryRow, readSymbol } from '../../../model';
 import type { Direction } from '../../../orderupdates';
 import type { StraddleRule, StrangleRule, StrikeKey } from '../../records';
 import {
@@ -28,8 +28,8 @@ export const strikesOf = (rule: BandRule): Record<OptionType, StrikeKey> =>
 
 /** Whether an option, of whatever expiry, lies at the rule's strikes. */
 export const isLegOf = (rule: BandRule, tradingSymbol: string): boolean => {
-  const [underlying = '', , type, strike = ''] = tradingSymbol.split(' ');
-  return strikesOf(rule)[type as OptionType] === strikeKeyOf(strike, underlying);
+  const { underlying, type, strike } = readSymbol(tradingSymbol);
+  return type !== undefined && strikesOf(rule)[type] === strikeKeyOf(strike, underlying);
 };
 
 /** The positions there, open or closed. */

@@ -1,4 +1,4 @@
-import { now } from '../../../model';
+import { now, seriesOf } from '../../../model';
 import { watchNotices } from '../lives/board';
 import type { Book, BookedOrder } from './books';
 import { isTurned, opens } from './deeds';
@@ -20,9 +20,6 @@ interface Turn {
   /** When the account was seen to stand as before again. */
   endedAt?: number;
 }
-
-/** The options that differ in their strike alone. */
-const seriesOf = (symbol: string) => symbol.slice(0, symbol.lastIndexOf(' '));
 
 /** The errors that the trader has seen. One that stays is seen until it is taken down. */
 const followErrors = () => {

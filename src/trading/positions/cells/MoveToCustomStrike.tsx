@@ -2,7 +2,13 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect, useState } from 'react';
 import { PositionLtp } from '../../../execution/page';
 import { useSubscribeInstrumentMultiple, useXtsAuth } from '../../../marketdata/page';
-import { BrokersAlias, InstrumentIntervals, originalInstrumentIntervals, setting } from '../../../model';
+import {
+  atStrike,
+  BrokersAlias,
+  InstrumentIntervals,
+  originalInstrumentIntervals,
+  setting,
+} from '../../../model';
 import {
   getExchangeId,
   getStoredValue,
@@ -13,7 +19,7 @@ import { type MovedStrike, storedMovedStrike } from '../../../orderupdates';
 import { useIsExitTriggred } from '../../../rules/page';
 import { useUserSettings } from '../../../shell/account/page';
 import type { PositionActions } from '../../records';
-import { directionOf, optionAt } from '../positionLegs';
+import { directionOf } from '../positionLegs';
 import { SelectAutocomplete, type SelectOptions } from '../SelectAutocomplete';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
@@ -36,7 +42,7 @@ const firstChoice = (position: PositionActions, interval: number, steps: number)
   if (stored || !interval) return stored;
   const outwards = position.derivativeType === 'CE' ? 1 : -1;
   const strike = Number(position.strikePrice) + outwards * steps * interval;
-  const symbol = optionAt(position.tradingSymbol, strike);
+  const symbol = atStrike(position.tradingSymbol, strike);
   const known = position.moveToStrikes.find(({ tradingSymbol }) => tradingSymbol === symbol);
   return { strike, instId: known?.instrumentId ?? 0 };
 };
@@ -75,7 +81,7 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
   usePricedTarget(actions, choice);
 
   const chooseMoveToStrike = async (strike: number) => {
-    const target = optionAt(tradingSymbol, strike);
+    const target = atStrike(tradingSymbol, strike);
     const instId = (await getExchangeId(target, thirdPartyBroker)) ?? 0;
     setLocalStorageData(storedMovedStrike(tradingSymbol), { instId, strike });
     setChoice({ instId, strike });
@@ -90,7 +96,7 @@ export const MoveToCustomStrike = ({ data: { actions } }: PositionCellProps) => 
       return;
     }
     if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
-    const target = optionAt(tradingSymbol, Number(choice.strike));
+    const target = atStrike(tradingSymbol, Number(choice.strike));
     void shift({
       position: actions,
       direction: directionOf(tradingSymbol, target),

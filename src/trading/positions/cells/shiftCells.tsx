@@ -1,9 +1,16 @@
 import { PositionLtp } from '../../../execution/page';
-import { type InstrumentId, InstrumentIntervals, setting, type TradingSymbol } from '../../../model';
+import {
+  atStrike,
+  type InstrumentId,
+  InstrumentIntervals,
+  readSymbol,
+  setting,
+  type TradingSymbol,
+} from '../../../model';
 import { useIsExitTriggred } from '../../../rules/page';
 import { useUserSettings } from '../../../shell/account/page';
 import type { PositionActions } from '../../records';
-import { optionAt, optionOf, type ShiftDirection } from '../positionLegs';
+import type { ShiftDirection } from '../positionLegs';
 import { usePause } from '../usePause';
 import { usePositionOrders } from '../usePositionOrders';
 import { QuantityButtons } from './QuantityButtons';
@@ -29,13 +36,13 @@ const ShiftCell = ({ position, direction, target }: ShiftCellProps) => {
   const { shift, refuseWhileExiting } = usePositionOrders();
   const pause = usePause(`Move ${position.tradingSymbol} to ${target.tradingSymbol}`);
 
-  const { type, strike } = optionOf(target.tradingSymbol);
+  const { type, strike } = readSymbol(target.tradingSymbol);
   const placeStrikeShift = (quantity: number) => {
     if (refuseWhileExiting() || !pause.begin(setting(settings, 'order_action_cooldown'))) return;
     const logContext = {
       message: `User Action Move ${direction} ${position.tableType}`,
       ...(direction === 'Away'
-        ? { awayStrikePrice: strike }
+        ? { awayStrikePrice: String(strike) }
         : { closeAwayTradingSymbol: target.tradingSymbol }),
     };
     void shift({ position, direction, target: target.tradingSymbol, quantity, logContext });
@@ -77,7 +84,7 @@ const twoStrikesFrom = (position: PositionActions, direction: ShiftDirection): S
   if (!points) return { tradingSymbol: '' };
   const isUpwards = (position.derivativeType === 'CE') === (direction === 'Away');
   const strike = Number(position.strikePrice) + (isUpwards ? points : -points);
-  const tradingSymbol = optionAt(position.tradingSymbol, strike);
+  const tradingSymbol = atStrike(position.tradingSymbol, strike);
   return position.moveToStrikes.find((known) => known.tradingSymbol === tradingSymbol) ?? { tradingSymbol };
 };
 

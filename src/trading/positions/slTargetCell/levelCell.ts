@@ -1,7 +1,7 @@
 import { styled } from '@mui/material/styles';
 import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { getInstrumentDetails, InstrumentLotSize } from '../../../model';
+import { getInstrumentDetails, InstrumentLotSize, readSymbol } from '../../../model';
 import { useInstrumentStoreContext } from '../../../model/page';
 import { readable } from '../../../ui/page';
 import type { PositionGridRow } from '../../records';
@@ -69,7 +69,7 @@ export const useWholeLots = ({ tradingSymbol, instrument, netQuantity }: Positio
     const { LotSize } = getInstrumentDetails(
       indexContractExpirations,
       instrument,
-      tradingSymbol.split(' ')[1],
+      readSymbol(tradingSymbol).expiry,
     );
     const lotSize = LotSize || InstrumentLotSize[instrument] || 0;
     return Array.from({ length: lotSize ? Math.floor(Math.abs(netQuantity) / lotSize) : 0 }, (_, place) => {
