@@ -37,10 +37,7 @@ export const execution = async (): Promise<Figure[]> => {
   const ticket: OrderTicket = {
     queryClient,
     instrumentID: contract.ids.xts,
-    strikePrice: contract.strike,
     orderQuantity: SLICES * 1755,
-    type: contract.type,
-    instrumentName: 'NIFTY',
     orderSide: 'BUY',
     tradingSymbol: contract.symbol,
   };

@@ -95,9 +95,7 @@ describe('orders of the screens and rules', () => {
         interactiveBroker: accountOf(3),
       });
       await legs.mutateAsync({
-        orders: [
-          { tradingSymbol: PUT, strikePrice: 24_000, derivativeType: 'PE', netQuantity: -65, action: 'BUY' },
-        ],
+        orders: [{ tradingSymbol: PUT, netQuantity: -65, action: 'BUY' }],
       });
     });
     expect(tickets()).toEqual([

@@ -15,13 +15,8 @@ export interface OrderTicket {
   instrumentID: InstrumentId;
   /** Broker kind that `instrumentID` belongs to; the primary account's when absent. */
   instrumentBroker?: BrokersAlias;
-  /** The strike as the caller shows it, for notices; the order's strike stands in `tradingSymbol`. */
-  strikePrice: number | string;
   /** In units, for a multiplier of 1. */
   orderQuantity: number;
-  type: 'CE' | 'PE';
-  /** The underlying. */
-  instrumentName: string;
   orderSide: 'BUY' | 'SELL';
   /** Place on `positionBroker` alone, with multiplier 1. */
   isSingleOrder?: boolean;
@@ -113,8 +108,6 @@ export interface OrderExecutor {
 /** One ready-made order of a rule, an exit or a reconcile. */
 export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects' | 'isWhole'> {
   tradingSymbol: string;
-  strikePrice: number;
-  derivativeType: 'CE' | 'PE';
   /** In units; the sign is ignored, 0 skips the leg. */
   netQuantity: number;
   action: 'BUY' | 'SELL';

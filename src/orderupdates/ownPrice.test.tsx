@@ -48,10 +48,7 @@ const buy = (limitPrice?: number) =>
     createOrderPromises({
       queryClient: page.cache,
       instrumentID: contract.ids.xts,
-      strikePrice: contract.strike,
       orderQuantity: 65,
-      type: contract.type,
-      instrumentName: 'NIFTY',
       orderSide: 'BUY',
       tradingSymbol: contract.symbol,
       ...(limitPrice && { orderType: 'Limit', limitPrice }),

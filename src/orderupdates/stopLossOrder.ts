@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { FlowResult } from '../execution';
 import { createOrderPromises, runExecutors } from '../execution/page';
 import type { LogContext } from '../gateway';
-import { type BrokerAccount, type BrokersAlias, readOrderTag, readSymbol, withStopLossTag } from '../model';
+import { type BrokerAccount, type BrokersAlias, readOrderTag, withStopLossTag } from '../model';
 import { getExchangeId } from '../model/page';
 import type { ReportedOrder } from './duties/format';
 
@@ -33,17 +33,13 @@ export const placeStopLossOrder = async (
   { cache, positionBroker, thirdPartyBroker, setTimestamp }: Surroundings,
 ): Promise<FlowResult> => {
   const { tradingSymbol, qty, stopPrice, orderSide, logContext } = order;
-  const { underlying, type, strike } = readSymbol(tradingSymbol);
   try {
     const orders = createOrderPromises({
       queryClient: cache,
       positionBroker,
       instrumentID: (await getExchangeId(tradingSymbol, thirdPartyBroker)) ?? 0,
       instrumentBroker: thirdPartyBroker,
-      strikePrice: strike,
       orderQuantity: qty,
-      type: type!,
-      instrumentName: underlying,
       orderSide,
       orderType: 'SL',
       limitPrice: Number(stopPrice),

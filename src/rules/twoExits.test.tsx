@@ -13,7 +13,6 @@ import { writeSlTarget } from '../orderupdates/page';
 import { InteractiveTestWorker } from '../orderupdates/testing/port';
 import { buildPositionGridRows } from '../trading/positions/positionRows';
 import { usePositionOrders } from '../trading/positions/usePositionOrders';
-import { legOfSymbol } from './engines/orderLegs';
 import { premiumKinds } from './engines/premium/premiumKinds';
 import { useLegsPage } from './engines/steps/legsPage';
 import { takeSteps } from './engines/steps/ruleSteps';
@@ -392,7 +391,7 @@ test('what a rule was to open and has not left never does once its stop loss act
   const rule = marked({ formData: [] } as unknown as PremiumRule);
   calendarRules.add(page.cache, rule);
   const take = (name: 'averaging' | 'stop loss', side: 'BUY' | 'SELL') => {
-    const orders = [0, 1, 2].map((place) => legOfSymbol(call(place), side, 65));
+    const orders = [0, 1, 2].map((place) => ({ tradingSymbol: call(place), action: side, netQuantity: 65 }));
     const change = name === 'averaging' ? {} : null;
     void takeSteps(steps, premiumKinds.calendar, rule, [{ name, orders, change, logContext: {} }]);
   };

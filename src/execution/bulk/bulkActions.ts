@@ -88,10 +88,7 @@ const placeOrders = (
           ...(row.marketFeedId
             ? { instrumentID: row.marketFeedId }
             : { instrumentID: row.instrumentId || 0, instrumentBroker: account.brokerName }),
-          strikePrice: Number(row.strikePrice),
           orderQuantity: quantity,
-          type: row.derivativeType,
-          instrumentName: row.instrument,
           orderSide,
           tradingSymbol: row.tradingSymbol,
           logContext,

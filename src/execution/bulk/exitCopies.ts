@@ -1,4 +1,4 @@
-import { type BrokerAccount, readSymbol } from '../../model';
+import type { BrokerAccount } from '../../model';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { FlowPage } from '../flows/runExecutors';
 import { takeSnapshot } from '../placement/decide/snapshot';
@@ -32,23 +32,12 @@ export const exitCopies = ({
   const legs = calledOff.flatMap(({ tradingSymbol, side, since }) =>
     family.flatMap((account): OrderLeg[] => {
       const copied = copiedSymbol({ tradingSymbol }, account, market);
-      const { type, strike } = readSymbol(copied);
       const action = openingSide({ orderSide: side });
       const dayOn = (each: typeof side) => sideOrdersOf(cache, account.id, copied, each).day;
       const decidedAt = since - TOGETHER_MS;
       const netQuantity = dayOn(side).enteredSince(decidedAt) - dayOn(action).exitedSince(decidedAt);
       if (netQuantity <= 0) return [];
-      return [
-        {
-          tradingSymbol: copied,
-          derivativeType: type!,
-          strikePrice: strike,
-          netQuantity,
-          action,
-          isExit: true,
-          positionBroker: account,
-        },
-      ];
+      return [{ tradingSymbol: copied, netQuantity, action, isExit: true, positionBroker: account }];
     }),
   );
   return legs.length > 0 ? exitMultiplePositions({ ...page, legs, primaryBroker: primary }) : undefined;

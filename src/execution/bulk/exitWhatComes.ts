@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext } from '../../gateway';
-import { type BrokerAccount, primaryBrokerKey, readSymbol } from '../../model';
+import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
@@ -54,12 +54,9 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
     const newer = until === undefined ? 0 : entries.day.enteredSince(until);
     const netQuantity = whole.quantity - (order?.quantity ?? 0) - newer;
     if (netQuantity <= 0) return [];
-    const { tradingSymbol, derivativeType } = row;
     return [
       {
-        tradingSymbol,
-        derivativeType,
-        strikePrice: readSymbol(tradingSymbol).strike,
+        tradingSymbol: row.tradingSymbol,
         netQuantity,
         action: orderSide,
         isExit: true,

@@ -82,10 +82,7 @@ const ticketFor = async (
     instrumentID:
       mapped || (await whileDeciding(page.cache, getExchangeId(tradingSymbol, page.thirdPartyBroker))) || 0,
     instrumentBroker: page.thirdPartyBroker,
-    strikePrice,
     orderQuantity: Math.abs(orderQuantity),
-    type: order.type,
-    instrumentName,
     orderSide,
     isSingleOrder: order.isSingleOrder,
     orderType: order.orderType,

@@ -59,10 +59,7 @@ const ticketOf = async (
     // The primary's id is the one that has a price; each account looks up its own.
     instrumentID: (await getExchangeId(tradingSymbol, brokerName)) || 0,
     instrumentBroker: brokerName,
-    strikePrice: leg.strikePrice,
     orderQuantity: Math.abs(leg.netQuantity),
-    type: leg.derivativeType,
-    instrumentName: readSymbol(tradingSymbol).underlying,
     orderSide: leg.action,
     tradingSymbol,
     logContext: orders.logContext,

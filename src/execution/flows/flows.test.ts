@@ -66,11 +66,6 @@ describe('custom orders', () => {
     const tradingSymbol = 'SENSEX 31DEC2026 PE 80000';
     await placeCustomBuy({ strikePrice: '80000', type: 'PE', tradingSymbol, quantity: 20 }, surroundings());
     expect(placed).toEqual([`BUY 65 ${CALL} 45`, `BUY 20 ${tradingSymbol} id of 80000`]);
-    expect(order.mock.calls[1]?.[0]).toMatchObject({
-      instrumentName: 'SENSEX',
-      strikePrice: 80_000,
-      type: 'PE',
-    });
   });
 
   it('sell with a hedge before it, further out of the money', async () => {
@@ -101,8 +96,6 @@ describe('ready-made legs', () => {
     action,
     netQuantity,
     tradingSymbol: CALL,
-    strikePrice: 24_500,
-    derivativeType: 'CE' as const,
     ...fields,
   });
   const run = (...legs: ReturnType<typeof leg>[]) =>
@@ -154,7 +147,7 @@ describe('ready-made legs', () => {
   ])('whose new strike the trader has ruled out: %s', async (_, fields, orders) => {
     const page = surroundings({ max_strike: 2 });
     page.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });
-    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550 };
+    const next = { tradingSymbol: CALL.replace('24500', '24550') };
     const legs = [leg('BUY', 65, { isExit: true }), leg('SELL', 65, next)];
     order.mockImplementationOnce(({ tradingSymbol }) => {
       const execute = async () => void placed.push(`BUY 65 ${tradingSymbol} id of 24500`);
@@ -181,7 +174,7 @@ describe('ready-made legs', () => {
         return { brokerId, brokerName: 'xts', isExit, execute, drop: () => {} };
       }),
     );
-    const next = { tradingSymbol: CALL.replace('24500', '24550'), strikePrice: 24_550 };
+    const next = { tradingSymbol: CALL.replace('24500', '24550') };
     const legs = [leg('SELL', 65, { isExit: true }), leg('BUY', 65, next)];
     await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), isRoll: true });
     expect(sold.toSorted()).toEqual(sellers);

@@ -289,11 +289,8 @@ const sendAgain = async (
 ): Promise<void> => {
   const { exitId, name = 'Exit' } = claim.exit;
   const { tradingSymbol, side } = claim.debt;
-  const { type, strike } = readSymbol(tradingSymbol);
   const leg = {
     tradingSymbol,
-    strikePrice: strike,
-    derivativeType: type!,
     netQuantity: units,
     action: side,
     positionBroker: account,

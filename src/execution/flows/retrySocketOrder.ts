@@ -12,7 +12,7 @@ const ticketOf = (
   broker: BrokerAccount,
   isThirdPartyOrder: boolean,
 ): OrderTicket => {
-  const { underlying, type, strike } = readSymbol(tradingSymbol);
+  const { type, strike } = readSymbol(tradingSymbol);
   if (!type || !strike) throw new Error(`The order names no option: "${tradingSymbol}"`);
   const [, strategy, targetStrike] = tag.split(' ');
   const logContext: LogContext = {
@@ -27,10 +27,7 @@ const ticketOf = (
     positionBroker: broker,
     instrumentID: instrumentId,
     instrumentBroker: broker.brokerName,
-    strikePrice: strike,
     orderQuantity: quantity,
-    type,
-    instrumentName: underlying,
     orderSide: side,
     tradingSymbol,
     logContext,

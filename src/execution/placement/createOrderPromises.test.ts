@@ -148,11 +148,10 @@ describe('live orders', () => {
       const data = [rowOf(CALL, units * sign), rowOf(next, there * sign)];
       cache.setQueryData(positionsStoryKey(Number(id)), { data });
     }
-    const leg = { derivativeType: 'CE', netQuantity: primary } as const;
-    const exit = { tradingSymbol: CALL, strikePrice: 24_500, isExit: true } as const;
+    const exit = { tradingSymbol: CALL, isExit: true, action: side === 'BUY' ? 'SELL' : 'BUY' } as const;
     const legs = [
-      { ...leg, ...exit, action: side === 'BUY' ? 'SELL' : 'BUY' } as const,
-      { ...leg, tradingSymbol: next, strikePrice: 24_550, action: side },
+      { ...exit, netQuantity: primary },
+      { tradingSymbol: next, netQuantity: primary, action: side },
     ];
     await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
     const ordered = { BUY: 0, SELL: 0 };
@@ -172,12 +171,11 @@ describe('live orders', () => {
       Object.entries(holdings).map(([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }));
     for (const [id, holdings] of Object.entries({ 1: { [CALL]: 130, [next]: 65 }, 2: { [CALL]: 65 } }))
       cache.setQueryData(positionsStoryKey(Number(id)), { data: rowsOf(holdings) as PositionsStoryRow[] });
-    const option = { derivativeType: 'CE', strikePrice: 0 } as const;
     const legs: OrderLeg[] = [
-      { ...option, tradingSymbol: CALL, action: 'SELL', netQuantity: 130, isExit: true },
+      { tradingSymbol: CALL, action: 'SELL', netQuantity: 130, isExit: true },
       // What comes here from the first strike, less what leaves for the last one.
-      { ...option, tradingSymbol: next, action: 'BUY', netQuantity: 65 },
-      { ...option, tradingSymbol: last, action: 'BUY', netQuantity: 65 },
+      { tradingSymbol: next, action: 'BUY', netQuantity: 65 },
+      { tradingSymbol: last, action: 'BUY', netQuantity: 65 },
     ];
     await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
     expect(sent()).toEqual(['1:65', '1:65', '2:65', '1:130', '2:65']);

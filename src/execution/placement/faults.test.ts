@@ -55,10 +55,7 @@ it(`doubles no order and loses none in silence (SEED=${seed})`, async () => {
     const executors = createOrderPromises({
       queryClient: cache,
       instrumentID: contract.ids.xts,
-      strikePrice: contract.strike,
       orderQuantity: 65 * Math.ceil(random() * 30),
-      type: contract.type,
-      instrumentName: 'NIFTY',
       orderSide: random() < 0.5 ? 'BUY' : 'SELL',
       tradingSymbol: contract.symbol,
       orderUniqueIdentifier: tag,

@@ -12,10 +12,7 @@ export const CALL_ID = 40_500;
 export const ticketOf = (fields: Partial<OrderTicket> = {}): OrderTicket => ({
   queryClient: undefined as never,
   instrumentID: CALL_ID,
-  strikePrice: 24_500,
   orderQuantity: 65,
-  type: 'CE',
-  instrumentName: 'NIFTY',
   orderSide: 'BUY',
   tradingSymbol: CALL,
   ...fields,

@@ -36,11 +36,10 @@ export const useUpdatedStraddle = (
     const from = Number(strike);
     const to = direction === Direction.UP ? from + shift : from - shift;
     const [close, open] = row.netQuantity > 0 ? (['SELL', 'BUY'] as const) : (['BUY', 'SELL'] as const);
-    const { netQuantity, derivativeType: type, tradingSymbol } = row;
-    const target = atStrike(tradingSymbol, to);
+    const { netQuantity, tradingSymbol } = row;
     return [
-      { action: close, netQuantity, strikePrice: from, derivativeType: type, tradingSymbol, isExit: true },
-      { action: open, netQuantity, strikePrice: to, derivativeType: type, tradingSymbol: target },
+      { action: close, netQuantity, tradingSymbol, isExit: true },
+      { action: open, netQuantity, tradingSymbol: atStrike(tradingSymbol, to) },
     ];
   });
 };

@@ -9,7 +9,6 @@ import {
   positionsStoryKey,
 } from '../../model';
 import type { StrikeKey } from '../records';
-import { legOfSymbol } from './orderLegs';
 
 /** What the rules that manage open positions read of them, and the orders that they make of them. */
 
@@ -58,13 +57,22 @@ export const strikeAway = (row: PositionsStoryRow, steps: number): number =>
   Number(row.strikePrice) + (row.derivativeType === 'CE' ? steps : -steps) * intervalOf(row.instrument);
 
 export const closingLeg = (row: PositionsStoryRow, quantity = Math.abs(row.netQuantity)): OrderLeg => ({
-  ...legOfSymbol(row.tradingSymbol, isShort(row) ? 'BUY' : 'SELL', quantity),
+  tradingSymbol: row.tradingSymbol,
+  action: isShort(row) ? 'BUY' : 'SELL',
+  netQuantity: quantity,
   isExit: true,
 });
 
 /** Opens a position of the same side and series at that strike. */
-export const openingLeg = (row: PositionsStoryRow, strike: number, quantity = Math.abs(row.netQuantity)) =>
-  legOfSymbol(atStrike(row.tradingSymbol, strike), isShort(row) ? 'SELL' : 'BUY', quantity);
+export const openingLeg = (
+  row: PositionsStoryRow,
+  strike: number,
+  quantity = Math.abs(row.netQuantity),
+): OrderLeg => ({
+  tradingSymbol: atStrike(row.tradingSymbol, strike),
+  action: isShort(row) ? 'SELL' : 'BUY',
+  netQuantity: quantity,
+});
 
 export const rollLegs = (row: PositionsStoryRow, strike: number, quantity?: number): OrderLeg[] => [
   closingLeg(row, quantity),

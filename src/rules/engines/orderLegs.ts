@@ -1,6 +1,6 @@
 import type { FlowResult, OrderLeg } from '../../execution';
 import type { LogContext } from '../../gateway';
-import { formatDate, type OptionType, readSymbol, type TradingSymbol } from '../../model';
+import { formatDate, type OptionType, type TradingSymbol } from '../../model';
 
 type Side = OrderLeg['action'];
 
@@ -18,15 +18,10 @@ export const opposite = (side: Side): Side => (side === 'BUY' ? 'SELL' : 'BUY');
 export const optionSymbol = (contract: Contract, type: OptionType, strike: number | string): TradingSymbol =>
   `${contract.underlying} ${formatDate(contract.expiry)} ${type} ${strike}`;
 
-export const legOfSymbol = (tradingSymbol: TradingSymbol, action: Side, netQuantity: number): OrderLeg => {
-  const { type = 'CE', strike } = readSymbol(tradingSymbol);
-  return { tradingSymbol, strikePrice: strike, derivativeType: type, action, netQuantity };
-};
-
 export const buildOrderLeg = (
   contract: Contract,
   type: OptionType,
   strike: number,
   action: Side,
-  quantity: number,
-): OrderLeg => legOfSymbol(optionSymbol(contract, type, strike), action, quantity);
+  netQuantity: number,
+): OrderLeg => ({ tradingSymbol: optionSymbol(contract, type, strike), action, netQuantity });

@@ -9,7 +9,6 @@ import {
   type TradingSymbol,
 } from '../../model';
 import type { Holding } from '../../orderupdates';
-import { legOfSymbol } from '../engines/orderLegs';
 
 /** The lot size of an option; 0 when it is unknown. */
 export type LotSizeOf = (tradingSymbol: TradingSymbol) => number;
@@ -30,8 +29,11 @@ export const openRows = <Row extends Holding>(rows: readonly Row[]): Row[] =>
   rows.filter((row) => row && row.netQuantity !== 0);
 
 /** The order that changes a holding by that much, up or down. */
-export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg =>
-  legOfSymbol(tradingSymbol, change > 0 ? 'BUY' : 'SELL', Math.abs(change));
+export const legFor = (tradingSymbol: TradingSymbol, change: number): OrderLeg => ({
+  tradingSymbol,
+  action: change > 0 ? 'BUY' : 'SELL',
+  netQuantity: Math.abs(change),
+});
 
 type Terms = CopyTerms & Pick<BrokerAccount, 'thirdPartyLowerCopy'>;
 

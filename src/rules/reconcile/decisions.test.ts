@@ -95,7 +95,6 @@ describe('the correction', () => {
       'SELL 65 NIFTY 18AUG2026 PE 24400',
       `BUY 65 ${CALL}`,
     ]);
-    expect(legs[1]).toMatchObject({ strikePrice: 24_400, derivativeType: 'PE' });
   });
 
   it('names an option whose lot size is unknown, and corrects the others', () => {

@@ -13,7 +13,6 @@ import { positionsKey } from '../../orderupdates/keys';
 import { readSlTarget } from '../../orderupdates/page';
 import { writeSlTarget } from '../../orderupdates/positions/slTargetRecords';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
-import { legOfSymbol } from '../engines/orderLegs';
 import { handleResetActiveRules } from '../resetRules';
 import { openRulesPage } from '../testing/rulesPage';
 import { useSyncBrokerSlOrders } from './stopOrderHooks';
@@ -225,7 +224,12 @@ const moving = (check: () => void) => {
 const order = (side: 'BUY' | 'SELL', quantity: number, triggerPrice = 0) =>
   client.place({ contract: contract(), side, quantity, limitPrice: triggerPrice, triggerPrice, tag: '' });
 
-const exitLeg = (quantity: number) => ({ ...legOfSymbol(OPTION, 'BUY', quantity), isExit: true });
+const exitLeg = (quantity: number) => ({
+  tradingSymbol: OPTION,
+  action: 'BUY' as const,
+  netQuantity: quantity,
+  isExit: true,
+});
 
 test('a stop order that the price has leapt over does not fill where the trader moves his stop to', async () => {
   const stopLoss = await openWithStopOrder();

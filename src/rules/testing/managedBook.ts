@@ -37,12 +37,7 @@ export const held = (option: string, netQuantity: number, expiry = '29DEC2026'):
 };
 
 /** "exit BUY 65 CE 24000", with the expiry where it is not the selected one. */
-export const legText = ({
-  isExit,
-  action,
-  netQuantity,
-  tradingSymbol,
-}: Omit<OrderLeg, 'strikePrice' | 'derivativeType'>) =>
+export const legText = ({ isExit, action, netQuantity, tradingSymbol }: OrderLeg) =>
   `${isExit ? 'exit ' : ''}${action} ${Math.abs(netQuantity)} ${tradingSymbol.replace(/NIFTY (29DEC2026 )?/, '')}`;
 
 /** A page with NIFTY selected at 24000, whose orders are written down and go nowhere. */

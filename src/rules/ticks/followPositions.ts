@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { FlowResult } from '../../execution';
+import type { FlowResult, OrderLeg } from '../../execution';
 import {
   type ActingLevel,
   isActing,
@@ -46,7 +46,6 @@ import {
   LEVEL_WORDS,
   type LevelDecision,
   levelName,
-  type RuleOrder,
   reachedLevel,
   rearmedRecord,
   trailStopLoss,
@@ -276,22 +275,15 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
 };
 
 const placeOrders = (
-  orders: RuleOrder[],
+  orders: OrderLeg[],
   row: PositionsStoryRow,
   logContext: LogContext,
   page: TickPage,
 ): Promise<unknown> => {
-  const { derivativeType } = row;
-  const legs = orders.map(({ side, quantity, ...option }) => ({
-    ...option,
-    derivativeType,
-    action: side,
-    netQuantity: quantity,
-  }));
   // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
-  if (legs.length > 1 && row.netQuantity < 0)
-    return page.placeLegs({ orders: legs, logContext, isRoll: true, isLevel: true });
-  return Promise.all(legs.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
+  if (orders.length > 1 && row.netQuantity < 0)
+    return page.placeLegs({ orders, logContext, isRoll: true, isLevel: true });
+  return Promise.all(orders.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
 };
 
 const updateTrailingStopLoss = (

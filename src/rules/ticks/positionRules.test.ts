@@ -83,8 +83,8 @@ test.each<{
     toWholeLots: (quantity, lot) => Math.max(round(quantity / lot), 1) * lot,
   });
   const orders = decision.orders.map(
-    ({ side, quantity, tradingSymbol }) =>
-      `${side} ${quantity} ${tradingSymbol.split(' ').slice(2).join(' ')}`,
+    ({ action, netQuantity, tradingSymbol }) =>
+      `${action} ${netQuantity} ${tradingSymbol.split(' ').slice(2).join(' ')}`,
   );
   expect(orders).toEqual(given.orders);
   expect(decision.records).toMatchObject(given.records);

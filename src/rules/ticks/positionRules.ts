@@ -1,3 +1,4 @@
+import type { OrderLeg } from '../../execution';
 import {
   atStrike,
   InstrumentIntervals,
@@ -58,17 +59,9 @@ export const rearmedRecord = (
   };
 };
 
-export interface RuleOrder {
-  side: 'BUY' | 'SELL';
-  strikePrice: number;
-  tradingSymbol: string;
-  quantity: number;
-  isExit: boolean;
-}
-
 export interface LevelDecision {
   /** In the order in which they go out. */
-  orders: RuleOrder[];
+  orders: OrderLeg[];
   /** The records that change, as they are from now on. */
   records: Partial<Record<SlTargetKind, SlTargetRecord>>;
   quantity: number;
@@ -95,12 +88,11 @@ export const decideLevel = (
   const size = Math.abs(row.netQuantity);
   const quantity = quantityOf(code, size, sizes);
   const [closing, opening] = isSold(row) ? (['BUY', 'SELL'] as const) : (['SELL', 'BUY'] as const);
-  const orderAt = (side: RuleOrder['side'], strike: number): RuleOrder => ({
-    side,
-    strikePrice: strike,
+  const orderAt = (action: OrderLeg['action'], strike: number): OrderLeg => ({
     tradingSymbol: atStrike(row.tradingSymbol, strike),
-    quantity,
-    isExit: side === closing,
+    action,
+    netQuantity: quantity,
+    isExit: action === closing,
   });
 
   const strike = Number(row.strikePrice);

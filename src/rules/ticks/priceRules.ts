@@ -55,8 +55,9 @@ const sellAgain = (
     enqueueSnackbar(`No strike was found to sell in place of ${row.tradingSymbol}`, { variant: 'error' });
     return;
   }
-  const { strikePrice, derivativeType: type, tradingSymbol } = openingLeg(row, targetStrike);
-  const order = { strikePrice, type, tradingSymbol, orderQuantity: Math.abs(netQuantity), isForeseen: true };
+  const { tradingSymbol } = openingLeg(row, targetStrike);
+  const option = { strikePrice: targetStrike, type: row.derivativeType, tradingSymbol };
+  const order = { ...option, orderQuantity: Math.abs(netQuantity), isForeseen: true };
   const context = { ...logContext, executedAt: now(), qty: netQuantity };
   void page.sell({ ...order, isHedge: false, logContext: context });
 };

@@ -58,8 +58,6 @@ it.each(brokers)('reads an order of %s well enough to change, cancel and repeat 
   expect(!canModify(cancelled) && !canCancel(cancelled) && canRetry(cancelled)).toBe(true);
   expect(legOf(cancelled)).toEqual({
     tradingSymbol: contract.symbol,
-    strikePrice: 24_500,
-    derivativeType: 'CE',
     action: 'BUY',
     netQuantity: 65,
   });

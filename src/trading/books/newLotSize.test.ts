@@ -26,10 +26,7 @@ it('places and changes orders in the lots that the exchange has laid down since'
   const placed = createOrderPromises({
     queryClient: cache,
     instrumentID: contract.ids.xts,
-    strikePrice: contract.strike,
     orderQuantity: 150,
-    type: contract.type,
-    instrumentName: 'NIFTY',
     orderSide: 'BUY',
     tradingSymbol: contract.symbol,
     orderType: 'Limit',

@@ -37,7 +37,7 @@ it.each<[object, leg: string]>([
   [{ TradingSymbol: 'NIFTY26AUGFUT' }, 'nothing'],
 ])('a retry of %o places %s', (changes, expected) => {
   const leg = legOf(orderOf(changes));
-  const text = leg && `${leg.action} ${leg.netQuantity} ${leg.derivativeType} ${leg.strikePrice}`;
+  const text = leg && `${leg.action} ${leg.netQuantity} ${leg.tradingSymbol.split(' ').slice(2).join(' ')}`;
   expect(text ?? 'nothing').toBe(expected);
 });
 

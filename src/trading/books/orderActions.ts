@@ -1,6 +1,5 @@
 import type { OrderLeg } from '../../execution';
 import type { ModifyOrderRequest, OrderId } from '../../gateway';
-import type { OptionType } from '../../model';
 import { isOpen, type ReportedOrder, wasTakenBack } from '../../orderupdates/page';
 
 /** A paper order has no id yet while the account service has not answered. */
@@ -13,15 +12,8 @@ export const canRetry = (order: ReportedOrder): boolean => wasTakenBack(order) &
 
 /** What is left of the order; nothing when its side or its option is not known. */
 export const legOf = ({ tradingSymbol, side, unfilled }: ReportedOrder): OrderLeg | undefined => {
-  const [, type, strike] = /^\S+ \d{2}[A-Z]{3}\d{4} (CE|PE) (\d+(?:\.\d+)?)$/.exec(tradingSymbol) ?? [];
-  if (!type || !side) return undefined;
-  return {
-    tradingSymbol,
-    strikePrice: Number(strike),
-    derivativeType: type as OptionType,
-    netQuantity: unfilled,
-    action: side,
-  };
+  const isOption = /^\S+ \d{2}[A-Z]{3}\d{4} (CE|PE) \d+(\.\d+)?$/.test(tradingSymbol);
+  return isOption && side ? { tradingSymbol, netQuantity: unfilled, action: side } : undefined;
 };
 
 /** Long ids stay text: as a number they would be rounded, and another order could be changed. */

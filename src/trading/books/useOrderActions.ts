@@ -10,7 +10,7 @@ import {
   verifyOrder,
 } from '../../execution/page';
 import { catchErrors, reasonOf } from '../../gateway';
-import { BrokersAlias, now } from '../../model';
+import { BrokersAlias, now, readSymbol } from '../../model';
 import { getInstrumentData, useInstrumentStoreContext } from '../../model/page';
 import { orderFormatOf, type ReportedOrder, useCancelOrder, useModifyOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
@@ -53,8 +53,9 @@ export const useOrderActions = () => {
       leg: OrderLeg,
       terms: Pick<CustomBuyInput, 'logContext' | 'orderType' | 'limitPrice' | 'order_id'>,
     ) => {
-      const { action, strikePrice, derivativeType: type, tradingSymbol, netQuantity } = leg;
-      const order = { strikePrice, type, tradingSymbol, ...terms };
+      const { action, tradingSymbol, netQuantity } = leg;
+      const { strike, type } = readSymbol(tradingSymbol);
+      const order = { strikePrice: strike, type: type!, tradingSymbol, ...terms };
       if (action === 'SELL') sell({ ...order, orderQuantity: netQuantity, isHedge: false });
       else buy({ ...order, exitQty: netQuantity });
     };
@@ -86,7 +87,7 @@ export const useOrderActions = () => {
           limitPrice: change.modifiedLimitPrice,
           order_id: Number(order.changeId),
           logContext: {
-            strikePrice: leg.strikePrice,
+            strikePrice: readSymbol(leg.tradingSymbol).strike,
             message: 'User Action Modify Order',
             executedAt: now(),
           },
@@ -116,7 +117,7 @@ export const useOrderActions = () => {
       const leg = legOf(order);
       if (!leg) return sayUnknown(order);
       const message = `User Action Retry Order From OrderBook ${leg.action === 'SELL' ? 'Sell' : 'Buy'}`;
-      const logContext = { strikePrice: leg.strikePrice, message, executedAt, order };
+      const logContext = { strikePrice: readSymbol(leg.tradingSymbol).strike, message, executedAt, order };
       placeLegs({ orders: [retriedLeg(cache, { account: positionBroker, isPrimary }, leg)], logContext });
     };
 

@@ -9,6 +9,7 @@ import {
   isoToXtsTradingSymbolData,
   type OptionType,
   setting,
+  type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import { getExchangeId, type InstrumentStore, type OrderStore } from '../../model/page';
@@ -30,8 +31,7 @@ interface TwoLegs {
 
 interface ChainOrderLeg {
   orderSide: 'BUY' | 'SELL';
-  type: OptionType;
-  strikePrice: number;
+  tradingSymbol: TradingSymbol;
   /** 0 when unknown: then every account finds the option by its symbol. */
   instrumentID: InstrumentId;
 }
@@ -39,18 +39,16 @@ interface ChainOrderLeg {
 const symbolOf = ({ instrumentName, instrumentExpiry }: ChainPage, type: OptionType, strike: number) =>
   `${instrumentName} ${isoToXtsTradingSymbolData(instrumentExpiry)} ${type} ${strike}`;
 
-const buyLeg = async (page: ChainPage, type: OptionType, strikePrice: number): Promise<ChainOrderLeg> => ({
-  orderSide: 'BUY',
-  type,
-  strikePrice,
-  instrumentID: (await getExchangeId(symbolOf(page, type, strikePrice), page.thirdPartyBroker)) ?? 0,
-});
+const buyLeg = async (page: ChainPage, type: OptionType, strike: number): Promise<ChainOrderLeg> => {
+  const tradingSymbol = symbolOf(page, type, strike);
+  const instrumentID = (await getExchangeId(tradingSymbol, page.thirdPartyBroker)) ?? 0;
+  return { orderSide: 'BUY', tradingSymbol, instrumentID };
+};
 
-const sellLeg = (page: ChainPage, type: OptionType, strikePrice: number): ChainOrderLeg => ({
+const sellLeg = (page: ChainPage, type: OptionType, strike: number): ChainOrderLeg => ({
   orderSide: 'SELL',
-  type,
-  strikePrice,
-  instrumentID: page.strikePriceMapper.get(`${strikePrice}${type}`) ?? 0,
+  tradingSymbol: symbolOf(page, type, strike),
+  instrumentID: page.strikePriceMapper.get(`${strike}${type}`) ?? 0,
 });
 
 /** The orders of all accounts for these legs; none has left yet, except on paper. */
@@ -62,8 +60,6 @@ const ordersFor = (legs: ChainOrderLeg[], page: ChainPage, logContext: LogContex
       queryClient: page.cache,
       positionBroker: page.positionBroker,
       instrumentBroker: page.thirdPartyBroker,
-      instrumentName: page.instrumentName,
-      tradingSymbol: symbolOf(page, leg.type, leg.strikePrice),
       orderQuantity: Math.abs(
         page.orderQuantity *
           setting(settings, leg.orderSide === 'BUY' ? 'buy_multiplier' : 'sell_multiplier'),

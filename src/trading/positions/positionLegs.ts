@@ -2,11 +2,6 @@ import type { OrderLeg } from '../../execution';
 import { readSymbol, type TradingSymbol } from '../../model';
 import type { TableType } from '../records';
 
-const legOf = (tradingSymbol: TradingSymbol, action: OrderLeg['action'], netQuantity: number): OrderLeg => {
-  const { type, strike } = readSymbol(tradingSymbol);
-  return { tradingSymbol, strikePrice: strike, derivativeType: type!, netQuantity, action };
-};
-
 /** What moves a position to another strike. The purchase goes first: it frees margin, or takes none. */
 export const shiftLegs = (
   tableType: TableType,
@@ -16,8 +11,8 @@ export const shiftLegs = (
 ): [buy: OrderLeg, sell: OrderLeg] => {
   const [bought, sold] = tableType === 'Sold' ? [position, target] : [target, position];
   return [
-    { ...legOf(bought, 'BUY', quantity), isExit: tableType === 'Sold' },
-    { ...legOf(sold, 'SELL', quantity), isExit: tableType !== 'Sold' },
+    { tradingSymbol: bought, action: 'BUY', netQuantity: quantity, isExit: tableType === 'Sold' },
+    { tradingSymbol: sold, action: 'SELL', netQuantity: quantity, isExit: tableType !== 'Sold' },
   ];
 };
 

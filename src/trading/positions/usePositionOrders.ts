@@ -95,7 +95,7 @@ export const usePositionOrders = () => {
     }
     const orders = shiftLegs(tableType, tradingSymbol, target, quantity);
     const fromStrikePrice = String(readSymbol(tradingSymbol).strike);
-    const [{ strikePrice }] = orders;
+    const strikePrice = readSymbol(orders[0].tradingSymbol).strike;
     const logContext = { ...wanted.logContext, fromStrikePrice, strikePrice, executedAt };
     await placeLegs({ orders, logContext, isRoll: true });
   };

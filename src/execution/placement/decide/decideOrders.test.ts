@@ -101,7 +101,7 @@ const limits: Case[] = [
   },
   {
     name: 'a call nearer the money than two strikes out of it',
-    ticket: { tradingSymbol: 'NIFTY 29DEC2026 CE 24550', strikePrice: 24_550 },
+    ticket: { tradingSymbol: 'NIFTY 29DEC2026 CE 24550' },
     market: { settings: { max_strike: 2 } },
     orders: '',
     notices: ['Selected strike 24550 exceeds your allowed max strike range OTM2'],
@@ -114,14 +114,14 @@ const limits: Case[] = [
   },
   {
     name: 'a put above the ATM strike, with the limit at the money',
-    ticket: { tradingSymbol: 'NIFTY 29DEC2026 PE 24550', strikePrice: 24_550 },
+    ticket: { tradingSymbol: 'NIFTY 29DEC2026 PE 24550' },
     market: { settings: { max_strike: 0 } },
     orders: '',
     notices: ['Selected strike 24550 exceeds your allowed max strike range ATM'],
   },
   {
     name: 'a call three strikes in the money, with two allowed',
-    ticket: { tradingSymbol: 'NIFTY 29DEC2026 CE 24350', strikePrice: 24_350 },
+    ticket: { tradingSymbol: 'NIFTY 29DEC2026 CE 24350' },
     market: { settings: { max_strike: -2 } },
     orders: '',
     notices: ['Selected strike 24350 exceeds your allowed max strike range ITM-2'],

@@ -431,14 +431,15 @@ export const requestOf = (
 ): Pick<OrderDecision, 'request' | 'contractQuote'> => {
   const isFeedId = shareIds(ticket.instrumentBroker ?? market.feedBroker, market.feedBroker);
   const contractQuote = isFeedId ? market.quote(ticket.instrumentID) : 0;
+  const { underlying, lotSize } = sizesOf(ticket, market);
   const request = {
     ...defaultOrderParams,
-    exchangeSegment: InstrumentSegment[ticket.instrumentName] === 1 ? ('NSEFO' as const) : ('BSEFO' as const),
+    exchangeSegment: InstrumentSegment[underlying] === 1 ? ('NSEFO' as const) : ('BSEFO' as const),
     exchangeInstrumentID: ticket.instrumentID,
     orderSide: ticket.orderSide,
     orderUniqueIdentifier: tagOf(ticket),
     tradingSymbol: ticket.tradingSymbol,
-    lotSize: sizesOf(ticket, market).lotSize,
+    lotSize,
     ...priceOf(ticket, market, contractQuote),
     ...(ticket.order_id ? { order_id: ticket.order_id } : {}),
     timeInForce: setting(market.settings, 'time_in_force').toUpperCase(),

@@ -30,7 +30,7 @@ export interface Sizes {
 
 export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnapshot): Sizes => {
   const { underlying, expiry } = readSymbol(ticket.tradingSymbol);
-  const { LotSize, FreezeQty } = getInstrumentDetails(contracts, ticket.instrumentName, expiry);
+  const { LotSize, FreezeQty } = getInstrumentDetails(contracts, underlying, expiry);
   const lotsPerSlice = Math.floor(setting(settings, 'order_slice_lot') ?? 0);
   const ownCap =
     underlying === 'NIFTY'
@@ -46,14 +46,14 @@ export const sizesOf = (ticket: OrderTicket, { settings, contracts }: OrderSnaps
 
 /** Why the strike lies too near the money for the user's own limit. An option that is held may always be traded. */
 const strikeRefusal = (
-  ticket: Pick<OrderTicket, 'tradingSymbol' | 'strikePrice'>,
+  { tradingSymbol }: Pick<OrderTicket, 'tradingSymbol'>,
   market: OrderSnapshot,
   holders: (number | undefined)[],
 ): string | undefined => {
-  if (holders.some((id) => id !== undefined && netQuantity(market, id, ticket.tradingSymbol) !== 0))
+  if (holders.some((id) => id !== undefined && netQuantity(market, id, tradingSymbol) !== 0))
     return undefined;
   const steps = setting(market.settings, 'max_strike');
-  const { underlying, type, strike } = readSymbol(ticket.tradingSymbol);
+  const { underlying, type, strike } = readSymbol(tradingSymbol);
   const atmStrike = market.atmStrike(underlying);
   if (!atmStrike || steps === null) return undefined;
 
@@ -61,7 +61,7 @@ const strikeRefusal = (
   const isTooNear = type === 'CE' ? strike < atmStrike + distance : strike > atmStrike - distance;
   if (!isTooNear) return undefined;
   const range = steps === 0 ? 'ATM' : `${steps > 0 ? 'OTM' : 'ITM'}${steps}`;
-  return `Selected strike ${ticket.strikePrice} exceeds your allowed max strike range ${range}`;
+  return `Selected strike ${strike} exceeds your allowed max strike range ${range}`;
 };
 
 /**
@@ -70,7 +70,7 @@ const strikeRefusal = (
  */
 export const strikeLimitRefusal = (
   cache: QueryClient,
-  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'strikePrice' | 'isExit'>[],
+  legs: readonly Pick<OrderTicket, 'tradingSymbol' | 'isExit'>[],
 ): string | undefined => {
   const market = takeSnapshot(cache);
   const holder = market.isPaperMode ? PAPER_ACCOUNT_ID : market.primary?.id;

@@ -108,21 +108,15 @@ const mayBePaidOutside = (
  * program. It does not have to go below its share of what the primary keeps.
  */
 const dueBeside = (
-  {
-    queryClient: cache,
-    instrumentName,
-    tradingSymbol,
-    orderSide,
-    orderQuantity,
-    isThirdPartyOrder,
-  }: OrderTicket,
+  { queryClient: cache, tradingSymbol, orderSide, orderQuantity, isThirdPartyOrder }: OrderTicket,
   share: OwedShare,
   { others, most, kept }: { others: number; most: number; kept: number },
 ): number => {
   const { account, quantity, isPrimary } = share;
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize } = getInstrumentDetails(contracts, instrumentName, readSymbol(tradingSymbol).expiry);
-  const factor = isPrimary ? 1 : multiplierOf(account, instrumentName);
+  const { underlying, expiry } = readSymbol(tradingSymbol);
+  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
+  const factor = isPrimary ? 1 : multiplierOf(account, underlying);
   const isOnTop = isThirdPartyOrder && !mayBePaidOutside(cache, { tradingSymbol, side: orderSide }, share);
   const added = isOnTop ? Math.floor((orderQuantity * factor) / LotSize) * LotSize : 0;
   const least = Math.max(quantity, others + Math.min(quantity, added));
@@ -189,19 +183,20 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
  * the primary, before its price went back: should it be reached after all, the account closes with the primary.
  */
 export const noteOwedAgain = (ticket: OrderTicket): void => {
-  const { queryClient: cache, positionBroker: account, tradingSymbol, instrumentName } = ticket;
+  const { queryClient: cache, positionBroker: account, tradingSymbol } = ticket;
   if (!ticket.corrects || ticket.isExit || !account) return;
   const option: ExitedOption = { accountId: account.id, tradingSymbol, side: openingSide(ticket) };
   const { closed, opened, held } = figuresOf(cache, option);
   const entering = entriesOf(cache, option).inFlight();
   const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize } = getInstrumentDetails(contracts, instrumentName, readSymbol(tradingSymbol).expiry);
+  const { underlying, expiry } = readSymbol(tradingSymbol);
+  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
   const isMissed = ({ isPrimary, isWaiting, side, ofPrimary }: Debt) =>
     isPrimary && isWaiting && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
   for (const exit of owedExits(cache).values())
     for (const missed of [...exit.debts].filter(isMissed)) {
       const { ofPrimary, atPrimary } = missed;
-      const share = unitsOwed(cache, missed) * multiplierOf(account, instrumentName);
+      const share = unitsOwed(cache, missed) * multiplierOf(account, underlying);
       const due = Math.min(Math.max(0, held) + entering, upToLots(share, LotSize));
       const isCopied = copiesItsFills(cache.getQueryData(primaryBrokerKey));
       const terms = { ofPrimary, atPrimary, isPrimary: false, isCopied, since: performance.now(), spare: 0 };

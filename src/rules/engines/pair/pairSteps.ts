@@ -5,7 +5,7 @@ import type { PairRule, PairRuleLeg } from '../../records';
 import type { StepName } from '../../ruleMark';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { exactSum, readNumber } from '../../typedNumbers';
-import { legOfSymbol, opposite, optionSymbol } from '../orderLegs';
+import { opposite, optionSymbol } from '../orderLegs';
 import type { RuleStep } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 
@@ -33,10 +33,11 @@ export const pairLegSymbol = (leg: PairRuleLeg, atmValues: AtmValues): TradingSy
 /** A share of every leg; nothing unless all of them are known. */
 const legsOf = (rule: PairRule, market: StepMarket, percent: number): OrderLeg[] | undefined => {
   const legs = rule.positions.flatMap((leg) => {
-    const symbol = pairLegSymbol(leg, market.atmValues);
+    const tradingSymbol = pairLegSymbol(leg, market.atmValues);
     const lot = market.lotOf(leg.symbol, market.atmValues[leg.symbol]?.expiryDate);
-    const quantity = market.toWholeLots((leg.quantity * percent) / 100, lot);
-    return symbol && lot && Number.isFinite(quantity) ? legOfSymbol(symbol, leg.orderSide, quantity) : [];
+    const netQuantity = market.toWholeLots((leg.quantity * percent) / 100, lot);
+    const isKnown = tradingSymbol && lot && Number.isFinite(netQuantity);
+    return isKnown ? { tradingSymbol, action: leg.orderSide, netQuantity } : [];
   });
   return legs.length > 0 && legs.length === rule.positions.length ? legs : undefined;
 };

@@ -3,7 +3,7 @@ import { readSymbol } from '../../../model';
 import type { PremiumRule, PremiumRuleLeg } from '../../records';
 import type { StepName } from '../../ruleMark';
 import { exactSum } from '../../typedNumbers';
-import { legOfSymbol, opposite } from '../orderLegs';
+import { opposite } from '../orderLegs';
 import type { RuleStep } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 import { type PremiumKind, ratioOf } from './premiumKinds';
@@ -48,13 +48,11 @@ const ordersOf = (
   quantityOf: (leg: PremiumRuleLeg) => number,
 ): OrderLeg[] =>
   rule.formData
-    .map((leg) =>
-      legOfSymbol(
-        leg.tradingSymbol,
-        to === 'open' ? leg.orderSide : opposite(leg.orderSide),
-        quantityOf(leg),
-      ),
-    )
+    .map((leg) => ({
+      tradingSymbol: leg.tradingSymbol,
+      action: to === 'open' ? leg.orderSide : opposite(leg.orderSide),
+      netQuantity: quantityOf(leg),
+    }))
     .filter(({ netQuantity }) => netQuantity > 0);
 
 const exitOrders = (look: Look): OrderLeg[] =>
