@@ -49,8 +49,6 @@ it('one hedged sell reaches twenty accounts of every kind, once each, hedges fir
   const { expiryWord } = contract!;
   await placeCustomSell(
     {
-      strikePrice: 24_500,
-      type: 'CE',
       tradingSymbol: `NIFTY ${expiryWord} CE 24500`,
       quantity: 2 * SLICE + LOT,
       isHedge: true,

@@ -80,7 +80,7 @@ describe('orders of the screens and rules', () => {
     const legs = mount(useExitMultiplePositions);
     await act(async () => {
       await buy.mutateAsync({
-        strikePrice: '24500',
+        strikePrice: 24_500,
         type: 'CE',
         exitQty: 65,
         limitPrice: '102.5',

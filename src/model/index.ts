@@ -57,6 +57,7 @@ export {
 } from './instruments/strikes';
 export {
   atStrike,
+  type Contract,
   contractOf,
   formatAngleOneSymbol,
   formatDate,
@@ -64,6 +65,7 @@ export {
   formatTradingSymbol,
   getExpiryFilterKey,
   isoToXtsTradingSymbolData,
+  optionSymbol,
   parseExpiryDate,
   readSymbol,
   seriesOf,

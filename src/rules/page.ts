@@ -19,7 +19,6 @@ export {
 } from './engines/entries/timeEntry';
 export { intervalOf, readStrikeKey, selectedShorts, selectionOf, strikeKeyOf } from './engines/heldPositions';
 export { tellPriceMissing } from './engines/optionPrices';
-export { optionSymbol } from './engines/orderLegs';
 export { placePairEntryOrders } from './engines/pair/pairEngine';
 export { computePairDiffValue, pairLegSymbol } from './engines/pair/pairSteps';
 export { placePremiumRuleNow } from './engines/premium/premiumEngine';

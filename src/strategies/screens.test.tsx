@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../dashboard/testing/openPage';
 import { atmValuesKey, quoteKey } from '../marketdata';
-import type { UserSettings, XtsInstrument } from '../model';
+import { readSymbol, type UserSettings, type XtsInstrument } from '../model';
 import { clearAllLocalStorageData } from '../model/page';
 import { CustomOrders, PrebuiltStrategies } from './page';
 
@@ -128,7 +128,7 @@ it.each([
   act(() => field.blur());
   await press('Place Order');
   expect(strikes()).toEqual([String(strike)]);
-  expect(place.mock.calls.map(([{ strikePrice }]) => strikePrice)).toEqual([strike]);
+  expect(place.mock.calls.map(([{ tradingSymbol }]) => readSymbol(tradingSymbol).strike)).toEqual([strike]);
 });
 
 it('asks for its prices again when they have been forgotten, and weighs them by lots', async () => {

@@ -1,14 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { LogContext } from '../../gateway';
 import {
+  atStrike,
   type BrokerAccount,
   type BrokersAlias,
   hedgeStrikeOf,
   type InstrumentId,
-  isoToXtsTradingSymbolData,
+  type OptionType,
+  optionSymbol,
   readSymbol,
   setting,
+  type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import { getExchangeId } from '../../model/page';
@@ -32,50 +34,45 @@ export interface OrderSurroundings {
   instrumentExpiry: string;
 }
 
-interface CustomOrder extends Pick<OrderTicket, 'smallestLegLots' | 'orderType'> {
-  strikePrice: number | string;
-  type: 'CE' | 'PE';
-  /** Without it, or when it is empty, the option of the selected contract. */
-  tradingSymbol?: string;
-  quantity: number;
-  limitPrice?: number;
-  /** Paper order that this one replaces. */
-  order_id?: number;
-  logContext?: LogContext;
-  /** Meant to close or reduce a position; a hedge never is. */
-  isExit?: boolean;
-}
+/** An option by its symbol, or one of the selected contract. */
+export type NamedOption =
+  { tradingSymbol: string } | { tradingSymbol?: undefined; strikePrice: number; type: OptionType };
 
-export interface CustomSell extends CustomOrder, Pick<OrderTicket, 'isForeseen'> {
-  /** Buy the same option further out of the money as well. */
-  isHedge?: boolean;
-  /** In index points. */
-  hedgeDistance: number;
-  /** Place on the surroundings' `positionBroker` alone. */
-  isSingleOrder?: boolean;
-  /** The sell may go before its hedge, if the user has set it so. */
-  isSellFirstCheck?: boolean;
-}
+type CustomOrder = NamedOption &
+  Pick<OrderTicket, 'smallestLegLots' | 'orderType' | 'limitPrice' | 'order_id' | 'logContext'> & {
+    quantity: number;
+    /** Meant to close or reduce a position; a hedge never is. */
+    isExit?: boolean;
+  };
 
-/** Underlying and expiry word of the order's contract. */
-const contractOf = ({ tradingSymbol }: CustomOrder, page: OrderSurroundings): [string, string] => {
-  const { underlying, expiry } = readSymbol(tradingSymbol ?? '');
-  return underlying
-    ? [underlying, expiry]
-    : [page.instrumentName, isoToXtsTradingSymbolData(page.instrumentExpiry)];
+export type CustomSell = CustomOrder &
+  Pick<OrderTicket, 'isForeseen'> & {
+    /** Buy the same option further out of the money as well. */
+    isHedge?: boolean;
+    /** In index points. */
+    hedgeDistance: number;
+    /** Place on the surroundings' `positionBroker` alone. */
+    isSingleOrder?: boolean;
+    /** The sell may go before its hedge, if the user has set it so. */
+    isSellFirstCheck?: boolean;
+  };
+
+const symbolOf = (order: CustomOrder, page: OrderSurroundings): TradingSymbol => {
+  if (order.tradingSymbol !== undefined) return order.tradingSymbol;
+  const selected = { underlying: page.instrumentName, expiry: page.instrumentExpiry };
+  return optionSymbol(selected, order.type, order.strikePrice);
 };
 
-/** The ticket of one option of the order's contract. */
+/** The ticket of the order's option, or of its hedge. */
 const ticketFor = async (
   order: CustomOrder & Pick<CustomSell, 'isSingleOrder'>,
   page: OrderSurroundings,
   orderSide: 'BUY' | 'SELL',
-  strikePrice: number,
+  tradingSymbol: TradingSymbol,
   orderQuantity: number,
 ): Promise<OrderTicket & { returnExecutors: true }> => {
-  const [instrumentName, expiry] = contractOf(order, page);
-  const tradingSymbol = `${instrumentName} ${expiry} ${order.type} ${strikePrice}`;
-  const mapped = order.tradingSymbol ? 0 : page.strikePriceMapper.get(`${strikePrice}${order.type}`);
+  const { strike, type } = readSymbol(tradingSymbol);
+  const mapped = order.tradingSymbol ? 0 : page.strikePriceMapper.get(`${strike}${type}`);
   return {
     queryClient: page.cache,
     positionBroker: page.positionBroker,
@@ -105,7 +102,8 @@ const orNotice = async (
     return await place();
   } catch (failure) {
     console.error(`Error placing ${side} order:`, failure);
-    const tradingSymbol = order.tradingSymbol || `${order.strikePrice} ${order.type}`;
+    const tradingSymbol =
+      order.tradingSymbol === undefined ? `${order.strikePrice} ${order.type}` : order.tradingSymbol;
     const reason = failure instanceof Error ? failure.message : String(failure);
     enqueueSnackbar(failureText({ orderSide: side, tradingSymbol }, reason), { variant: 'error' });
     return 'refused';
@@ -129,31 +127,26 @@ const closedByLevel = async (
 /** Buys one option on every copying account. */
 export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('BUY', order, async () => {
-    const ticket = await ticketFor(order, page, 'BUY', Number(order.strikePrice), order.quantity);
+    const ticket = await ticketFor(order, page, 'BUY', symbolOf(order, page), order.quantity);
     const closedOn = await closedByLevel(order, page);
     return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, closedOn })] });
   });
 
-const hedgeStrike = (order: CustomSell, page: OrderSurroundings): number => {
-  const settings = page.cache.getQueryData(userSettingsKey);
-  const [underlying] = contractOf(order, page);
-  return hedgeStrikeOf(
-    { settings, underlying, distance: order.hedgeDistance },
-    order.type,
-    Number(order.strikePrice),
-  );
+const hedgeOf = (sold: TradingSymbol, distance: number, { cache }: OrderSurroundings): TradingSymbol => {
+  const settings = cache.getQueryData(userSettingsKey);
+  const { underlying, type, strike } = readSymbol(sold);
+  return atStrike(sold, hedgeStrikeOf({ settings, underlying, distance }, type!, strike));
 };
 
 /** Sells one option on every copying account, or on one alone, and buys its hedge where asked to. */
 export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('SELL', order, async () => {
     const { sell_multiplier, buy_multiplier } = order.logContext ?? {};
-    const strike = Number(order.strikePrice);
+    const sold = symbolOf(order, page);
     const quantity = (multiplier: unknown) => order.quantity * (Number(multiplier) || 1);
-    const hedge =
-      order.isHedge &&
-      (await ticketFor(order, page, 'BUY', hedgeStrike(order, page), quantity(buy_multiplier)));
-    const sell = await ticketFor(order, page, 'SELL', strike, quantity(sell_multiplier));
+    const bought = order.isHedge && hedgeOf(sold, order.hedgeDistance, page);
+    const hedge = bought && (await ticketFor(order, page, 'BUY', bought, quantity(buy_multiplier)));
+    const sell = await ticketFor(order, page, 'SELL', sold, quantity(sell_multiplier));
 
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
     return runLegs({

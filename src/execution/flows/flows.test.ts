@@ -61,10 +61,10 @@ describe('custom orders', () => {
     );
 
   it('buy the option of the selected contract, or the named one', async () => {
-    const chosen = { strikePrice: 24_500, type: 'CE', tradingSymbol: '', quantity: 65 } as const;
+    const chosen = { strikePrice: 24_500, type: 'CE', quantity: 65 } as const;
     await placeCustomBuy(chosen, surroundings());
     const tradingSymbol = 'SENSEX 31DEC2026 PE 80000';
-    await placeCustomBuy({ strikePrice: '80000', type: 'PE', tradingSymbol, quantity: 20 }, surroundings());
+    await placeCustomBuy({ tradingSymbol, quantity: 20 }, surroundings());
     expect(placed).toEqual([`BUY 65 ${CALL} 45`, `BUY 20 ${tradingSymbol} id of 80000`]);
   });
 

@@ -4,37 +4,32 @@ import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { customOrderMutationKey, exitMultiplePositionsMutationKey } from '../keys';
 import type { OrderLeg, OrderTicket } from '../records';
-import { type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
+import { type NamedOption, type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
 import { exitMultiplePositions } from './exitMultiplePositions';
 import { useOrderLatency } from './orderLatency';
 
 /** What the screens and rules hand over; numbers may still be the text of a field. */
-interface CustomOrderInput extends Pick<OrderTicket, 'smallestLegLots' | 'orderType'> {
-  strikePrice: number | string;
-  type: 'CE' | 'PE';
-  /** Without it, or when it is empty, the option of the selected contract. */
-  tradingSymbol?: string;
-  limitPrice?: number | string;
-  /** Paper order that this one replaces. */
-  order_id?: number | string;
-  logContext?: LogContext;
-  /** Meant to close or reduce a position; a hedge never is. */
-  isExit?: boolean;
-}
+type CustomOrderInput = NamedOption &
+  Pick<OrderTicket, 'smallestLegLots' | 'orderType' | 'logContext'> & {
+    limitPrice?: number | string;
+    /** Paper order that this one replaces. */
+    order_id?: number | string;
+    /** Meant to close or reduce a position; a hedge never is. */
+    isExit?: boolean;
+  };
 
-export interface CustomBuyInput extends CustomOrderInput {
-  /** In units, also of an order that exits nothing. */
-  exitQty: number;
-}
+/** The quantity is in units, also of an order that exits nothing. */
+export type CustomBuyInput = CustomOrderInput & { exitQty: number };
 
-export interface CustomSellInput extends CustomOrderInput, Pick<OrderTicket, 'isForeseen'> {
-  orderQuantity: number;
-  isHedge?: boolean;
-  /** Place on `interactiveBroker` alone. */
-  isSingleOrder?: boolean;
-  interactiveBroker?: BrokerAccount;
-  isSellFirstCheck?: boolean;
-}
+export type CustomSellInput = CustomOrderInput &
+  Pick<OrderTicket, 'isForeseen'> & {
+    orderQuantity: number;
+    isHedge?: boolean;
+    /** Place on `interactiveBroker` alone. */
+    isSingleOrder?: boolean;
+    interactiveBroker?: BrokerAccount;
+    isSellFirstCheck?: boolean;
+  };
 
 export interface LegsInput {
   orders?: OrderLeg[];

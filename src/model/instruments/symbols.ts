@@ -34,6 +34,15 @@ export const parseExpiryDate = (text: string | null | undefined): Date | null =>
 export const formatDate = (text: string): string =>
   expiryWord(parseExpiryDate(text) ?? new Date(text)) || text;
 
+/** The options of one underlying that end on one day, in any form of date. */
+export interface Contract {
+  underlying: string;
+  expiry: string;
+}
+
+export const optionSymbol = (contract: Contract, type: OptionType, strike: number | string): TradingSymbol =>
+  `${contract.underlying} ${formatDate(contract.expiry)} ${type} ${strike}`;
+
 /** What a trading symbol says. */
 export interface SymbolWords {
   underlying: string;

@@ -45,10 +45,10 @@ describe('the order that a fill asks for', () => {
     ['PV SLA2', 'SELL', 'CE', 'buy', 24_600],
     ['PV SLA2', 'BUY', 'PE', 'sell', 24_400],
     ['PV SLC1', 'BUY', 'CE', 'sell', 24_450],
-  ] as const)('%s, %s %s: %s %i', (tag, side, type, flow, strikePrice) => {
-    const tradingSymbol = `NIFTY 18AUG2026 ${type} ${strikePrice}`;
+  ] as const)('%s, %s %s: %s %i', (tag, side, type, flow, strike) => {
+    const tradingSymbol = `NIFTY 18AUG2026 ${type} ${strike}`;
     const order = followUp(tag, side, `NIFTY 18AUG2026 ${type} 24500`);
-    expect(order).toMatchObject({ [flow]: { strikePrice, type, tradingSymbol } });
+    expect(order).toMatchObject({ [flow]: { tradingSymbol } });
   });
 
   it('sells at a price rule’s strike, on the account of the fill alone', () => {
@@ -70,10 +70,8 @@ describe('the order that a fill asks for', () => {
         { tag: 'PV PC 24400', side: 'BUY', tradingSymbol: CALL, quantity: 75 } as Fill,
         { copy_to: 1, ...more } as BrokerAccount,
       );
-    expect(sale({})).toMatchObject({
-      sell: { strikePrice: 24_450, tradingSymbol: 'NIFTY 18AUG2026 CE 24450' },
-    });
-    expect(sale({ role: 'primary' })).toMatchObject({ sell: { strikePrice: 24_400 } });
+    expect(sale({})).toMatchObject({ sell: { tradingSymbol: 'NIFTY 18AUG2026 CE 24450' } });
+    expect(sale({ role: 'primary' })).toMatchObject({ sell: { tradingSymbol: 'NIFTY 18AUG2026 CE 24400' } });
   });
 
   it.each(['', 'PV', 'PV SL', 'PV R1'])('there is none for the tag "%s"', (tag) => {

@@ -17,10 +17,8 @@ import type { Fill } from './format';
 type FollowUp = { sell: CustomSellInput } | { buy: CustomBuyInput };
 
 /** The tag names the primary's strike; a family account may hold another in its place. */
-const ownStrike = (account: BrokerAccount, tradingSymbol: string): number => {
-  const symbol = account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
-  return readSymbol(symbol).strike;
-};
+const ownOption = (account: BrokerAccount, tradingSymbol: string): string =>
+  account.role === 'primary' ? tradingSymbol : shiftedSymbol(account, tradingSymbol);
 
 /** Whether an account sells again after a price rule's exit. Rules and exits follow the primary, so it does, too. */
 export const sellsAgain = ({ cache, format }: OrderDesk): boolean => {
@@ -33,11 +31,6 @@ export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | u
   const { priceRule, shift } = readOrderTag(fill.tag);
   const { underlying, type, strike } = readSymbol(fill.tradingSymbol);
   const [, code] = fill.tag.split(' ');
-  const optionAt = (strikePrice: number) => ({
-    strikePrice,
-    type: type!,
-    tradingSymbol: atStrike(fill.tradingSymbol, strikePrice),
-  });
 
   if (priceRule) {
     const logContext = {
@@ -46,17 +39,18 @@ export const decideFollowUp = (fill: Fill, account: BrokerAccount): FollowUp | u
       executedAt: now(),
       ruleDesc: 'order placed from trade socket',
     };
-    const own = ownStrike(account, optionAt(priceRule.strike).tradingSymbol);
-    const order = { ...optionAt(own), orderQuantity: fill.quantity, isHedge: false, logContext };
+    const tradingSymbol = ownOption(account, atStrike(fill.tradingSymbol, priceRule.strike));
+    const order = { tradingSymbol, orderQuantity: fill.quantity, isHedge: false, logContext };
     return { sell: { ...order, isSingleOrder: true, isForeseen: true, interactiveBroker: account } };
   }
   if (shift === undefined) return undefined;
 
   // A stop loss has closed the position; the same position begins again some strikes away.
   const outwards = type === 'CE' ? shift : -shift;
-  const option = optionAt(strike + outwards * (InstrumentIntervals[underlying] ?? 0));
+  const points = outwards * (InstrumentIntervals[underlying] ?? 0);
+  const tradingSymbol = atStrike(fill.tradingSymbol, strike + points);
   const logContext = { reason: code, qty: fill.quantity };
   return fill.side === 'BUY'
-    ? { sell: { ...option, orderQuantity: fill.quantity, isHedge: false, logContext } }
-    : { buy: { ...option, exitQty: fill.quantity, logContext } };
+    ? { sell: { tradingSymbol, orderQuantity: fill.quantity, isHedge: false, logContext } }
+    : { buy: { tradingSymbol, exitQty: fill.quantity, logContext } };
 };

@@ -1,7 +1,6 @@
 import { readQuote } from '../../marketdata';
-import { BrokersAlias, type OptionType } from '../../model';
+import { BrokersAlias, type OptionType, optionSymbol } from '../../model';
 import { getExchangeId } from '../../model/page';
-import { optionSymbol } from './orderLegs';
 import type { SelectedContract } from './selectedContract';
 
 const SCAN = { strikes: 3, tries: 60 };

@@ -82,8 +82,6 @@ test('a stop loss that only storage knows yet protects after a new start of the 
   expect(buy).toHaveBeenCalledTimes(1);
   expect(buy.mock.calls[0]?.[0]).toMatchObject({
     tradingSymbol: CALL,
-    strikePrice: 24_000,
-    type: 'CE',
     exitQty: 130,
     logContext: { message: 'User Action SL Triggered', Ltp: 130, qty: '1', qtyType: 'E', orderQty: 130 },
   });
@@ -170,7 +168,7 @@ test('paper limit orders fill once, at a price better than their limit', () => {
   for (const price of [100, 99.95, 99.9]) tick(price, 7, 'PaperTrade');
   for (const price of [99, 100, 100.05]) tick(price, 8, 'xts');
   expect(buy).toHaveBeenCalledTimes(1);
-  expect(buy.mock.calls[0]?.[0]).toMatchObject({ exitQty: 65, order_id: 17, strikePrice: 24_000 });
+  expect(buy.mock.calls[0]?.[0]).toMatchObject({ exitQty: 65, order_id: 17, tradingSymbol: CALL });
   expect(sell).toHaveBeenCalledTimes(1);
   expect(sell.mock.calls[0]?.[0]).toMatchObject({ orderQuantity: 65, isHedge: false });
 });

@@ -15,14 +15,11 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
 
   // Gone before the order is on its way: the next tick must not fill it again.
   cache.removeQueries({ queryKey: limitOrderKey(id), exact: true });
-  const { type, strike } = readSymbol(tradingSymbol);
   const order = {
-    strikePrice: strike,
-    type: type!,
     tradingSymbol,
     order_id: Number(watch.id),
     logContext: {
-      strikePrice: strike,
+      strikePrice: readSymbol(tradingSymbol).strike,
       message: 'User Action Limit Orders Triggered',
       executedAt: now(),
     },

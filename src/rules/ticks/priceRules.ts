@@ -56,8 +56,7 @@ const sellAgain = (
     return;
   }
   const { tradingSymbol } = openingLeg(row, targetStrike);
-  const option = { strikePrice: targetStrike, type: row.derivativeType, tradingSymbol };
-  const order = { ...option, orderQuantity: Math.abs(netQuantity), isForeseen: true };
+  const order = { tradingSymbol, orderQuantity: Math.abs(netQuantity), isForeseen: true };
   const context = { ...logContext, executedAt: now(), qty: netQuantity };
   void page.sell({ ...order, isHedge: false, logContext: context });
 };

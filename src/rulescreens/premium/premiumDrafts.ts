@@ -3,6 +3,7 @@ import {
   getInstrumentDetails,
   InstrumentIntervals,
   type OptionType,
+  optionSymbol,
   readSymbol,
   type TradingSymbol,
 } from '../../model';
@@ -14,7 +15,6 @@ import {
   STRIKE_TYPES,
   strikeFromOffsetLabel,
 } from '../../rules';
-import { optionSymbol } from '../../rules/page';
 import type { PremiumLegDraft } from '../records';
 import { LEVELS, type Level, type PremiumScreen } from './premiumScreens';
 

@@ -1,5 +1,5 @@
 import type { CustomOrderLeg } from '../../execution';
-import { formatDate, type TradingSymbol } from '../../model';
+import { optionSymbol, type TradingSymbol } from '../../model';
 import type { LegContract, LegScreen } from '../records';
 
 const NO_STRIKE = 'Please Select a strike!';
@@ -20,7 +20,7 @@ export const defaultLeg = (expiry: string): CustomOrderLeg => ({
 export const legSymbol = (
   underlying: string,
   { expiry, derivativeType, strike }: Pick<CustomOrderLeg, 'expiry' | 'derivativeType' | 'strike'>,
-): TradingSymbol => `${underlying} ${formatDate(expiry)} ${derivativeType} ${strike}`;
+): TradingSymbol => optionSymbol({ underlying, expiry }, derivativeType, strike);
 
 /** Ids are read anew from what the legs say, so that none outlives an edit, a contract or a feed. */
 export const withIds = (

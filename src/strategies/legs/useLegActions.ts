@@ -46,21 +46,15 @@ export const usePlaceLegs = ({ legs, setLegs, contract, screen }: LegList) => {
   const { orderQuantity } = useOrderStoreContext();
   const [isPlacing, setIsPlacing] = useState(false);
 
-  const optionOf = (leg: CustomOrderLeg) => ({
-    strikePrice: Number(leg.strike),
-    tradingSymbol: legSymbol(contract.underlying, leg),
-  });
+  const optionOf = (leg: CustomOrderLeg) => ({ tradingSymbol: legSymbol(contract.underlying, leg) });
 
   const send = (leg: CustomOrderLeg) => {
-    const { strikePrice, tradingSymbol } = optionOf(leg);
     const order = {
-      strikePrice,
-      type: leg.derivativeType,
-      tradingSymbol,
+      ...optionOf(leg),
       orderType: leg.orderType,
       limitPrice: leg.limitPrice,
       smallestLegLots: { [contract.underlying]: Math.min(...legs.map(lotsOf)) },
-      logContext: { strikePrice, message: LOG_MESSAGES[screen], executedAt: now() },
+      logContext: { strikePrice: Number(leg.strike), message: LOG_MESSAGES[screen], executedAt: now() },
     };
     return leg.type === 'Buy'
       ? buy({ ...order, exitQty: quantityOf(leg) })

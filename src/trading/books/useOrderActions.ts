@@ -54,8 +54,7 @@ export const useOrderActions = () => {
       terms: Pick<CustomBuyInput, 'logContext' | 'orderType' | 'limitPrice' | 'order_id'>,
     ) => {
       const { action, tradingSymbol, netQuantity } = leg;
-      const { strike, type } = readSymbol(tradingSymbol);
-      const order = { strikePrice: strike, type: type!, tradingSymbol, ...terms };
+      const order = { tradingSymbol, ...terms };
       if (action === 'SELL') sell({ ...order, orderQuantity: netQuantity, isHedge: false });
       else buy({ ...order, exitQty: netQuantity });
     };

@@ -6,8 +6,8 @@ import type { LogContext } from '../../gateway';
 import {
   hedgeStrikeOf,
   type InstrumentId,
-  isoToXtsTradingSymbolData,
   type OptionType,
+  optionSymbol,
   setting,
   type TradingSymbol,
   userSettingsKey,
@@ -37,7 +37,7 @@ interface ChainOrderLeg {
 }
 
 const symbolOf = ({ instrumentName, instrumentExpiry }: ChainPage, type: OptionType, strike: number) =>
-  `${instrumentName} ${isoToXtsTradingSymbolData(instrumentExpiry)} ${type} ${strike}`;
+  optionSymbol({ underlying: instrumentName, expiry: instrumentExpiry }, type, strike);
 
 const buyLeg = async (page: ChainPage, type: OptionType, strike: number): Promise<ChainOrderLeg> => {
   const tradingSymbol = symbolOf(page, type, strike);

@@ -24,7 +24,6 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
       placeBuy({
         strikePrice,
         type,
-        tradingSymbol: '',
         exitQty: quantity,
         logContext: contextOf(strikePrice, 'B'),
       }),
@@ -33,7 +32,6 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
       placeSell({
         strikePrice,
         type,
-        tradingSymbol: '',
         orderQuantity: quantity,
         isHedge: hedgeFlag,
         isSellFirstCheck: true,

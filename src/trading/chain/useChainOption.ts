@@ -1,9 +1,4 @@
-import {
-  type InstrumentId,
-  isoToXtsTradingSymbolData,
-  type OptionType,
-  type TradingSymbol,
-} from '../../model';
+import { type InstrumentId, type OptionType, optionSymbol, type TradingSymbol } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 
 /** One option of the selected contract: under its id the feed keeps its price, under its symbol the open interest. */
@@ -14,6 +9,6 @@ export const useChainOption = (
   const { strikePriceMapper, instrumentName, instrumentExpiry } = useInstrumentStoreContext();
   return {
     instrumentId: strikePriceMapper.get(`${strike}${type}`),
-    tradingSymbol: `${instrumentName} ${isoToXtsTradingSymbolData(instrumentExpiry)} ${type} ${strike}`,
+    tradingSymbol: optionSymbol({ underlying: instrumentName, expiry: instrumentExpiry }, type, strike),
   };
 };

@@ -58,9 +58,9 @@ export const usePositionOrders = () => {
   ): void => {
     const quantity = toWholeLots(tradingSymbol, wanted);
     if (!quantity) return;
-    const { type, strike } = readSymbol(tradingSymbol);
-    const logContext = { strikePrice: String(strike), message, qty: quantity, executedAt: now() };
-    const option = { strikePrice: strike, type: type!, tradingSymbol, logContext, isExit: kind.isExit };
+    const strikePrice = String(readSymbol(tradingSymbol).strike);
+    const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
+    const option = { tradingSymbol, logContext, isExit: kind.isExit };
     if (side === 'BUY') void buy({ ...option, exitQty: quantity });
     else void sell({ ...option, orderQuantity: quantity, isHedge: kind.isHedge ?? false });
   };

@@ -1,10 +1,16 @@
 import type { OrderLeg } from '../../../execution';
 import type { LogContext } from '../../../gateway';
-import { atStrike, type OptionType, type PositionsStoryRow, type TradingSymbol } from '../../../model';
+import {
+  atStrike,
+  type OptionType,
+  optionSymbol,
+  type PositionsStoryRow,
+  type TradingSymbol,
+} from '../../../model';
 import { AUTO_DELTA_METHODS, AUTO_SHIFT, type AutoDeltaRule, SHIFT_MODES, STRIKE_TYPES } from '../../records';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { intervalOf, isShort, rollLegs, type Selection, strikeAway } from '../heldPositions';
-import { buildOrderLeg, optionSymbol } from '../orderLegs';
+import { buildOrderLeg } from '../orderLegs';
 import {
   deltaOf,
   type NetValues,

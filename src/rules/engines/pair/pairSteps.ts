@@ -1,11 +1,11 @@
 import type { OrderLeg } from '../../../execution';
 import type { AtmValues } from '../../../marketdata';
-import { InstrumentIntervals, now, type TradingSymbol } from '../../../model';
+import { InstrumentIntervals, now, optionSymbol, type TradingSymbol } from '../../../model';
 import type { PairRule, PairRuleLeg } from '../../records';
 import type { StepName } from '../../ruleMark';
 import { strikeFromOffsetLabel } from '../../strikeLabels';
 import { exactSum, readNumber } from '../../typedNumbers';
-import { opposite, optionSymbol } from '../orderLegs';
+import { opposite } from '../orderLegs';
 import type { RuleStep } from '../steps/ruleSteps';
 import type { StepMarket } from '../steps/stepMarket';
 
