@@ -75,9 +75,9 @@ export {
   type UnshownTrade,
 } from './placement/underway/accountOrders';
 export { openedLater } from './placement/underway/exitedOption';
+export { registerOrdersLeft } from './placement/underway/exitsLeft';
 export { keepLedger, noteChange, openLedger } from './placement/underway/ledger';
 export { listenForExits } from './placement/underway/orderNews';
-export { registerOrdersLeft } from './placement/underway/ordersOfLastPage';
 export {
   callOffEntriesOf,
   hasOrderedSince,

@@ -1,16 +1,13 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
+import { perPage } from '../model';
 import { quoteKey } from './keys';
 import type { InstrumentId } from './records';
 
 /** The entries of last prices: looking one up by its key costs more than writing it. */
-const entries = new WeakMap<QueryClient, Map<InstrumentId, Query<number>>>();
+const entriesOn = perPage(() => new Map<InstrumentId, Query<number>>());
 
 const entryOf = (cache: QueryClient, id: InstrumentId): Query<number> => {
-  let known = entries.get(cache);
-  if (!known) {
-    known = new Map();
-    entries.set(cache, known);
-  }
+  const known = entriesOn(cache);
   const queries = cache.getQueryCache();
   let entry = known.get(id);
   if (!entry || queries.get(entry.queryHash) !== entry) {
@@ -33,9 +30,7 @@ export const writeQuote = (cache: QueryClient, id: InstrumentId, price: number):
 };
 
 /** The instruments whose price has ever been written or asked for. */
-export const quotedInstruments = (cache: QueryClient): InstrumentId[] => [
-  ...(entries.get(cache)?.keys() ?? []),
-];
+export const quotedInstruments = (cache: QueryClient): InstrumentId[] => [...entriesOn(cache).keys()];
 
 /** For an instrument whose price nobody sends any more: hours later it would pass for the present one. */
 export const forgetQuote = (cache: QueryClient, id: InstrumentId): void => {

@@ -27,6 +27,7 @@ export {
   inPaise,
   toEpochSeconds,
 } from './formats';
+export { freshKey } from './freshKey';
 export { extractBrokerFromMessage } from './history/noticeBroker';
 export {
   byExpiry,

@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { encipheredEntry } from '../model/storage/storedKey';
+import { encipheredEntry, ledgerPart } from '../model/storage/storedKey';
 import type { MovedStrike, SlTargetKind, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
 
 export const storedSlTarget = (kind: SlTargetKind, instrumentId: InstrumentId) =>
@@ -9,3 +9,6 @@ export const storedSpotWiseSlTarget = encipheredEntry<{ data: SpotWiseSlTargetEn
 
 export const storedMovedStrike = (tradingSymbol: string) =>
   encipheredEntry<MovedStrike>(`moveTo_${tradingSymbol}`);
+
+/** The ids of the stop losses that stand at the primary's broker. */
+export const keptStops = ledgerPart<string[]>('stops');

@@ -1,15 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { perPage } from '../model';
 
 type CatchUp = () => Promise<void>;
 
-/** One for each stream of a page. */
-const catchUps = new WeakMap<QueryClient, Set<CatchUp>>();
+/** One for each stream. */
+const catchUpsOn = perPage(() => new Set<CatchUp>());
 
 /** Answers what takes it back. */
 export const registerCatchUp = (cache: QueryClient, catchUp: CatchUp): (() => void) => {
-  const ofPage = catchUps.get(cache) ?? new Set();
-  catchUps.set(cache, ofPage.add(catchUp));
-  return () => void ofPage.delete(catchUp);
+  const catchUps = catchUpsOn(cache).add(catchUp);
+  return () => void catchUps.delete(catchUp);
 };
 
 /**
@@ -17,5 +17,5 @@ export const registerCatchUp = (cache: QueryClient, catchUp: CatchUp): (() => vo
  * missing copies waits for that: a copy that came after his order would double it.
  */
 export const settleUncopiedFills = async (cache: QueryClient): Promise<void> => {
-  await Promise.all([...(catchUps.get(cache) ?? [])].map((catchUp) => catchUp()));
+  await Promise.all([...catchUpsOn(cache)].map((catchUp) => catchUp()));
 };

@@ -432,6 +432,14 @@ export interface MtmMultiplierRule {
   isDisabled?: boolean;
 }
 
+/** What a safe exit does besides leaving its account flat. */
+export interface SafeExitWishes {
+  /** Remove the account's own stop loss and target when it is switched off. */
+  clearSlTarget?: boolean;
+  /** Switch the account off also when it holds nothing. */
+  switchOffWhenFlat?: boolean;
+}
+
 /** One line of the active-rules list. */
 export interface RuleDescription {
   desc: string;

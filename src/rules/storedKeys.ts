@@ -1,5 +1,5 @@
 import type { InstrumentId } from '../model';
-import { encipheredEntry, plainEntry, type StoredKey } from '../model/storage/storedKey';
+import { encipheredEntry, ledgerPart, plainEntry, type StoredKey } from '../model/storage/storedKey';
 import type {
   AtmEntryRule,
   AtmSlTargetRecord,
@@ -13,6 +13,7 @@ import type {
   RatioRule,
   RollingRule,
   RuleDescription,
+  SafeExitWishes,
   StraddleRule,
   StrangleRule,
   TimeBasedEntryRule,
@@ -52,3 +53,8 @@ export const storedRulesMode = plainEntry<TradingMode>('rulesMode');
 /** What waits until the account trades so again. */
 export const storedRulesAside = (mode: TradingMode) =>
   encipheredEntry<[StoredKey<unknown>, unknown][]>(`rulesAside_${mode}`);
+
+export const keptSafeExits =
+  ledgerPart<(readonly [accountId: number, wishes: SafeExitWishes])[]>('safeExits');
+/** What the switch to paper trading has ended, until the trader has read it. */
+export const keptEndedLive = ledgerPart<string>('endedLive', { outlivesNight: true });

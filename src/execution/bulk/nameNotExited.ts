@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, takesPart } from '../../model';
+import { type BrokerAccount, freshKey, takesPart } from '../../model';
 import { orderLabel } from '../accounts/orderLabel';
 import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
@@ -14,12 +14,9 @@ import { type Position, positionOf } from './positionActions';
 
 type Choose = (rows: Position[]) => Position[];
 
-let notices = 0;
-
 const name = (account: BrokerAccount, notice: string): void => {
   const brokerId = orderLabel(account);
-  const key = `not-exited-${++notices}`;
-  enqueueSnackbar(`${brokerId} : ${notice}`, { variant: 'error', brokerId, key });
+  enqueueSnackbar(`${brokerId} : ${notice}`, { variant: 'error', brokerId, key: freshKey() });
 };
 
 /** Tells of orders to open these options that an exit of everything has kept from leaving: nothing is wrong there. */

@@ -10,6 +10,7 @@ import {
   owedExits,
   readKeptExits,
 } from '../placement/underway/owedExits';
+import { keptExits, keptPaperExits } from '../storedKeys';
 import { decisionsMade } from './decisions';
 import { nextPause } from './nextPause';
 import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from './payExits';
@@ -142,9 +143,8 @@ export const exitByLevel = <Result>(
  */
 export const takeUpExits = (cache: QueryClient, levelAt: (place: object) => ActingLevel): void => {
   seeToPayment(cache);
-  // What is owed on paper waits for the next page that trades on paper.
-  const part = setting(cache.getQueryData(userSettingsKey), 'isPaperMode') ? 'paperExits' : 'exits';
-  const kept = openLedger(cache, part, () => keepExits(cache), { outlivesNight: true });
+  const part = setting(cache.getQueryData(userSettingsKey), 'isPaperMode') ? keptPaperExits : keptExits;
+  const kept = openLedger(cache, part, () => keepExits(cache));
   const exits = kept ? readKeptExits(cache, kept) : [];
   for (const exit of exits) owedExits(cache).set(exit.exitId, exit);
   for (const exit of exits) {

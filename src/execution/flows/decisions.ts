@@ -1,19 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { pause } from '../../model';
+import { pause, perPage } from '../../model';
 
-const lookups = new WeakMap<QueryClient, Set<Promise<unknown>>>();
+const lookupsOn = perPage(() => new Set<Promise<unknown>>());
 
 /** For what an order flow looks up before its orders count as on their way. */
 export const whileDeciding = <Found>(cache: QueryClient, lookup: Promise<Found>): Promise<Found> => {
-  const underWay = lookups.get(cache) ?? new Set();
-  lookups.set(cache, underWay.add(lookup));
-  const forget = () => underWay.delete(lookup);
+  const lookups = lookupsOn(cache).add(lookup);
+  const forget = () => lookups.delete(lookup);
   lookup.then(forget, forget);
   return lookup;
 };
 
 /** Settles when the orders of all flows that have begun by now count as on their way. */
 export const decisionsMade = async (cache: QueryClient): Promise<void> => {
-  await Promise.allSettled(lookups.get(cache) ?? []);
+  await Promise.allSettled(lookupsOn(cache));
   await pause(0);
 };

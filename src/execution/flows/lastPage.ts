@@ -4,6 +4,7 @@ import { paperAccount } from '../placement/decide/decideOrders';
 import { takeUpOrders } from '../placement/underway/ordersOfLastPage';
 import { followOrdersLeft } from '../placement/watch/ordersLeft';
 import { nameStillOpen } from '../placement/watch/watchExit';
+import { keptPaperOpen } from '../storedKeys';
 import { type ActingLevel, takeUpExits } from './actingLevels';
 
 /**
@@ -15,6 +16,6 @@ export const goOnWithLastPage = (cache: QueryClient, levelAt: (place: object) =>
   // Paper orders are over at once. What is under way live waits for the next live page.
   if (!isOnPaper) takeUpOrders(cache);
   takeUpExits(cache, levelAt);
-  if (isOnPaper) nameStillOpen(cache, [paperAccount], 'paperOpen');
+  if (isOnPaper) nameStillOpen(cache, [paperAccount], keptPaperOpen);
   else void followOrdersLeft(cache, cache.getQueryData(brokerAccountsKey)?.data ?? []);
 };

@@ -1,5 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
-import { brokerAccountsKey, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import { brokerAccountsKey, freshKey, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
@@ -12,8 +12,6 @@ interface Roll extends FlowPage {
   /** What is sold, for the notice of a paper roll that does not get that far. */
   sold: OrderLeg[];
 }
-
-let unsoldNotices = 0;
 
 type Unsold = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
 
@@ -32,7 +30,7 @@ const reportUnsold = (
   const lists = [...labels].map(([list, names]) => `${names.join(', ')} : ${list}`);
   const notice = `${lists.join('; ')} not sold, because ${reason}.`;
   const brokerId = [...labels.values()].flat().join(', ');
-  enqueueSnackbar(notice, { variant, brokerId, key: `unsold-${++unsoldNotices}` });
+  enqueueSnackbar(notice, { variant, brokerId, key: freshKey() });
 };
 
 const NOT_BOUGHT = 'the buy before it did not go through';

@@ -25,7 +25,7 @@ import { createOrderPromises } from './createOrderPromises';
 import { decideOrders } from './decide/decideOrders';
 import { takeSnapshot } from './decide/snapshot';
 import { registerBookReader, sideOrdersOf } from './underway/accountOrders';
-import { registerOrdersLeft } from './underway/ordersOfLastPage';
+import { registerOrdersLeft } from './underway/exitsLeft';
 import { settleOrders } from './underway/ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));

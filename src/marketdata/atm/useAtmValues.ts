@@ -1,19 +1,13 @@
-import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
-import type { InstrumentId } from '../../model';
+import { type InstrumentId, perPage } from '../../model';
 import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { atmValuesKey } from '../keys';
 import type { AtmValues } from '../records';
 import { usePriceLegs } from '../usePriceLegs';
 import { AtmKeeper } from './atmKeeper';
 
-const keepers = new WeakMap<QueryClient, AtmKeeper>();
-
-const keeperOf = (cache: QueryClient): AtmKeeper => {
-  const keeper = keepers.get(cache) ?? new AtmKeeper(cache);
-  keepers.set(cache, keeper);
-  return keeper;
-};
+const keeperOf = perPage((cache) => new AtmKeeper(cache));
 
 /** The way in for the prices of the underlyings themselves. */
 export const useAtmUpdate = () => {

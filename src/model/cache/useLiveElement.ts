@@ -7,19 +7,15 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { perPage } from './perPage';
 
 type Redraw = () => void;
 
 const changes: QueryCacheNotifyEvent['type'][] = ['added', 'updated', 'removed'];
 
 /** Who follows an entry, by the entry's hash. One listener to the cache serves them all. */
-const followers = new WeakMap<QueryClient, Map<string, Set<Redraw>>>();
-
-const followersOf = (cache: QueryClient): Map<string, Set<Redraw>> => {
-  const known = followers.get(cache);
-  if (known) return known;
+const followersOf = perPage((cache) => {
   const byHash = new Map<string, Set<Redraw>>();
-  followers.set(cache, byHash);
   const due = new Set<Redraw>();
   const redrawDue = () => {
     const all = [...due];
@@ -34,7 +30,7 @@ const followersOf = (cache: QueryClient): Map<string, Set<Redraw>> => {
     for (const redraw of concerned) due.add(redraw);
   });
   return byHash;
-};
+});
 
 const follow = (cache: QueryClient, hashes: string[], redraw: Redraw): (() => void) => {
   const byHash = followersOf(cache);

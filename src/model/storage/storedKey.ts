@@ -15,3 +15,16 @@ export const encipheredEntry = <Value>(name: string): StoredKey<Value, 'encipher
 
 /** An entry of plain local storage, kept as JSON text. */
 export const plainEntry = <Value>(name: string): StoredKey<Value, 'plain'> => ({ name, store: 'plain' });
+
+/** A part of the ledger of what is under way: one page writes it, and the next one takes it up. */
+export interface LedgerPart<Value> {
+  readonly name: string;
+  /** The next page takes it up on any day, not on the same alone. */
+  readonly outlivesNight: boolean;
+  readonly [storedValue]?: Value;
+}
+
+export const ledgerPart = <Value>(name: string, { outlivesNight = false } = {}): LedgerPart<Value> => ({
+  name,
+  outlivesNight,
+});

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { TradingSymbol } from '../../model';
+import { perPage, type TradingSymbol } from '../../model';
 import { type Fill, isOpen, type ReportedOrder, wasTakenBack } from './format';
 
 /** Whether positions lack what orders are known to have filled, of one option or of any. */
@@ -38,13 +38,12 @@ export interface StreamMemory {
   lacksFill: LacksFill;
 }
 
-const memories = new WeakMap<QueryClient, Map<number, StreamMemory>>();
+const memoriesOn = perPage(() => new Map<number, StreamMemory>());
 
 /** A page has one cache, and with it one memory of each account. */
 export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory => {
-  const ofPage = memories.get(cache) ?? new Map<number, StreamMemory>();
-  memories.set(cache, ofPage);
-  const memory = ofPage.get(accountId) ?? {
+  const memories = memoriesOn(cache);
+  const memory = memories.get(accountId) ?? {
     filledOrders: new Set(),
     endedOrders: new Set(),
     openSince: new Map(),
@@ -59,7 +58,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     tradedAt: performance.now(),
     lacksFill: () => true,
   };
-  ofPage.set(accountId, memory);
+  memories.set(accountId, memory);
   return memory;
 };
 

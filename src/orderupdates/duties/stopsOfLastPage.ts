@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { noteChange, openLedger } from '../../execution/page';
 import { perPage, readOrderTag } from '../../model';
+import { keptStops } from '../storedKeys';
 import { isOpen, type ReportedOrder } from './format';
 
 interface Stops {
@@ -15,7 +16,7 @@ const stopsOn = perPage((): Stops => ({ standing: new Set() }));
 export const stopsOfLastPage = (cache: QueryClient): ReadonlySet<string> => {
   const stops = stopsOn(cache);
   if (stops.left) return stops.left;
-  stops.left = new Set(openLedger(cache, 'stops', () => [...stops.standing]));
+  stops.left = new Set(openLedger(cache, keptStops, () => [...stops.standing]));
   // This page may end before it has read the orders.
   for (const id of stops.left) stops.standing.add(id);
   return stops.left;

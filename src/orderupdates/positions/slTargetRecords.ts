@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { InstrumentId } from '../../model';
+import { type InstrumentId, perPage } from '../../model';
 import { cacheFamily, getStoredValue, removeLocalStorageData } from '../../model/page';
 import { keepStored } from '../keepStored';
 import { slTargetKey } from '../keys';
@@ -43,8 +43,8 @@ export const writeSlTarget = (
 
 const STORING_PAUSE = 5000;
 
-/** Trailing stop losses that storage has not got yet, by page. */
-const unstored = new WeakMap<QueryClient, Set<InstrumentId>>();
+/** Trailing stop losses that storage has not got yet. */
+const unstoredOn = perPage(() => new Set<InstrumentId>());
 
 /**
  * Moves a trailing stop loss. That may happen with every price of every position, and storage is slow: it gets the
@@ -56,17 +56,15 @@ export const moveStopLoss = (
   record: SlTargetRecord,
 ): void => {
   records.sl.write(cache, instrumentId, { data: record });
-  const waiting = unstored.get(cache);
-  if (waiting) {
-    waiting.add(instrumentId);
-    return;
-  }
-  const moved = new Set([instrumentId]);
-  unstored.set(cache, moved);
+  const unstored = unstoredOn(cache);
+  const isPlanned = unstored.size > 0;
+  unstored.add(instrumentId);
+  if (isPlanned) return;
   const storeAll = () => {
     clearTimeout(timer);
     removeEventListener('pagehide', storeAll);
-    unstored.delete(cache);
+    const moved = [...unstored];
+    unstored.clear();
     for (const id of moved) {
       const value = records.sl.read(cache, id);
       const entry = storedSlTarget('sl', id);

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { noteChange, openLedger } from '../../execution/page';
 import { perPage, setting, userSettingsKey } from '../../model';
+import { keptEndedLive } from '../storedKeys';
 import { isAnythingOpen, nameArmed } from './countArmed';
 import { endingText, underWayText } from './useEndingQuestion';
 
@@ -37,7 +38,7 @@ export const tellWhenLive = (cache: QueryClient, names: string): void => {
 export const tellWhatPaperEnded = (cache: QueryClient): void => {
   if (setting(cache.getQueryData(userSettingsKey), 'isPaperMode')) return;
   const ended = endedLive(cache);
-  const names = openLedger(cache, 'endedLive', () => ended.names, { outlivesNight: true });
+  const names = openLedger(cache, keptEndedLive, () => ended.names);
   if (!names) return;
   ended.names = names;
   const notice = `The switch to paper trading has ended ${names}. Please set again what your open positions need`;

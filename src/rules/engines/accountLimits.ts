@@ -7,12 +7,11 @@ import { logWarn } from '../../shell/logging/page';
 import { useAfterMtmRefresh } from '../mtm/mtmHooks';
 import { actsToday } from '../mtm/profitLocks';
 import { familyAccounts, isTradingOnPaper, tellAbout } from '../reconcile/family';
-import type { ExitWishes } from '../reconcile/safeExit';
 import { useSafeExit } from '../reconcile/useSafeExit';
-import type { LimitKind } from '../records';
+import type { LimitKind, SafeExitWishes } from '../records';
 import { useMtmWindowFeeder, usePositionWindowFeeder } from './windowFeeders';
 
-type StartExit = (account: BrokerAccount, wishes: ExitWishes) => void;
+type StartExit = (account: BrokerAccount, wishes: SafeExitWishes) => void;
 
 /** A limit of 0 is off, and an MTM of 0 unknown. */
 export const limitHit = (mtm: number, { sl, target }: AccountSlTarget): LimitKind | undefined => {

@@ -3,7 +3,7 @@ import { enqueueSnackbar } from 'notistack';
 import { useEffect } from 'react';
 import { mtmKey } from '../../execution';
 import { accountsToLogIn, useBrokerCredential } from '../../execution/page';
-import { accountLabel, type BrokerAccount, now, primaryBrokerKey, takesPart } from '../../model';
+import { accountLabel, type BrokerAccount, now, perPage, primaryBrokerKey, takesPart } from '../../model';
 import { useInstrumentStoreContext } from '../../model/page';
 import type { AccountChange } from '../../shell/account';
 import { logInfo } from '../../shell/logging/page';
@@ -19,7 +19,6 @@ import {
   toOptionalNumber,
   useIsTradingOnPaper,
 } from '../reconcile/mtmMultiplierRules';
-import type { ExitWishes } from '../reconcile/safeExit';
 import {
   type LogInAccount,
   type SaveAccount,
@@ -27,13 +26,13 @@ import {
   useSaveAccount,
 } from '../reconcile/saveAccount';
 import { useSafeExit } from '../reconcile/useSafeExit';
-import type { MtmMultiplierRule } from '../records';
+import type { MtmMultiplierRule, SafeExitWishes } from '../records';
 
 interface RulePage {
   cache: QueryClient;
   saveAccount: SaveAccount;
   logInAccount: LogInAccount;
-  executeSafeExit(account: BrokerAccount, wishes: ExitWishes): void;
+  executeSafeExit(account: BrokerAccount, wishes: SafeExitWishes): void;
 }
 
 const changeOf = (rule: MtmMultiplierRule, account: BrokerAccount): AccountChange => {
@@ -148,7 +147,7 @@ interface Trading {
 }
 
 /** Kept by page: accounts are changed on another screen, while the runner is not mounted. */
-const lastTrading = new WeakMap<QueryClient, Trading>();
+const tradingOn = perPage((): { last?: Trading } => ({}));
 
 const clearOutdatedRules = (cache: QueryClient, before: Trading, after: Trading): void => {
   const clear = (reason: string, log?: string, context?: object) => {
@@ -186,8 +185,9 @@ export const useMtmMultiplierRuleRunner = (): void => {
 
   useEffect(() => {
     const trading = { primaryId, isPaper, accountCount };
-    clearOutdatedRules(cache, lastTrading.get(cache) ?? trading, trading);
-    lastTrading.set(cache, trading);
+    const known = tradingOn(cache);
+    clearOutdatedRules(cache, known.last ?? trading, trading);
+    known.last = trading;
   }, [cache, primaryId, isPaper, accountCount]);
   useAfterMtmRefresh(() => void runMtmMultiplierRules(page));
 };

@@ -8,7 +8,7 @@ import {
   sideOrdersOf,
 } from '../../execution/page';
 import type { LogContext } from '../../gateway';
-import type { PositionsStoryRow } from '../../model';
+import { type PositionsStoryRow, perPage } from '../../model';
 import { flowDecided, isToldByAnswers, ordersCounted } from '../ordersCounted';
 import type { TickPage } from '../ticks/followPositions';
 
@@ -28,8 +28,8 @@ interface LastOrders {
   counted?: Promise<void>;
 }
 
-/** By page and by the name that a rule gives itself. */
-const lastOrders = new WeakMap<QueryClient, Map<string, LastOrders>>();
+/** By the name that a rule gives itself. */
+const lastOrders = perPage(() => new Map<string, LastOrders>());
 
 interface RuleOrders {
   orders: OrderLeg[];
@@ -48,7 +48,7 @@ export const placeForRule = (page: OrdersPage, rule: string, input: RuleOrders):
   const { orders: legs, isRoll } = input;
   const placedAt = performance.now();
   const last: LastOrders = { legs, isRoll, placedAt, isCounted: false, isAnswered: false };
-  lastOrders.set(cache, (lastOrders.get(cache) ?? new Map()).set(rule, last));
+  lastOrders(cache).set(rule, last);
   const answer = page.placeLegs(input).finally(() => {
     last.isAnswered = true;
     last.isCounted = true;
@@ -77,7 +77,7 @@ const mayOpenTwice = (page: RulePage, { legs, isRoll, placedAt, isAnswered }: La
 
 /** Whether a rule's last orders are not yet in the primary's positions, from which it would size the next. */
 export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
-  const last = lastOrders.get(page.cache)?.get(rule);
+  const last = lastOrders(page.cache).get(rule);
   if (!last) return false;
   return !last.isCounted || isAnyOnItsWay(page, last.legs) || mayOpenTwice(page, last);
 };
@@ -85,7 +85,7 @@ export const hasOrdersOut = (page: RulePage, rule: string): boolean => {
 /** Whether a rule's roll has closed an option, or is about to, and nothing has opened it since. */
 export const isRolledAway = ({ cache, primary }: RulePage, tradingSymbol: string): boolean => {
   const isExitOfIt = (leg: OrderLeg) => leg.isExit && leg.tradingSymbol === tradingSymbol;
-  return [...(lastOrders.get(cache)?.values() ?? [])].some(({ legs, isRoll, placedAt }) => {
+  return [...lastOrders(cache).values()].some(({ legs, isRoll, placedAt }) => {
     const exit = isRoll && legs.find(isExitOfIt);
     if (!exit) return false;
     const opening = exit.action === 'BUY' ? 'SELL' : 'BUY';
@@ -95,7 +95,7 @@ export const isRolledAway = ({ cache, primary }: RulePage, tradingSymbol: string
 
 /** Settles when none of a rule's last orders is on its way at the primary any more, whatever has become of them. */
 export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): Promise<void> => {
-  const last = lastOrders.get(cache)?.get(rule);
+  const last = lastOrders(cache).get(rule);
   await last?.counted;
   for (const { tradingSymbol, action } of last?.legs ?? []) {
     const orders = sideOrdersOf(cache, primary.id, tradingSymbol, action);
@@ -107,7 +107,7 @@ export const ordersEnded = async ({ cache, primary }: RulePage, rule: string): P
 /** The same; answers whether the primary has taken any: then they cannot all be refused any more. */
 export const areTaken = async (page: RulePage, rule: string): Promise<boolean> => {
   await ordersEnded(page, rule);
-  const last = lastOrders.get(page.cache)?.get(rule);
+  const last = lastOrders(page.cache).get(rule);
   return last?.legs.some((leg) => hasTaken(page, leg, last.placedAt)) === true;
 };
 

@@ -2,34 +2,31 @@ import { type QueryClient, useQueries, useQueryClient } from '@tanstack/react-qu
 import { useCallback, useEffect, useEffectEvent } from 'react';
 import { mtmKey } from '../../execution';
 import { useBrokerCredential } from '../../execution/page';
-import { noop } from '../../model';
+import { noop, perPage } from '../../model';
 import { useCacheEntry, useInstrumentStoreContext } from '../../model/page';
 import { mtmAccounts, refreshMtm } from './computeBrokerMtm';
 
 const REFRESH_INTERVAL = 1000;
 
 /** However many screens show an MTM, it is computed once a second. */
-const keepers = new WeakMap<QueryClient, { users: Set<() => void>; timer: ReturnType<typeof setInterval> }>();
-
-const startKeeper = (cache: QueryClient) => {
-  const users = new Set<() => void>();
-  const timer = setInterval(() => {
-    refreshMtm(cache);
-    for (const afterRefresh of users) afterRefresh();
-  }, REFRESH_INTERVAL);
-  refreshMtm(cache);
-  return { users, timer };
-};
+const keeperOn = perPage((): { users: Set<() => void>; timer?: ReturnType<typeof setInterval> } => ({
+  users: new Set(),
+}));
 
 const keepMtm = (cache: QueryClient, afterRefresh = () => {}): (() => void) => {
-  const keeper = keepers.get(cache) ?? startKeeper(cache);
-  keepers.set(cache, keeper);
-  keeper.users.add(afterRefresh);
+  const keeper = keeperOn(cache);
+  const { users } = keeper;
+  if (users.size === 0) {
+    keeper.timer = setInterval(() => {
+      refreshMtm(cache);
+      for (const each of users) each();
+    }, REFRESH_INTERVAL);
+    refreshMtm(cache);
+  }
+  users.add(afterRefresh);
   return () => {
-    keeper.users.delete(afterRefresh);
-    if (keeper.users.size > 0) return;
-    clearInterval(keeper.timer);
-    keepers.delete(cache);
+    users.delete(afterRefresh);
+    if (users.size === 0) clearInterval(keeper.timer);
   };
 };
 

@@ -5,6 +5,7 @@ import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { logWarn } from '../../shell/logging/page';
+import type { SafeExitWishes } from '../records';
 import { cachedPositions } from './cachedBooks';
 import { lotSizes, openRows } from './corrections';
 import {
@@ -32,13 +33,6 @@ export interface ExitPage {
   saveAccount: SaveAccount;
 }
 
-export interface ExitWishes {
-  /** Remove the account's own stop loss and target when it is switched off. */
-  clearSlTarget?: boolean;
-  /** Switch the account off also when it holds nothing. */
-  switchOffWhenFlat?: boolean;
-}
-
 interface Found extends Pick<ExitRound, 'hasCancelled'> {
   orders?: OpenOrders;
   reading?: ExitReading;
@@ -50,7 +44,7 @@ interface Found extends Pick<ExitRound, 'hasCancelled'> {
  */
 export class SafeExit {
   /** They outlive a reload of the page. */
-  readonly wishes: ExitWishes = {};
+  readonly wishes: SafeExitWishes = {};
   /** Names the rounds that are running. Rounds that find another name here have been called off. */
   #run: symbol | undefined;
   #hasExited = false;
@@ -71,7 +65,7 @@ export class SafeExit {
   }
 
   /** While its rounds run it only notes the wishes: two exits of the same rows would turn the account round. */
-  start({ clearSlTarget, switchOffWhenFlat }: ExitWishes): void {
+  start({ clearSlTarget, switchOffWhenFlat }: SafeExitWishes): void {
     this.wishes.clearSlTarget ||= clearSlTarget;
     this.wishes.switchOffWhenFlat ||= switchOffWhenFlat;
     if (this.#run) return;
@@ -83,7 +77,7 @@ export class SafeExit {
   }
 
   /** Stands in for one that a reload has cut off. */
-  takeOver(wishes: ExitWishes): void {
+  takeOver(wishes: SafeExitWishes): void {
     // The account's own limit may have been faster.
     if (this.#run) return;
     Object.assign(this.wishes, wishes);

@@ -1,10 +1,12 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { failedBrokersKey } from '../../execution';
 import { isStopped, noteChange, openLedger, useExitMultiplePositions } from '../../execution/page';
-import type { BrokerAccount } from '../../model';
+import { type BrokerAccount, perPage } from '../../model';
 import { useCacheEntry } from '../../model/page';
-import { type ExitPage, type ExitWishes, SafeExit } from './safeExit';
+import type { SafeExitWishes } from '../records';
+import { keptSafeExits } from '../storedKeys';
+import { type ExitPage, SafeExit } from './safeExit';
 import { useSaveAccount } from './saveAccount';
 
 /** The safe exits belong to the page, not to the screen that has started them. */
@@ -13,15 +15,10 @@ interface Exits {
   byAccount: Map<number, SafeExit>;
 }
 
-const exitsByPage = new WeakMap<QueryClient, Exits>();
+const exitsOn = perPage((): Pick<Exits, 'byAccount'> => ({ byAccount: new Map() }));
 
 /** Running exits work with the stores that were drawn last: a change of the trading mode builds them anew. */
-const exitsOf = (page: ExitPage): Exits => {
-  const exits = exitsByPage.get(page.cache) ?? { page, byAccount: new Map() };
-  exitsByPage.set(page.cache, exits);
-  exits.page = page;
-  return exits;
-};
+const exitsOf = (page: ExitPage): Exits => Object.assign(exitsOn(page.cache), { page });
 
 const exitOf = (exits: Exits, account: BrokerAccount): SafeExit => {
   const { byAccount } = exits;
@@ -43,7 +40,7 @@ export const useSafeExit = () => {
   useEffect(() => void exitsOf(page));
   const { data: failedBrokers } = useCacheEntry(failedBrokersKey, () => []);
 
-  const executeSafeExit = (account: BrokerAccount, wishes: ExitWishes = {}): void => {
+  const executeSafeExit = (account: BrokerAccount, wishes: SafeExitWishes = {}): void => {
     if (account.id) exitOf(exitsOf(page), account).start(wishes);
   };
   return {
@@ -53,9 +50,8 @@ export const useSafeExit = () => {
      * exited any more.
      */
     takeOverAll: (accounts: readonly BrokerAccount[]): BrokerAccount[] => {
-      const wishesNow = (): [id: number, wishes: ExitWishes][] =>
-        [...exitsOf(page).byAccount].map(([id, { wishes }]) => [id, wishes]);
-      const left = new Map(openLedger(cache, 'safeExits', wishesNow));
+      const wishesNow = () => [...exitsOf(page).byAccount].map(([id, { wishes }]) => [id, wishes] as const);
+      const left = new Map(openLedger(cache, keptSafeExits, wishesNow));
       const cutOff = accounts.filter(({ id }) => left.has(id));
       for (const account of cutOff)
         if (account.role !== 'primary') exitOf(exitsOf(page), account).takeOver(left.get(account.id)!);

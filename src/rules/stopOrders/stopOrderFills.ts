@@ -6,6 +6,7 @@ import { quoteKey } from '../../marketdata';
 import {
   accountLabel,
   type BrokerAccount,
+  perPage,
   positionsStoryKey,
   primaryBrokerKey,
   readOrderTag,
@@ -60,8 +61,8 @@ const answerFill = (
   writeSlTarget(cache, 'sl', instrumentId, record);
 };
 
-/** The filled stop-loss orders that each page has seen, of the account that was the primary then, if any were at its broker. */
-const seenFills = new WeakMap<QueryClient, { account?: number; ids: Set<string> }>();
+/** The filled stop-loss orders that the page has seen, of the account that was the primary then, if any were at its broker. */
+const fillsOn = perPage((): { seen?: { account?: number; ids: Set<string> } } => ({}));
 
 const idsOf = (orders: readonly ReportedOrder[]): Set<string> => new Set(orders.map(({ id }) => id));
 
@@ -71,22 +72,23 @@ export const answerStopFills = (cache: QueryClient): void => {
   const book = primary && cache.getQueryData(orderBookKey(primary.id));
   // What a fill has left is told by the positions.
   if (!book || !cache.getQueryData(positionsStoryKey(primary.id))) return;
+  const fills = fillsOn(cache);
   if (!areStopsAtBroker(cache.getQueryData(userSettingsKey), primary)) {
-    seenFills.set(cache, { ids: new Set() });
+    fills.seen = { ids: new Set() };
     return;
   }
   const orders = readOrders(xtsFormat, book.data);
   const filled = filledIn(orders);
   const left = stopsOfLastPage(cache);
   // What was filled before the page has seen the book is old news, unless it happened since the last page.
-  const seen = seenFills.get(cache) ?? {
+  const seen = fills.seen ?? {
     account: primary.id,
     ids: idsOf(filled.filter(({ id }) => !left.has(id))),
   };
   if (seen.account === primary.id) {
     for (const fill of lastFills(orders, seen.ids)) answerFill(fill, cache, primary);
   }
-  seenFills.set(cache, { account: primary.id, ids: idsOf(filled) });
+  fills.seen = { account: primary.id, ids: idsOf(filled) };
 };
 
 export const useStopOrderFills = (): void => {

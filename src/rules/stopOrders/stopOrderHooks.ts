@@ -1,9 +1,9 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { listenForExits, useOrderLatency } from '../../execution/page';
 import { useAtmValues } from '../../marketdata/page';
-import { accountLabel, primaryBrokerKey, type TradingSymbol, userSettingsKey } from '../../model';
+import { accountLabel, perPage, primaryBrokerKey, type TradingSymbol, userSettingsKey } from '../../model';
 import {
   useInstrumentStoreContext,
   useOrderStoreContext,
@@ -14,14 +14,9 @@ import { useUserSettings } from '../../shell/account/page';
 import { areStopsAtBroker, canHoldStops, wantsStopsAtBroker } from './areStopsAtBroker';
 import { type StopOrderPage, StopOrderSync } from './syncStopOrders';
 
-/** A page has one cache, and with it one that changes stop orders. */
-const syncs = new WeakMap<QueryClient, StopOrderSync>();
+const syncOn = perPage(() => new StopOrderSync());
 
-const syncOf = ({ cache }: StopOrderPage): StopOrderSync => {
-  const sync = syncs.get(cache) ?? new StopOrderSync();
-  syncs.set(cache, sync);
-  return sync;
-};
+const syncOf = ({ cache }: StopOrderPage): StopOrderSync => syncOn(cache);
 
 const useStopOrderPage = (): StopOrderPage => {
   const cache = useQueryClient();

@@ -1,6 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { feedIndexIds, feedVixId, type MarketTick, ohlcKey } from '../../marketdata';
-import { BrokersAlias, type InstrumentId, type PositionsStoryRow, positionsStoryKey } from '../../model';
+import {
+  BrokersAlias,
+  type InstrumentId,
+  type PositionsStoryRow,
+  perPage,
+  positionsStoryKey,
+} from '../../model';
 import { logError } from '../../shell/logging/page';
 import { readDiffRules } from '../engines/price/priceRecords';
 import { refreshMtm } from '../mtm/computeBrokerMtm';
@@ -101,16 +107,17 @@ const FIGURES_PAUSE = 50;
 /** Prices come every 100 ms. */
 const NEXT_PRICES = 120;
 
-/** When each page has renewed its figures last, and what does it if no more prices come. */
-const renewals = new WeakMap<QueryClient, { last: number; planned?: ReturnType<typeof setTimeout> }>();
+/** When the figures were renewed last, and what does it if no more prices come. */
+const renewalOn = perPage((): { last: number; planned?: ReturnType<typeof setTimeout> } => ({
+  last: Number.NEGATIVE_INFINITY,
+}));
 
 /**
  * Renews the figures at once, but only so often. Those that have to wait go with the next prices if there are any: in
  * a frame of their own the whole page would be laid out once more.
  */
 const refreshFiguresSoon = (cache: QueryClient): void => {
-  const renewal = renewals.get(cache) ?? { last: Number.NEGATIVE_INFINITY };
-  renewals.set(cache, renewal);
+  const renewal = renewalOn(cache);
   const renew = () => {
     clearTimeout(renewal.planned);
     renewal.planned = undefined;

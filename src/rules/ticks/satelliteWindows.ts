@@ -7,6 +7,7 @@ import {
   indexMetricsHistoryKey,
   METRICS_SYMBOLS,
   type PositionsStoryRow,
+  perPage,
   utcDay,
 } from '../../model';
 import type { PayoffLeg, SpotWindowLiveData } from '../../shell';
@@ -51,13 +52,12 @@ export const indexQuotesOf = (cache: QueryClient, brokerKind: BrokersAlias) =>
     ohlCData: cache.getQueryData(ohlcKey(id)),
   }));
 
-/** The lists of samples that each page has sent to the open spot window. A list in the cache is never changed in place. */
-const sentSamples = new WeakMap<QueryClient, WeakSet<IndexMetricsSample[]>>();
+/** The lists of samples that the open spot window has got. A list in the cache is never changed in place. */
+const samplesOn = perPage(() => ({ sent: new WeakSet<IndexMetricsSample[]>() }));
 
 /** A whole day of samples is long, and passes the process that carries the orders: a list goes only once. */
 const changedSamples = (cache: QueryClient): SpotWindowLiveData['indexMetrics'] => {
-  const sent = sentSamples.get(cache) ?? new WeakSet();
-  sentSamples.set(cache, sent);
+  const { sent } = samplesOn(cache);
   const changed: SpotWindowLiveData['indexMetrics'] = {};
   for (const symbol of METRICS_SYMBOLS) {
     const samples = cache.getQueryData(indexMetricsHistoryKey(utcDay(), symbol));
@@ -72,7 +72,7 @@ const changedSamples = (cache: QueryClient): SpotWindowLiveData['indexMetrics'] 
 export const updateSpotWindow = async (cache: QueryClient, brokerKind: BrokersAlias): Promise<void> => {
   const bridge = ipcBridge();
   if (!bridge || !(await bridge.invoke('is-spot-window-open'))) {
-    sentSamples.delete(cache);
+    samplesOn(cache).sent = new WeakSet();
     return;
   }
   bridge.send('spot-window-data', {

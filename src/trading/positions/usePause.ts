@@ -1,9 +1,10 @@
-import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { perPage } from '../../model';
 import { useWhenChanged } from '../../model/page';
 
-/** When the pauses of each page end, by name, on the page's clock. */
-const pauses = new WeakMap<QueryClient, Map<string, number>>();
+/** When each pause ends, by name, on the page's clock. */
+const pausesOn = perPage(() => new Map<string, number>());
 
 /**
  * Keeps a second press of a button out for a while. The name tells the buttons apart: a cell goes when its row scrolls
@@ -11,7 +12,8 @@ const pauses = new WeakMap<QueryClient, Map<string, number>>();
  */
 export const usePause = (name: string) => {
   const cache = useQueryClient();
-  const rest = () => (pauses.get(cache)?.get(name) ?? 0) - performance.now();
+  const pauses = pausesOn(cache);
+  const rest = () => (pauses.get(name) ?? 0) - performance.now();
   const [isPaused, setIsPaused] = useState(() => rest() > 0);
   // `rest` tells the time, and is always the same.
   useWhenChanged([isPaused], () => {
@@ -26,15 +28,14 @@ export const usePause = (name: string) => {
   });
 
   const end = () => {
-    pauses.get(cache)?.delete(name);
+    pauses.delete(name);
     setIsPaused(false);
   };
   /** Answers whether the press counts, and if so begins the pause after it. */
   const begin = (seconds: number): boolean => {
     if (rest() > 0) return false;
     if (seconds > 0) {
-      const ofPage = pauses.get(cache) ?? new Map<string, number>();
-      pauses.set(cache, ofPage.set(name, performance.now() + seconds * 1000));
+      pauses.set(name, performance.now() + seconds * 1000);
       setIsPaused(true);
     }
     return true;

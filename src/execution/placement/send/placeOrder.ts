@@ -6,7 +6,13 @@ import {
   type OrderRequest,
   reasonOf,
 } from '../../../gateway';
-import { type BrokerAccount, BrokersAlias, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../../model';
+import {
+  type BrokerAccount,
+  BrokersAlias,
+  freshKey,
+  PAPER_ACCOUNT_ID,
+  primaryBrokerKey,
+} from '../../../model';
 import { getInstrumentData, instrumentsOf } from '../../../model/page';
 import { logError, logInfo } from '../../../shell/logging/page';
 import { orderLabel } from '../../accounts/orderLabel';
@@ -160,8 +166,6 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   return sendPaperOrder(answer, request);
 };
 
-let unclearOrders = 0;
-
 /** Says which order failed and why. One that may stand at the broker is always named, and its order book read again. */
 const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void => {
   const { account, quantity, tradingSymbol } = slice;
@@ -174,7 +178,7 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
   if (failure.isUnclear) {
     const order = `${orderSide} ${quantity} ${tradingSymbol}`;
     const notice = `${options.brokerId} : ${order} may have been placed, the broker gave no clear answer (${reason}). Please check the order book.`;
-    enqueueSnackbar(notice, { ...options, key: `unclear-order-${++unclearOrders}` });
+    enqueueSnackbar(notice, { ...options, key: freshKey() });
     void (isPaper ? verifyPaperBook(cache) : refreshOrderBook(cache, account));
   } else if (ticket.isExit && noteReason(cache, account.id, tradingSymbol, reason)) {
     // A standing notice says so.

@@ -1,10 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { perPage } from '../../../model';
 import { stopOrderPlacementKey } from '../../keys';
 
-/** How often each account's flag has gone up, by page. */
-const stops = new WeakMap<QueryClient, Map<number, number>>();
+/** How often each account's flag has gone up. */
+const stopsOn = perPage(() => new Map<number, number>());
 
-const stopsOf = (cache: QueryClient, accountId: number): number => stops.get(cache)?.get(accountId) ?? 0;
+const stopsOf = (cache: QueryClient, accountId: number): number => stopsOn(cache).get(accountId) ?? 0;
 
 const setFlag = (cache: QueryClient, accountId: number, isUp: boolean): void =>
   void cache.setQueryData(stopOrderPlacementKey, (flags) => ({ ...flags, [accountId]: isUp }));
@@ -17,7 +18,7 @@ export const isStopped = (cache: QueryClient, accountId: number): boolean =>
  * not left yet never will.
  */
 export const stopOrders = (cache: QueryClient, accountId: number): void => {
-  stops.set(cache, (stops.get(cache) ?? new Map()).set(accountId, stopsOf(cache, accountId) + 1));
+  stopsOn(cache).set(accountId, stopsOf(cache, accountId) + 1);
   setFlag(cache, accountId, true);
 };
 

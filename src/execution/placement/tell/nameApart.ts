@@ -1,10 +1,9 @@
 import { enqueueSnackbar } from 'notistack';
-import type { BrokerAccount } from '../../../model';
+import { type BrokerAccount, freshKey } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
 import type { Position } from '../underway/accountOrders';
 
 const lastNamed = new Map<string, number>();
-let notices = 0;
 
 /**
  * Names what a family account holds and no exit can be copied to, once for an exit that has begun at that moment of the
@@ -21,5 +20,5 @@ export const nameApart = (account: BrokerAccount, held: readonly Position[], exi
   const brokerId = orderLabel(account);
   const list = news.map(({ netQuantity, tradingSymbol }) => `${netQuantity} ${tradingSymbol}`).join(', ');
   const notice = `${brokerId} : holds ${list}, which the primary account does not. It got no exit.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `apart-${++notices}` });
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: freshKey() });
 };

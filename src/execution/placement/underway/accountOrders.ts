@@ -3,7 +3,7 @@ import { type PositionsStoryRow, perPage, type TradingSymbol, utcDay, within } f
 import { stories } from '../../accounts/stories';
 import { noteChange } from './ledger';
 import { SideOrders } from './sideOrders';
-import type { OpenOrder } from './trackedOrder';
+import type { KeptOrder, KeptSide, OpenOrder } from './trackedOrder';
 
 export type Side = 'BUY' | 'SELL';
 export type Position = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
@@ -53,6 +53,16 @@ export interface MissedExit {
   netQuantity: number;
   /** What its positions show once that is closed. On another day they count anew. */
   shownAtGoal?: number;
+}
+
+/** The orders of an account, as the next page takes them up. */
+export type KeptSides = [side: Side, tradingSymbol: TradingSymbol, kept: KeptSide][];
+
+/** An order that the last page has not seen to its end. */
+export interface OrderLeft extends KeptOrder {
+  accountId: number;
+  side: Side;
+  tradingSymbol: TradingSymbol;
 }
 
 export interface AccountOrders {

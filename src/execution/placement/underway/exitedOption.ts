@@ -12,6 +12,14 @@ export interface ExitedOption {
   side: Side;
 }
 
+/** Orders that wait at the broker, with nothing left to close. */
+export interface Orphans extends ExitedOption {
+  /** When the position was closed, in milliseconds since 1970. */
+  closedAt: number;
+  /** Those that the page knew then; absent until it has the day's orders. */
+  ids?: string[];
+}
+
 /** By the story, in units: what the account has traded to close the option today, and to open it, and what it holds. */
 export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) => {
   const row = stories.read(cache, accountId)?.data.find((each) => each.tradingSymbol === tradingSymbol);

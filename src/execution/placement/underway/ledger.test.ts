@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { ledgerPart } from '../../../model/storage/storedKey';
 import { sideOrdersOf } from './accountOrders';
 import { keepLedger, noteChange, openLedger } from './ledger';
 import { takeUpOrders } from './ordersOfLastPage';
@@ -13,7 +14,10 @@ beforeEach(() => {
 /** A page that takes up these parts. Answers what the last one has left of them. */
 const openPage = (parts: Record<string, unknown>) => {
   const cache = new QueryClient();
-  return { cache, left: Object.keys(parts).map((name) => openLedger(cache, name, () => parts[name])) };
+  return {
+    cache,
+    left: Object.keys(parts).map((name) => openLedger(cache, ledgerPart(name), () => parts[name])),
+  };
 };
 const leave = () => dispatchEvent(new Event('pagehide'));
 

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { utcDay } from '../../../model';
+import { perPage, utcDay } from '../../../model';
+import type { LedgerPart } from '../../../model/storage/storedKey';
 import { userDataKey } from '../../../model/user/keys';
 import { logError } from '../../../shell/logging/page';
 
@@ -34,7 +35,7 @@ const read = (entry: string): Parts => {
   }
 };
 
-const ledgers = new WeakMap<QueryClient, Ledger>();
+const ledgerOn = perPage((): { ledger?: Ledger } => ({}));
 /** One that a newer page has followed has nothing to say any more. */
 let newest: Ledger | undefined;
 
@@ -65,18 +66,16 @@ const newLedger = (cache: QueryClient): Ledger => {
 
 /**
  * To be called before anything trades; a second call for the same part does nothing. Answers what the last page has left
- * of it today, or on any day where it outlives the night.
+ * of it.
  */
 export const openLedger = <Value>(
   cache: QueryClient,
-  name: string,
-  collect: () => Value,
-  { outlivesNight = false } = {},
+  { name, outlivesNight }: LedgerPart<Value>,
+  collect: () => NoInfer<Value>,
 ): Value | undefined => {
-  const known = ledgers.get(cache);
-  const ledger = known && !known.isOver ? known : newLedger(cache);
-  ledgers.set(cache, ledger);
-  const { collectors, left } = ledger;
+  const page = ledgerOn(cache);
+  if (!page.ledger || page.ledger.isOver) page.ledger = newLedger(cache);
+  const { collectors, left } = page.ledger;
   if (collectors.has(name)) return undefined;
   collectors.set(name, collect);
   const part = left[name];
@@ -86,7 +85,7 @@ export const openLedger = <Value>(
 
 /** Has the next page know of a change, whatever becomes of this one. */
 export const noteChange = (cache: QueryClient): void => {
-  const ledger = ledgers.get(cache);
+  const { ledger } = ledgerOn(cache);
   if (!ledger || ledger.isDue) return;
   ledger.isDue = true;
   setTimeout(() => write(ledger), PAUSE_MS);

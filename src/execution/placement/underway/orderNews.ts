@@ -1,18 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { TradingSymbol } from '../../../model';
+import { perPage, type TradingSymbol } from '../../../model';
 import type { CountedOrder } from './sideOrders';
 
 const createNews = <News extends unknown[]>() => {
-  const listeners = new WeakMap<QueryClient, Set<(...news: News) => void>>();
+  const listenersOn = perPage(() => new Set<(...news: News) => void>());
   return {
     /** Answers what ends that. */
     listen: (cache: QueryClient, listener: (...news: News) => void): (() => void) => {
-      const known = listeners.get(cache) ?? new Set();
-      listeners.set(cache, known.add(listener));
-      return () => void known.delete(listener);
+      const listeners = listenersOn(cache).add(listener);
+      return () => void listeners.delete(listener);
     },
     tell: (cache: QueryClient, ...news: News): void => {
-      for (const listener of listeners.get(cache) ?? []) listener(...news);
+      for (const listener of listenersOn(cache)) listener(...news);
     },
   };
 };

@@ -1,54 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { PAPER_ACCOUNT_ID, perPage, setting, type TradingSymbol, userSettingsKey } from '../../../model';
-import { stories } from '../../accounts/stories';
+import { PAPER_ACCOUNT_ID, perPage, setting, userSettingsKey } from '../../../model';
+import { keptMissedExits, keptOrders, keptUnsentOrders } from '../../storedKeys';
 import {
   type AccountOrders,
   accountsOn,
-  allSidesOf,
-  closingSide,
-  countOutsideTrade,
-  type ListedOrder,
+  type KeptSides,
+  type OrderLeft,
   ordersOf,
   type Side,
   sideOrdersOf,
-  type UnshownTrade,
 } from './accountOrders';
 import { openLedger } from './ledger';
 import { missedExits } from './missedExits';
-import type { KeptOrder, KeptSide } from './trackedOrder';
-
-/**
- * Has the exits count that an earlier page has left at the broker, and those that have filled but are not shown yet, so
- * that no other leaves beside them.
- */
-export const registerOrdersLeft = (
-  cache: QueryClient,
-  accountId: number,
-  ordersLeft: () => readonly ListedOrder[],
-  tradesLeft?: () => readonly UnshownTrade[],
-): void => {
-  Object.assign(ordersOf(cache, accountId), { ordersLeft, tradesLeft });
-  if (stories.read(cache, accountId)) countExitsLeft(cache, accountId);
-};
-
-export const countExitsLeft = (cache: QueryClient, accountId: number): void => {
-  const orders = ordersOf(cache, accountId);
-  const held = stories.read(cache, accountId)?.data ?? [];
-  for (const order of orders.ordersLeft?.() ?? []) {
-    const { id, tradingSymbol, side } = order;
-    const row = held.find((position) => position.tradingSymbol === tradingSymbol);
-    const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-    // After an account has been switched off and on, some of them are this page's own.
-    if (exits.day.hasPlaced(id)) continue;
-    if (orders.isTakenUp) exits.identifyLeft(order);
-    else if (row?.netQuantity && closingSide(row) === side) exits.addResting(order);
-  }
-  for (const trade of orders.tradesLeft?.() ?? []) countOutsideTrade(cache, accountId, trade);
-  if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.settleLeft();
-  Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
-};
-
-type KeptSides = [side: Side, tradingSymbol: TradingSymbol, kept: KeptSide][];
+import type { KeptOrder } from './trackedOrder';
 
 /** All that the next page has to know of an account. */
 const keptSides = ({ sides }: AccountOrders): KeptSides =>
@@ -59,13 +23,6 @@ const keptSides = ({ sides }: AccountOrders): KeptSides =>
       return isAny ? [[side as Side, tradingSymbol, { ...kept, atOwnPrice }]] : [];
     }),
   );
-
-/** An order that the last page has not seen to its end. */
-export interface OrderLeft extends KeptOrder {
-  accountId: number;
-  side: Side;
-  tradingSymbol: TradingSymbol;
-}
 
 const ordersLeftOn = perPage((): { orders: OrderLeft[] } => ({ orders: [] }));
 
@@ -84,9 +41,9 @@ export const takeUpOrders = (cache: QueryClient): void => {
       .map(([id, orders]) => [id, keptSides(orders)] as const),
   });
   const left = ordersLeftOn(cache);
-  const unsent = openLedger(cache, 'unsent', () => left.orders.filter((order) => !isSent(order)));
+  const unsent = openLedger(cache, keptUnsentOrders, () => left.orders.filter((order) => !isSent(order)));
   left.orders.push(...(unsent ?? []));
-  const last = openLedger(cache, 'orders', accountsNow);
+  const last = openLedger(cache, keptOrders, accountsNow);
   // The positions may count from another start now.
   const isComparable = last?.isNetWise === isNetWise();
   for (const [accountId, sides] of last?.accounts ?? []) {
@@ -102,7 +59,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
     }
   }
   const missedNow = () => [...accountsOn(cache)].map(([id, orders]) => [id, missedExits(orders)] as const);
-  for (const [accountId, exits] of openLedger(cache, 'missed', missedNow, { outlivesNight: true }) ?? [])
+  for (const [accountId, exits] of openLedger(cache, keptMissedExits, missedNow) ?? [])
     for (const { shownAtGoal, ...missed } of exits)
       if (isComparable && shownAtGoal !== undefined)
         sideOrdersOf(cache, accountId, missed.tradingSymbol, missed.side).goal.takeUp(shownAtGoal);

@@ -17,9 +17,9 @@ import {
   type Side,
   sideOrdersOf,
 } from './accountOrders';
+import { countExitsLeft } from './exitsLeft';
 import { goOnMissing, missedExits } from './missedExits';
 import { tellOfStory } from './orderNews';
-import { countExitsLeft } from './ordersOfLastPage';
 import type { ExitOutcome, SideOrders } from './sideOrders';
 
 /**

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, pause, perPage, setting, type TradingSymbol, takesPart } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
+import { keptHeldAlone } from '../../storedKeys';
 import { copiedSymbol } from '../../ticket';
 import { netQuantity } from '../decide/orderLimits';
 import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
@@ -64,6 +65,6 @@ export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSy
 
 /** What the last page has named may still be held alone. */
 export const goOnNaming = (cache: QueryClient): void => {
-  for (const tradingSymbol of openLedger(cache, 'heldAlone', () => [...watchedOn(cache)]) ?? [])
+  for (const tradingSymbol of openLedger(cache, keptHeldAlone, () => [...watchedOn(cache)]) ?? [])
     void nameHeldAlone(cache, tradingSymbol);
 };

@@ -4,9 +4,10 @@ import { tellUntilClosed } from '../../../ui/page';
 import { copiesItsFills } from '../../accounts/copiesItsFills';
 import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
-import { openOrdersOf, sideOrdersOf } from '../underway/accountOrders';
+import { keptOpen } from '../../storedKeys';
+import { type OrderLeft, openOrdersOf, sideOrdersOf } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
-import { isSent, type OrderLeft, ordersOfLastPage } from '../underway/ordersOfLastPage';
+import { isSent, ordersOfLastPage } from '../underway/ordersOfLastPage';
 import { isOwedAt } from '../underway/owedExits';
 import { goOnNaming } from './heldAlone';
 import { goOnWithOrphans } from './orphans';
@@ -52,7 +53,7 @@ export const followOrdersLeft = async (
   cache: QueryClient,
   accounts: readonly BrokerAccount[],
 ): Promise<void> => {
-  nameStillOpen(cache, accounts, 'open');
+  nameStillOpen(cache, accounts, keptOpen);
   goOnNaming(cache);
   goOnWithOrphans(cache, accounts);
   const ids = accounts.map(({ id }) => id);

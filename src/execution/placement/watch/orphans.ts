@@ -10,9 +10,10 @@ import {
   utcDay,
 } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
+import { keptOrphans } from '../../storedKeys';
 import { createOptionNotice } from '../tell/optionNotice';
 import { closingSide, type ListedOrder, orderBookOf, sideOrdersOf } from '../underway/accountOrders';
-import { type ExitedOption, figuresOf } from '../underway/exitedOption';
+import { type ExitedOption, figuresOf, type Orphans } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import type { OrderAtOwnPrice } from '../underway/trackedOrder';
 
@@ -23,14 +24,6 @@ const WITHDRAWN_BY_MS = 12_000;
 const LOOK_AGAIN_MS = 1000;
 /** Nobody may have told of their end. */
 const READ_AGAIN_MS = 15_000;
-
-/** Orders that wait at the broker, with nothing left to close. */
-interface Orphans extends ExitedOption {
-  /** When the position was closed, in milliseconds since 1970. */
-  closedAt: number;
-  /** Those that the page knew then; absent until it has the day's orders. */
-  ids?: string[];
-}
 
 /** What is named, or may have to be. The next page goes on with it. */
 const orphansOn = perPage(() => new Set<Orphans>());
@@ -156,7 +149,7 @@ export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void =
 export const goOnWithOrphans = (cache: QueryClient, accounts: readonly BrokerAccount[]): void => {
   const heldOf = (rows: readonly Held[]): Held[] =>
     rows.map(({ tradingSymbol, netQuantity }) => ({ tradingSymbol, netQuantity }));
-  const last = openLedger(cache, 'orphans', () => ({
+  const last = openLedger(cache, keptOrphans, () => ({
     orphans: [...orphansOn(cache)],
     held: [...lastHeld(cache)].map(([id, rows]) => [id, heldOf(rows)] as const),
   }));

@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { isMarketOpen } from '../../../marketdata/page';
-import { type BrokerAccount, PAPER_ACCOUNT_ID, pause, perPage, within } from '../../../model';
+import { type BrokerAccount, freshKey, PAPER_ACCOUNT_ID, pause, perPage, within } from '../../../model';
+import type { LedgerPart } from '../../../model/storage/storedKey';
 import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
@@ -242,10 +243,8 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
 const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
   const brokerId = orderLabel(account);
   const notice = `${brokerId} : ${tradingSymbol} has been turned round by an exit. Please check the order book.`;
-  enqueueSnackbar(notice, { variant: 'error', brokerId, key: `turned-${++notices}` });
+  enqueueSnackbar(notice, { variant: 'error', brokerId, key: freshKey() });
 };
-
-let notices = 0;
 
 const openText = (options: string): string => `${options} may still be open. Check the order book`;
 const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
@@ -312,7 +311,7 @@ export const nameLeftOpen = (
 export const nameStillOpen = (
   cache: QueryClient,
   accounts: readonly BrokerAccount[],
-  part: 'open' | 'paperOpen',
+  part: LedgerPart<ExitedOption[]>,
 ): void => {
   for (const open of openLedger(cache, part, () => [...namedOn(cache)]) ?? []) {
     const account = accounts.find(({ id }) => id === open.accountId);

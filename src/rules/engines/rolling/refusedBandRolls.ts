@@ -5,6 +5,7 @@ import { isLeaving, quantityOrderedSince, readAccountBooks, readOpenOrders } fro
 import {
   accountLabel,
   type BrokerAccount,
+  freshKey,
   type InstrumentId,
   type PositionsStoryRow,
   pause,
@@ -75,8 +76,6 @@ const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStor
     readBandRules(cache, kind, indexId).some((rule) => !rule.isApplied && isLegOf(rule, leg.tradingSymbol)),
   );
 
-let notices = 0;
-
 /** The notice stays for as long as a leg that it names is open, and no other rule watches it. */
 const tellEnded = async (
   cache: QueryClient,
@@ -90,7 +89,7 @@ const tellEnded = async (
   const legs = unwatched.map(({ tradingSymbol }) => tradingSymbol);
   const outcome = `${rollNameOf(kind, rule)}: ${why}, and the rule has ended.`;
   const notice = legs.length > 0 ? `${outcome} No rule watches ${legs.join(', ')} now.` : outcome;
-  const key = `rolling-ended-${++notices}`;
+  const key = freshKey();
   const persist = legs.length > 0;
   const variant = persist ? 'error' : otherwise;
   enqueueSnackbar(notice, { variant, brokerId: accountLabel(primary), key, persist });

@@ -1,0 +1,26 @@
+import type { TradingSymbol } from '../model';
+import { ledgerPart } from '../model/storage/storedKey';
+import type { KeptSides, MissedExit, OrderLeft } from './placement/underway/accountOrders';
+import type { ExitedOption, Orphans } from './placement/underway/exitedOption';
+import type { KeptExits } from './placement/underway/owedExits';
+
+type ByAccount<Value> = (readonly [accountId: number, value: Value])[];
+
+export const keptOrders = ledgerPart<{ isNetWise: boolean; accounts: ByAccount<KeptSides> }>('orders');
+/** Those of earlier pages that have never left. */
+export const keptUnsentOrders = ledgerPart<OrderLeft[]>('unsent');
+/** What exits were to close, and nobody has closed since. */
+export const keptMissedExits = ledgerPart<ByAccount<MissedExit[]>>('missed', { outlivesNight: true });
+export const keptExits = ledgerPart<KeptExits>('exits', { outlivesNight: true });
+/** What is owed on paper waits for the next page that trades on paper. */
+export const keptPaperExits = ledgerPart<KeptExits>('paperExits', { outlivesNight: true });
+/** What was named as open. */
+export const keptOpen = ledgerPart<ExitedOption[]>('open');
+export const keptPaperOpen = ledgerPart<ExitedOption[]>('paperOpen');
+/** With the positions that were open: those that are closed by now may leave more of them. */
+export const keptOrphans = ledgerPart<{
+  orphans: Orphans[];
+  held: ByAccount<{ tradingSymbol: TradingSymbol; netQuantity: number }[]>;
+}>('orphans');
+/** What only a family account was named as holding. */
+export const keptHeldAlone = ledgerPart<TradingSymbol[]>('heldAlone');
