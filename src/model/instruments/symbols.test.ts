@@ -56,4 +56,5 @@ it('reads as much of a symbol as there is', () => {
   expect(readSymbol('NIFTY 28AUG2025 FUT')).toEqual({ ...option, type: undefined, strike: 0 });
   expect(readSymbol('NIFTY')).toEqual({ underlying: 'NIFTY', expiry: '', type: undefined, strike: 0 });
   expect(atStrike('NIFTY 28AUG2025 PE 24500', 24550)).toBe('NIFTY 28AUG2025 PE 24550');
+  expect(atStrike('NIFTY 28AUG2025 PE 24500 ', 24550)).toBe('NIFTY 28AUG2025 PE 24550');
 });

@@ -68,13 +68,17 @@ export const readSymbol = (tradingSymbol: TradingSymbol): SymbolWords => {
   };
 };
 
+const firstWords = (text: string, words: number): string => {
+  let end = text.indexOf(' ');
+  for (let word = 1; word < words && end >= 0; word++) end = text.indexOf(' ', end + 1);
+  return end < 0 ? text : text.slice(0, end);
+};
+
 /** All options of one expiry: "NIFTY 28AUG2025". */
-export const contractOf = (tradingSymbol: TradingSymbol): string =>
-  tradingSymbol.slice(0, tradingSymbol.indexOf(' ', tradingSymbol.indexOf(' ') + 1));
+export const contractOf = (tradingSymbol: TradingSymbol): string => firstWords(tradingSymbol, 2);
 
 /** All strikes of a contract's calls, or of its puts: "NIFTY 28AUG2025 CE". */
-export const seriesOf = (tradingSymbol: TradingSymbol): string =>
-  tradingSymbol.slice(0, tradingSymbol.lastIndexOf(' '));
+export const seriesOf = (tradingSymbol: TradingSymbol): string => firstWords(tradingSymbol, 3);
 
 /** The same option at another strike. */
 export const atStrike = (tradingSymbol: TradingSymbol, strike: number): TradingSymbol =>

@@ -25,9 +25,14 @@ const readFill = (row: BrokerRow): Fill => ({
 });
 
 const newPosition = ({ row, tag, tradingSymbol }: Fill): BrokerRow => {
-  const { underlying: symbol, expiry: expiry_date, type: option_type, strike } = readSymbol(tradingSymbol);
+  const {
+    underlying: symbol,
+    expiry: expiry_date,
+    type: option_type = '',
+    strike,
+  } = readSymbol(tradingSymbol);
   return {
-    ...{ symbol, expiry_date, option_type, strike_price: String(strike) },
+    ...{ symbol, expiry_date, option_type, strike_price: strike ? String(strike) : '' },
     ...{ order_id: '0', multiplier: '1', net_amount: '0', net_avg: '0' },
     ...{ client_id: '', member_id: '', manager_id: '' },
     ...{ exchange: row.Exchange, security_id: textIn(row.instrument_token), script_id: tag },

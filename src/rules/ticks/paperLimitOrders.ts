@@ -19,7 +19,7 @@ export const handleLimitOrders = (id: InstrumentId, price: number, { cache, buy,
     tradingSymbol,
     order_id: Number(watch.id),
     logContext: {
-      strikePrice: readSymbol(tradingSymbol).strike,
+      strikePrice: String(readSymbol(tradingSymbol).strike),
       message: 'User Action Limit Orders Triggered',
       executedAt: now(),
     },
