@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { pass } from '../days/pageLife';
-import { LOT, symbolOf } from '../scenes/brokers';
+import { LOT, type Refusing, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
 import type { LevelKind } from '../scenes/program';
 import type { Scene } from '../scenes/scene';
@@ -39,6 +39,7 @@ interface Choices {
   level: LevelKind;
   part: Exclude<LevelPart, 'Away'>;
   lots: number;
+  troubles: readonly ({ way: Refusing } | undefined)[];
   /** The share that the new level closes. */
   newPart: Exclude<LevelPart, 'Away'>;
   /** The share that the next level closes, where the settings give what is left another one. */
@@ -144,11 +145,14 @@ export const deeds: Record<string, Deed> = {
   },
   'closes a part at a broker': closesAtBroker(({ lots }) => lots),
   'closes it at a broker': { ...closesAtBroker(() => HELD), isLater: true },
-  // Where the primary refuses it, it is not tried again there, and no copy closes more than the level.
+  // Where the primary refuses it, it is not tried again there, and no copy closes more than the level. One that is cut short
+  // there has been copied by then.
   'closes a part': {
     do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),
-    leaves: ({ due, option, primary }, { lots }) =>
-      option === CE && !primary.isRefused ? Math.min(due, Math.max(0, primary.held - lots)) : due,
+    leaves: ({ due, option, account, primary }, { lots, troubles }) => {
+      const isCopied = !primary.isRefused || (account > 0 && troubles[0]?.way === 'cuts short');
+      return option === CE && isCopied ? Math.min(due, Math.max(0, primary.held - lots)) : due;
+    },
   },
   // What is refused is tried again at the family alone, once the primary has closed.
   'exits all': {
