@@ -30,8 +30,8 @@ it('hands on what a page has begun, and what it has not taken up itself', () => 
 });
 
 it.each([
-  ['after a crash', () => vi.advanceTimersByTime(50), [1]],
-  ['a moment too early', () => vi.advanceTimersByTime(49), undefined],
+  ['after a crash', () => vi.advanceTimersByTime(1), [1]],
+  ['a moment too early', () => {}, undefined],
   ['after its user has signed out', () => keepLedger(() => localStorage.clear()), [1]],
   ['on the next day', () => vi.advanceTimersByTime(86_400_000), undefined],
 ])('%s', (_, end, left) => {
@@ -39,6 +39,21 @@ it.each([
   noteChange(cache);
   end();
   expect(openPage({ orders: [] }).left).toEqual([left]);
+});
+
+it('writes what follows in the next moments once', () => {
+  const orders = [1];
+  const cache = new QueryClient();
+  openLedger(cache, ledgerPart('orders'), () => orders);
+  const written = () => Object.values({ ...localStorage }).join();
+  for (const order of [2, 3, 4]) {
+    noteChange(cache);
+    vi.advanceTimersByTime(10);
+    orders.push(order);
+  }
+  expect(written()).toContain('[1]');
+  vi.advanceTimersByTime(50);
+  expect(written()).toContain('[1,2,3,4]');
 });
 
 it('hands on which order waits at the trader’s own price, however long it does', () => {

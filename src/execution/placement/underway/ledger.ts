@@ -6,7 +6,7 @@ import { logError } from '../../../shell/logging/page';
 
 /** Each user has an entry of his own, which outlives the window: a page may crash, or its user sign out. */
 const ENTRY = 'underWay';
-/** By then the orders of a ticket have left, and one writing does for all of their answers. */
+/** One writing does for all answers to a ticket. The first change is written as soon as its orders have left: a page may crash. */
 const PAUSE_MS = 50;
 
 interface Part {
@@ -24,6 +24,8 @@ interface Ledger {
   /** What the last page has left of the parts that nobody has taken up yet. */
   left: Parts;
   isDue?: boolean;
+  /** On the page's clock. */
+  writtenAt: number;
   isOver?: boolean;
 }
 
@@ -41,6 +43,7 @@ let newest: Ledger | undefined;
 
 const write = (ledger: Ledger): void => {
   ledger.isDue = false;
+  ledger.writtenAt = performance.now();
   if (ledger !== newest || ledger.isOver) return;
   const day = utcDay();
   const parts = [...ledger.collectors].map(([name, collect]) => [name, { day, value: collect() }]);
@@ -58,7 +61,10 @@ const end = (ledger: Ledger): void => {
 
 const newLedger = (cache: QueryClient): Ledger => {
   const entry = `${ENTRY} ${cache.getQueryData(userDataKey)?.data.user_id ?? ''}`;
-  const ledger: Ledger = { entry, collectors: new Map(), left: read(entry) };
+  const ledger: Ledger = {
+    ...{ entry, collectors: new Map(), left: read(entry) },
+    writtenAt: Number.NEGATIVE_INFINITY,
+  };
   newest = ledger;
   addEventListener('pagehide', () => end(ledger), { once: true });
   return ledger;
@@ -88,7 +94,7 @@ export const noteChange = (cache: QueryClient): void => {
   const { ledger } = ledgerOn(cache);
   if (!ledger || ledger.isDue) return;
   ledger.isDue = true;
-  setTimeout(() => write(ledger), PAUSE_MS);
+  setTimeout(() => write(ledger), Math.max(0, ledger.writtenAt + PAUSE_MS - performance.now()));
 };
 
 /** To be called around whatever deletes all that is stored and all that the page knows: it has nothing to tell then. */
