@@ -149,8 +149,8 @@ export const deeds: Record<string, Deed> = {
   // there has been copied by then.
   'closes a part': {
     do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),
-    leaves: ({ due, option, account, primary }, { lots, troubles }) => {
-      const isCopied = !primary.isRefused || (account > 0 && troubles[0]?.way === 'cuts short');
+    leaves: ({ due, option, isRefused, primary }, { lots, troubles }) => {
+      const isCopied = !primary.isRefused || (!isRefused && troubles[0]?.way === 'cuts short');
       return option === CE && isCopied ? Math.min(due, Math.max(0, primary.held - lots)) : due;
     },
   },
