@@ -31,6 +31,8 @@ export interface PositionsReading {
   held: Holding[];
   /** Whether they are older than a trade that the page's order book knows, of one option or of any. */
   lacks(tradingSymbol?: TradingSymbol): boolean;
+  /** The units that its orders have filled on a side of an option beyond what they show. */
+  unitsLacking(tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL'): number;
   /** Whether the broker has had little time yet to show the last trade. */
   isYoung: boolean;
 }
@@ -54,6 +56,7 @@ export const readPositions = async (
   return {
     held: rows,
     lacks: (tradingSymbol) => isWithin(STALE_MS) && memory.lacksFill(data, tradingSymbol),
+    unitsLacking: (tradingSymbol, side) => memory.unitsLacking(data, tradingSymbol, side),
     isYoung: isWithin(LATE_MS),
   };
 };

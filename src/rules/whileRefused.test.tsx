@@ -250,6 +250,41 @@ const moments: Record<string, Moment> = {
       end();
     },
   },
+  'what he has closed at his broker is not closed once more where the positions lack it for long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    lags: [40_000, 0],
+    happens: async (play) => {
+      play.closeAtBroker(PRIMARY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
+  'nor by a safe exit': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.closeAtBroker(FAMILY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.safeExit(2));
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'what he has sold can be closed for as long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [40_000, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
   'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
     settings: { open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {

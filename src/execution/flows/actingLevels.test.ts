@@ -133,6 +133,18 @@ it.each([
   level.isReached.mockReturnValue(true);
 });
 
+it('closes with a rule what that has booked in vain, but not for a target that is missed by now', async () => {
+  const part = 2 * LOT;
+  let isReached = true;
+  const target = { ...level, isReached: () => isReached };
+  void exitByLevel(cache, { name: 'Target' }, target, (exitId) => exit(part, exitId));
+  for (const name of ['the profit', 'the stop loss'])
+    void exitByLevel(cache, { name, rule: '7' }, level, (exitId) => exit(part, exitId));
+  isReached = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(repeats()).toEqual([`1:${2 * part}`, `2:${2 * part}`]);
+});
+
 it('waits on paper for the account service, though the order passes for executed', async () => {
   cache.setQueryData(primaryBrokerKey, { ...primary, id: PAPER_ACCOUNT_ID });
   show(PAPER_ACCOUNT_ID, 0);

@@ -65,6 +65,8 @@ export class LateReadings {
     this.#memory.lacksFill = (positions, option) =>
       this.#isLacking(this.#filledBeyond(positions, heardOrders()), option) ||
       (option !== undefined && isListedBeyond(positions, option) && this.#mayLack(option));
+    this.#memory.unitsLacking = (positions, option, side) =>
+      this.#unitsBeyond(this.#filledBeyond(positions, heardOrders()), option, side);
     // While other answers keep coming, too.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });
     this.#soon = again(READ_AGAIN_MS);
@@ -93,8 +95,7 @@ export class LateReadings {
     const isBeside = (other: ReportedOrder) =>
       other.id !== order.id && other.side === side && other.tradingSymbol === tradingSymbol;
     const beyond = this.#filledBeyond(positions.data, [...this.books.orders().filter(isBeside), order]);
-    const unitsIn = (units?: Beyond) => units?.get(tradingSymbol)?.[side] ?? 0;
-    return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
+    return this.#unitsBeyond(beyond, tradingSymbol, side);
   }
 
   end(): void {
@@ -124,6 +125,11 @@ export class LateReadings {
     );
     for (const [option, units] of beyond) if (!this.#mayLack(option)) this.#beyond.set(option, units);
     return this.#isLacking(beyond, tradingSymbol);
+  }
+
+  #unitsBeyond(beyond: Beyond, option: TradingSymbol, side: 'BUY' | 'SELL'): number {
+    const unitsIn = (units?: Beyond) => units?.get(option)?.[side] ?? 0;
+    return Math.max(0, unitsIn(beyond) - unitsIn(this.#beyond));
   }
 
   #isLacking(beyond: Beyond, tradingSymbol?: TradingSymbol): boolean {

@@ -36,6 +36,8 @@ export interface StreamMemory {
   tradedAt: number;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
+  /** The same in units, of one side of an option, whoever has ordered them. */
+  unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
 }
 
 const memoriesOn = perPage(() => new Map<number, StreamMemory>());
@@ -57,6 +59,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     leftOfStops: new Map(),
     tradedAt: performance.now(),
     lacksFill: () => true,
+    unitsLacking: () => 0,
   };
   memories.set(accountId, memory);
   return memory;

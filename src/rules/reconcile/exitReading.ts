@@ -86,7 +86,7 @@ export const readForExit = async (
   // What the broker has just failed to show it would be asked for in vain, and the exit would leave later.
   const ownBook =
     own && within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
-  const [{ held, lacks, isYoung }] = await Promise.all([
+  const [{ held, lacks, unitsLacking, isYoung }] = await Promise.all([
     readPositions(cache, account),
     ownBook?.catch(() => {}),
   ]);
@@ -97,8 +97,11 @@ export const readForExit = async (
     pending: own,
     hasOrdered: hasOrderedSince(cache, account.id, since) || lacks(),
     orderedOf: (tradingSymbol, side) => {
-      const from = lacks(tradingSymbol) ? since - BEHIND_MS : since;
-      return quantityOrderedSince(cache, account.id, tradingSymbol, side, from);
+      const orderedFrom = (from: number) =>
+        quantityOrderedSince(cache, account.id, tradingSymbol, side, from);
+      if (!lacks(tradingSymbol)) return orderedFrom(since);
+      // He may have traded outside the program as well.
+      return Math.max(orderedFrom(since - BEHIND_MS), unitsLacking(tradingSymbol, side));
     },
   };
 };

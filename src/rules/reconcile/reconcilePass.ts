@@ -58,14 +58,17 @@ interface Pass {
 
 type Reports = ReturnType<typeof reportsOn>;
 
+/** Of positions: what the page knows of them as well. */
+type Known = Pick<PositionsReading, 'held' | 'lacks'>;
+
 /** Nothing where the page does not know them; a broker that does not tell them fails. */
 const positionsOf = async (
   { cache, isCorrecting }: Pass,
   account: BrokerAccount,
-): Promise<PositionsReading | undefined> => {
+): Promise<Known | undefined> => {
   if (isCorrecting) return readPositions(cache, account);
   const held = cachedPositions(cache, account);
-  return held && { held, lacks: () => false, isYoung: false };
+  return held && { held, lacks: () => false };
 };
 
 /** Some brokers answer with it once a second only. */
@@ -153,7 +156,7 @@ const withoutDoubles = (
   pass: Pass,
   account: BrokerAccount,
   legs: readonly OrderLeg[],
-  [expected, holdings]: [PositionsReading, PositionsReading],
+  [expected, holdings]: [Known, Known],
 ): OrderLeg[] => {
   const { cache, primary, resting } = pass;
   const lotSizeOf = lotSizes(cache.getQueryData(indexContractExpirationsKey));
@@ -172,12 +175,7 @@ const withoutDoubles = (
   });
 };
 
-const reconcileAccount = async (
-  pass: Pass,
-  listed: BrokerAccount,
-  expected: PositionsReading,
-  report: Reports,
-) => {
+const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Known, report: Reports) => {
   const { cache, isAutoReconcile, isCorrecting } = pass;
   if (isStopped(cache, listed.id)) return report.stopped();
 

@@ -161,6 +161,10 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
     const { rule } = exit;
     const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
+    // Only their own parts: an earlier debt stands on top of what other exits owe.
+    const inVain = debtsOf(cache, account.id, tradingSymbol, isOfRule).map((earlier) =>
+      Math.min(earlier.own ?? 0, unitsOwed(cache, earlier)),
+    );
     leaveToPayer(cache, exit, {
       ...option,
       ofPrimary: ticket.tradingSymbol,
@@ -169,7 +173,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       atPrimary,
       since: performance.now(),
       goal: closed + due,
-      own: quantity + quantityOwed(cache, account.id, tradingSymbol, isOfRule),
+      own: quantity + Math.max(0, ...inVain),
       spare: asked - due,
       opened,
       entering,

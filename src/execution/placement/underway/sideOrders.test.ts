@@ -67,6 +67,35 @@ it('takes for unfilled what the order book says, not the newest orders', async (
   expect(orders.outcomeOf('stop loss')).toEqual({ closed: 130, resting: 0, leaving: 0 });
 });
 
+it('counts for a minute what is surely traded, where the positions go on to lack it', async () => {
+  read.mockResolvedValue(false);
+  const stateOf = () => ({ unfilled: 0, isOpen: false });
+  orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+  orders.add({ quantity: 130, isExit: true }).answered('1');
+  await vi.advanceTimersByTimeAsync(55_000);
+  expect([orders.inFlight(), orders.resting()]).toEqual([130, 0]);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(orders.inFlight()).toBe(0);
+});
+
+it('knows what has filled of an exit of the last page, though the story was behind at first', async () => {
+  shown = 0;
+  const exit = {
+    id: '1',
+    quantity: 130,
+    open: 130,
+    isExit: true,
+    exitId: 'target',
+    hasLeft: true,
+    at: now(),
+  };
+  orders.takeUp({ shown: 65, orders: [exit] });
+  await vi.advanceTimersByTimeAsync(11_000);
+  shown = 130;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(orders.outcomeOf('target')).toEqual({ closed: 65, resting: 0, leaving: 0 });
+});
+
 it('counts what rests once, and what has filled as closed, while the story is behind that of the last page', async () => {
   shown = 0;
   readOpenOrders.mockResolvedValue([{ id: '1', quantity: 130, unfilled: 130 }]);

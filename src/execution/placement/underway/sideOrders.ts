@@ -105,6 +105,8 @@ export class SideOrders {
   #lessListeners: { units: number; tell: () => void }[] = [];
   /** When the last answer came, on the page's clock. */
   #answeredAt = 0;
+  /** When an order or somebody else's trade was counted last. */
+  #countedAt = Number.NEGATIVE_INFINITY;
   /** Whether the next page has to know what the story shows, and what it will show when the last page's orders have filled. */
   #isKept = false;
   #dueFromLeft = 0;
@@ -172,6 +174,7 @@ export class SideOrders {
     };
     this.day.add(order);
     this.#flying.push(order);
+    this.#countedAt = performance.now();
     this.#ordered += quantity;
     if (isQueued) this.#queued += quantity;
     this.#unanswered += 1;
@@ -294,6 +297,7 @@ export class SideOrders {
     if (units <= 0) return;
     if (inFlight === 0) this.#beginFlight();
     this.#flying.push({ quantity: units, open: units, id: 'outside', isOutside: true, begunAt: 0 });
+    this.#countedAt = performance.now();
     this.#ordered += units;
     this.#awaitBooks();
   }
@@ -819,6 +823,11 @@ export class SideOrders {
         this.#awaitBooks();
         return;
       }
+      // All of it is traded, and only the positions lack it: without that, what he has closed would be closed once more.
+      if (!isRead && this.doubtfulInFlight === 0 && performance.now() < this.#countedAt + LATE_POSITIONS_MS) {
+        this.#awaitBooks();
+        return;
+      }
       // Nobody knows of these, so they may still be open.
       if (!isRead)
         this.#keepResting(
@@ -872,6 +881,8 @@ export class SideOrders {
     const ended = this.#flying.filter((each) => !this.#resting.has(each)).toReversed();
     const listed = ({ id }: TrackedOrder) => (id && this.books.stateOf(id)?.unfilled) || 0;
     let left = units;
+    // While the positions were behind it was noted already.
+    for (const order of ended) order.unfilled = 0;
     const note = (order: TrackedOrder, most: number) => {
       const unfilled = Math.min(most, left);
       order.unfilled = (order.unfilled ?? 0) + unfilled;
