@@ -489,6 +489,18 @@ const moments: Record<string, Moment> = {
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
+  'he can take it back where the family trades alone': {
+    settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      play.beforeNextOrder(FAMILY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(15_000);
+      expect(play.clients[FAMILY]!.orders.filter(({ status }) => status === 'open')).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'he can take it back though the answers are late': {
     settings: { open_order_type: 'Market Protection', limit_price: 1 },
     happens: async (play) => {

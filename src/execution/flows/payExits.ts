@@ -272,6 +272,9 @@ const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
     debt.reason = undefined;
     return waiting;
   }
+  // Where the family trades alone, there is no exit of the primary's to wait for.
+  const isTakenBack = debt.reason === undefined && exits.day.hasEndedByHandSince(debt.since);
+  if (isByHand && isFamilyAlone(cache) && isTakenBack) return { end: 'left' };
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.

@@ -92,6 +92,13 @@ export class DayOrders {
     return this.#placed.some(({ exitId, begunAt }) => exitId !== undefined && begunAt > moment);
   }
 
+  /** Whether an exit by hand that was decided since then has been rejected or cancelled. */
+  hasEndedByHandSince(moment: number): boolean {
+    return this.#placed.some(
+      ({ isExit, exitId, isOver, begunAt }) => isExit && exitId === undefined && isOver && begunAt >= moment,
+    );
+  }
+
   isAllExitedSince(moment: number): boolean {
     return this.#allExitedAt >= moment;
   }
