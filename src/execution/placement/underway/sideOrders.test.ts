@@ -57,6 +57,15 @@ it('takes nothing for closed by an exit that has ended unheard and unfilled', as
   expect(orders.outcomeOf('target')).toEqual({ closed: 65, resting: 0, leaving: 0 });
 });
 
+it('takes nothing for closed by an exit without an answer that the broker does not know', async () => {
+  read.mockResolvedValue(false);
+  orders.add({ quantity: 130, isExit: true, exitId: 'stop loss' }).answered('');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(orders.outcomeOf('stop loss').resting).toBe(130);
+  orders.endResting([{ id: '' }]);
+  expect(orders.outcomeOf('stop loss')).toEqual({ closed: 0, resting: 0, leaving: 0 });
+});
+
 it('takes for unfilled what the order book says, not the newest orders', async () => {
   const stateOf = (id: string) => ({ unfilled: id === 'his own' ? 130 : 0, isOpen: false });
   orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });

@@ -468,9 +468,12 @@ export class SideOrders {
    */
   endResting(orders: readonly { id: string; unfilled?: number }[]): void {
     const ended: TrackedOrder[] = [];
+    const left = this.resting();
     for (const { id, unfilled } of orders) {
       const order = this.#resting.find(id);
       if (order && unfilled !== undefined) this.#resting.takeOff(order, unfilled);
+      // The broker may never have had one without an answer: only what the story has gained is filled.
+      else if (order && id === '') order.unfilled = Math.min(order.open, left);
       if (order?.isOver) ended.push(order);
     }
     this.forgetResting(orders.map(({ id }) => id));
