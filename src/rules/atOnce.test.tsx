@@ -103,6 +103,8 @@ for (const seed of chosenSeeds('1,2,34')) {
     const silent = open().filter(({ clientCode }) => !isNamed(clientCode));
     expect(hasTurned(), 'an account was turned round').toBe(false);
     expect(silent.map(({ clientCode }) => clientCode)).toEqual([]);
+    // Upstox tells of no fill, and its positions may be half a minute behind.
+    await pass(opening.habit ? 30_000 : 0, () => unnamedOrders(play, CE).length === 0);
     expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
     for (const account of clients.keys()) play.cancelOrders(account, CE);
     await pass(5000);
