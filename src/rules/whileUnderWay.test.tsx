@@ -1,0 +1,674 @@
+// @vitest-environment jsdom
+// Brokers are late or fill a part, exits rest, and he takes back or closes himself what the program is about to close: each
+// of these has once left an account open in silence, closed what was to stay, or opened anything twice.
+import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import {
+  CE,
+  FAMILY,
+  fillStopOrder,
+  guardAtBroker,
+  HELD,
+  NEXT,
+  PRIMARY,
+  playMoments,
+  refuseLevel,
+} from './testing/scenes/moments';
+import type { Scene } from './testing/scenes/scene';
+import { scheduleExit } from './testing/scheduleExit';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+/** The primary has refused a stop loss for one of four lots, and takes what he does then, but rejects it seconds later. */
+const rejectLate = async (play: Scene, deed: Parameters<Scene['act']>[0]) => {
+  const end = await refuseLevel(play, PRIMARY, { part: 0.25 });
+  const endLate = play.refuse(PRIMARY, [CE], 'rejects late');
+  end();
+  play.act(deed);
+  await pass(1000);
+  endLate();
+  await pass(5000);
+};
+
+/** His exit of a half waits at each account that takes it: the market has left its limit. */
+const restExit = async (play: Scene) => {
+  const ends = [PRIMARY, FAMILY].map(play.rest);
+  await pass(1000);
+  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  await pass(1000);
+  play.moveTo(24_515);
+  for (const end of ends) end();
+};
+
+/** In the order books, at the family first. */
+const takeBackExit = async (play: Scene, reason?: string) => {
+  for (const client of play.clients.toReversed()) {
+    for (const { id, status } of client.orders) if (status === 'open') client.cancel(id, reason);
+    await pass(5000);
+  }
+  await pass(10_000);
+};
+
+/** Where the primary takes no orders. */
+const exitAtFamilyAlone = async (play: Scene) => {
+  setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+  await pass(1000);
+  passLevel(play, 'stop loss');
+  await pass(15_000);
+};
+
+/**
+ * He has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open over night.
+ * The positions of the new day come before the market opens.
+ */
+const oweOverNight = async (play: Scene) => {
+  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  await pass(60_000);
+  const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+  play.sleepUntil('2026-08-11T08:50');
+  play.loseLine(PRIMARY);
+  await pass(10_000);
+  return () => {
+    play.sleepUntil('2026-08-11T09:16');
+    end();
+  };
+};
+
+/** He has sold as much again and closed that, and the page stays open over night. */
+const tradeDayBefore = async (play: Scene) => {
+  play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+  await pass(3000);
+  play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+  await pass(60_000);
+  play.sleepUntil('2026-08-11T09:20');
+  await pass(10_000);
+};
+
+prepareDays();
+playMoments({
+  'where the family copies fills, what it has closed itself is not closed once more by a copy that comes late':
+    {
+      accounts: [
+        { brokerName: 'xts', isDirectCopy: 1 },
+        { brokerName: 'Zerodha', multiplier: 1 },
+      ],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        const end = play.tellLate(PRIMARY, 2500);
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(10_000);
+        end();
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'nor where the primary has refused its exit first': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE]), play.tellLate(PRIMARY, 4500)];
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(1500);
+      ends[0]!();
+      await pass(15_000);
+      ends[1]!();
+    },
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'what he closes himself beside a refused stop loss is sent again whole where it is rejected late': {
+    accounts: [{ brokerName: 'xts' }],
+    happens: (play) => rejectLate(play, (page) => page.exit(symbolOf(CE), 3 * LOT)),
+    leaves: [{ [CE]: -1 }],
+  },
+  'so is what he moves to another strike': {
+    accounts: [{ brokerName: 'xts' }],
+    happens: (play) => rejectLate(play, (page) => page.move(symbolOf(CE), 'Away', 3 * LOT)),
+    leaves: [{ [CE]: -1, [NEXT]: -3 }],
+  },
+  'of two exits that are cut short the parts that have filled count, though the positions lack them': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    lags: [30_000, 0],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'MTM limit');
+      await pass(500);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(300);
+      end();
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'so they do for the next page, and the rest does not wait for the positions': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    lags: [40_000, 0],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(700);
+      end();
+      await play.reload();
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      expect(play.standing()).toEqual([]);
+      await pass(40_000);
+    },
+  },
+  'a family account pays what it owes, though its broker lists no positions at first to the next page': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      const isBack = play.reload();
+      vi.spyOn(play.clients[FAMILY]!, 'readPositions').mockReturnValueOnce([]);
+      await isBack;
+      end();
+    },
+  },
+  'so it does where they were carried in, and the broker lists none for longer': {
+    isCarried: true,
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY);
+      const isBack = play.reload();
+      const list = vi.spyOn(play.clients[FAMILY]!, 'readPositions').mockReturnValue([]);
+      await isBack;
+      await pass(8000);
+      list.mockRestore();
+      end();
+    },
+  },
+  'the next page closes no more of an exit that was cut short where the order book does not say what has filled':
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'Greek', multiplier: 1 }],
+      lags: [0, 25_000],
+      happens: async (play) => {
+        const end = play.refuse(FAMILY, [CE], 'cuts short');
+        setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(3300);
+        await play.reload();
+        end();
+        await pass(40_000);
+      },
+    },
+  'what the primary owes over night is no more in the morning': {
+    happens: async (play) => (await oweOverNight(play))(),
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'nor is it less for the next page': {
+    happens: async (play) => {
+      const openMarket = await oweOverNight(play);
+      await play.reload();
+      openMarket();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'the family closes with him at his broker, though the primary has refused a stop loss for a part': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+      play.closeAtBroker(PRIMARY, CE, HELD * LOT);
+      await pass(10_000);
+      end();
+    },
+  },
+  'what he has closed at his broker is not closed once more where the positions lack it for long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    lags: [40_000, 0],
+    happens: async (play) => {
+      play.closeAtBroker(PRIMARY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
+  'nor by a safe exit': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.closeAtBroker(FAMILY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.safeExit(2));
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'what he has sold can be closed for as long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [40_000, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
+  'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      await restExit(play);
+      await pass(8000);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'nor does he lose it who does so at once': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      await restExit(play);
+      await pass(3000);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'but what the broker cancels at once is sent again, though the primary’s rests': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cancels');
+      await restExit(play);
+      await pass(8000);
+      end();
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'a stop loss for a part closes no more beside an exit that he takes back, though positions lack what it has closed':
+    {
+      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      lags: [0, 30_000],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        await restExit(play);
+        await pass(5000);
+        const end = play.fail(FAMILY, { kind: 'slow', on: /POST .*orders/, delay: 4000 });
+        passLevel(play, 'stop loss');
+        await pass(1000);
+        await play.reload({ isCrash: true });
+        end();
+        await takeBackExit(play);
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'a level that he moves while its last try may still fill takes no more than its part from the family': {
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE], 'rejects'), play.refuse(FAMILY, [CE])];
+      setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'MTM limit');
+      await pass(3000);
+      const endLate = play.tellLate(PRIMARY, 12_000);
+      const tries = play.asked[PRIMARY]!.length;
+      await pass(12_000, () => play.asked[PRIMARY]!.length > tries);
+      setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+      ends[1]!();
+      await pass(2000);
+      passLevel(play, 'MTM limit', 2);
+      await pass(5000);
+      endLate();
+      ends[0]!();
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'it takes no more from a family account that he has put right himself': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 0.5);
+      const end = play.loseLineFor(PRIMARY);
+      await fillStopOrder(play);
+      play.closeAtBroker(FAMILY, CE, (HELD / 2) * LOT);
+      await pass(10_000);
+      end();
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'where the family trades alone, the next stop loss closes its share of what the first has left there': {
+    settings: { disable_primary: 1, predefined_sl: 10, sl_quantity: '1/2 E' },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      for (const step of [1, 2]) {
+        passLevel(play, 'stop loss', step);
+        await pass(10_000);
+      }
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
+  },
+  'where the family trades alone, an account that refuses a target closes as soon as it can once another has closed':
+    {
+      accounts: [
+        { brokerName: 'xts' },
+        { brokerName: 'Zerodha', multiplier: 1 },
+        { brokerName: 'xts', multiplier: 1 },
+      ],
+      settings: { disable_primary: 1 },
+      happens: async (play) => {
+        const end = await refuseLevel(play, FAMILY, { level: 'target' });
+        play.moveTo(24_500);
+        await pass(5000);
+        end();
+      },
+      leaves: [{ [CE]: -HELD }, {}, {}],
+    },
+  'a stop loss that rests at all accounts is sent again where its order is cancelled': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_615));
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      const family = play.clients[FAMILY]!;
+      for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, {}]);
+      play.moveTo(24_590);
+    },
+  },
+  'where the family trades alone, a target that has closed a part closes the rest as well': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cuts short');
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(500);
+      play.moveTo(24_500);
+      await pass(5000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'the family follows what he closes beside a stop loss that was refused once and rests': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      const endRest = play.rest(PRIMARY);
+      end();
+      await pass(10_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(10_000);
+      endRest();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'where it was to move to another strike, he hears that nothing has been opened there': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      await pass(6000);
+      const isBack = play.reload();
+      await pass(300);
+      await fillStopOrder(play);
+      await isBack;
+      await pass(10_000);
+      expect(play.standing().join()).toContain('has not been opened');
+    },
+  },
+  'where the primary keeps a position after all, as the target is not reached any more, the family can be brought back in line':
+    {
+      happens: async (play) => {
+        const end = await refuseLevel(play, PRIMARY, { level: 'target' });
+        play.moveTo(24_500);
+        end();
+        await pass(40_000);
+        expect(play.standing().filter((text) => text.includes('mismatch'))).toHaveLength(1);
+        play.act((page) => page.reconcile());
+      },
+      leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+    },
+  'a family account that is back in line closes with the primary when the target is reached after all': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
+      play.moveTo(24_500);
+      end();
+      await pass(10_000);
+      play.act((page) => page.reconcile());
+      await pass(5000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
+      await play.reload();
+      passLevel(play, 'target');
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'he can take back an exit by hand that rests, though a stop loss has closed its own part since': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      // The market runs away from its limit.
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      for (const client of play.clients)
+        for (const { id, status } of client.orders) if (status === 'open') client.cancel(id);
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'he can take it back where the family trades alone': {
+    settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      play.beforeNextOrder(FAMILY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(15_000);
+      expect(play.clients[FAMILY]!.orders.filter(({ status }) => status === 'open')).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'he can take it back though the answers are late': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      for (const account of [PRIMARY, FAMILY])
+        play.fail(account, { on: /POST .*(orders|regular)/, kind: 'late', delay: 6000 });
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      passLevel(play, 'stop loss');
+      await pass(3000);
+      for (const account of [PRIMARY, FAMILY]) {
+        play.cancelOrders(account, CE);
+        await pass(5000);
+      }
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'he can take it back at the family first, which has refused the stop loss': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      const end = play.refuse(FAMILY, [CE]);
+      passLevel(play, 'stop loss');
+      await pass(4000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(2000);
+      end();
+      await pass(15_000);
+      play.cancelOrders(PRIMARY, CE);
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'what an MTM limit closes does not pay for a stop loss that the family has refused, though its answer is late':
+    {
+      happens: async (play) => {
+        const ends = [
+          play.refuse(FAMILY, [CE]),
+          play.fail(FAMILY, { on: /POST .*regular/, kind: 'late', delay: 4000 }),
+        ];
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(700);
+        for (const end of ends) end();
+        setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+        await pass(500);
+        passLevel(play, 'MTM limit', 3);
+      },
+      leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+    },
+  'a scheduled exit that has closed one option at the family closes the other as well, which was refused': {
+    holds: [{ [CE]: -HELD * LOT, 'PE 24500': -HELD * LOT }],
+    happens: async (play) => {
+      const end = await refuseLevel(play, FAMILY, { level: 'scheduled exit', part: 0.5 });
+      end();
+    },
+    leaves: [
+      { [CE]: -2, 'PE 24500': -2 },
+      { [CE]: -2, 'PE 24500': -2 },
+    ],
+  },
+  'the family follows an exit by hand that fills late, though its own order has ended and a stop loss has closed its part':
+    {
+      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        await pass(1000);
+        play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(8000);
+        passLevel(play, 'stop loss');
+        await pass(8000);
+        const family = play.clients[FAMILY]!;
+        for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+        await pass(8000);
+        play.moveTo(24_480);
+        await pass(10_000);
+      },
+    },
+  'an automatic reconcile does not open it again after a reload either': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+      await play.reload();
+      await pass(60_000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nor the next morning, where the page was left open': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      await exitAtFamilyAlone(play);
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor where it was closed over night': {
+    settings: { disable_primary: 1, autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      await exitAtFamilyAlone(play);
+      await play.nextMorning();
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor what an exit by hand has closed there, which the primary has refused': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(10_000);
+      await play.reload();
+      await pass(60_000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'no notice advises to open again what an exit by hand has closed at the family alone': {
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(40_000);
+      expect(play.standing().join()).not.toContain('Press "Reconcile"');
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'nor what a stop loss has closed where the family trades alone': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(40_000);
+      expect(play.standing().join()).not.toContain('Press "Reconcile"');
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'a scheduled exit that is refused until the close does not go out the next morning': {
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act(() => scheduleExit(50, 3));
+      await pass(10_000);
+      play.sleepUntil('2026-08-11T09:20');
+      end();
+      await pass(30_000);
+      expect(play.standing().join()).toContain('ended with their day: 50%');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor does one whose time the machine has slept through': {
+    happens: async (play) => {
+      play.act(() => scheduleExit(50, 1800));
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'where the page was left open over night, no trade of the day before passes for the payment of an exit': {
+    accounts: [{ brokerName: 'xts' }],
+    weather: 'slow',
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+      end();
+    },
+    leaves: [{}],
+  },
+  'nor is an exit sent once more because the positions lack what it has closed': {
+    accounts: [{ brokerName: 'xts' }],
+    lags: [30_000],
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(40_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(15_000);
+      play.act((page) => page.exitAll());
+    },
+    leaves: [{}],
+  },
+});
