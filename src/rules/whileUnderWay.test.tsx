@@ -5,7 +5,7 @@ import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
-import { passLevel, setLevel } from './testing/scenes/levels';
+import { nextLevel, passLevel, setLevel } from './testing/scenes/levels';
 import {
   CE,
   FAMILY,
@@ -165,6 +165,21 @@ playMoments({
       expect(play.standing()).toEqual([]);
       await pass(40_000);
     },
+  },
+  'of an exit that comes after one that is cut short, what has paid the first is not its own part': {
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    settings: nextLevel('target', 0.5),
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cuts short');
+      setLevel(play, { level: 'target', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(5500);
+      passLevel(play, 'target', 2);
+      await pass(10_000);
+      end();
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
   'a family account pays what it owes, though its broker lists no positions at first to the next page': {
     happens: async (play) => {

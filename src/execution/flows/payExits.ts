@@ -23,6 +23,7 @@ import { isStopped } from '../placement/send/stopFlag';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
+import { figuresOf } from '../placement/underway/exitedOption';
 import { noteChange } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
 import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
@@ -41,6 +42,7 @@ import {
   type Left,
   leftToPay,
   type OwedExit,
+  owedOf,
   payFirst,
   quantityOwed,
   sumOfDebts,
@@ -194,6 +196,19 @@ const unitsOfLater = (cache: QueryClient, { accountId, tradingSymbol, goal }: De
     return Math.max(0, Math.min(later.own - closed, resting + leaving));
   });
 
+/** What later exits have closed of a debt that is paid now is no part of what their own orders are to close. */
+const repayLater = (cache: QueryClient, exit: OwedExit, debt: Debt): void => {
+  const { accountId, tradingSymbol, goal, own = 0 } = debt;
+  const beyond = figuresOf(cache, debt).closed - goal;
+  let lent = own - outcomeFor(cache, exit, debt).closed;
+  for (const [later, laterExit] of owedOf(cache, accountId, tradingSymbol))
+    if (later.own && later.goal > goal) {
+      const byLater = Math.max(0, Math.min(lent, outcomeFor(cache, laterExit, later).closed - beyond));
+      later.own += byLater;
+      lent -= byLater;
+    }
+};
+
 /** Whether he has taken the level away, and what the primary has sent by then may still carry it out: the family follows. */
 const isInDoubt = (cache: QueryClient, { exit, debt }: Claim): boolean =>
   [...claimsOn(cache).open].some(
@@ -336,8 +351,10 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
   // The others go by it.
   hasBegun(cache, exit);
   exit.debts.delete(debt);
-  if (how === 'paid') exit.hasPaid ||= isLeading(cache, debt);
-  else {
+  if (how === 'paid') {
+    exit.hasPaid ||= isLeading(cache, debt);
+    repayLater(cache, exit, debt);
+  } else {
     const { accountId, tradingSymbol, side } = debt;
     if (how === 'kept') {
       const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);

@@ -115,17 +115,21 @@ export const isPaid = (cache: QueryClient, debt: Debt): boolean =>
 
 export type IsMeant = (debt: Debt, exit: OwedExit) => boolean;
 
+/** What an account owes of an option, each with the exit that it owes. */
+export const owedOf = (cache: QueryClient, accountId: number, tradingSymbol: string): [Debt, OwedExit][] =>
+  [...owedExits(cache).values()].flatMap((exit) =>
+    [...exit.debts].flatMap((debt): [Debt, OwedExit][] =>
+      debt.accountId === accountId && debt.tradingSymbol === tradingSymbol ? [[debt, exit]] : [],
+    ),
+  );
+
 export const debtsOf = (
   cache: QueryClient,
   accountId: number,
   tradingSymbol: string,
   isMeant: IsMeant,
 ): Debt[] =>
-  [...owedExits(cache).values()].flatMap((exit) =>
-    [...exit.debts].filter(
-      (debt) => debt.accountId === accountId && debt.tradingSymbol === tradingSymbol && isMeant(debt, exit),
-    ),
-  );
+  owedOf(cache, accountId, tradingSymbol).flatMap(([debt, exit]) => (isMeant(debt, exit) ? [debt] : []));
 
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
 export const isRepeatedNow: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
@@ -136,10 +140,7 @@ export const sumOfDebts = (
   tradingSymbol: string,
   unitsOf: (debt: Debt, exit: OwedExit) => number,
 ): number =>
-  [...owedExits(cache).values()]
-    .flatMap((exit) => [...exit.debts].map((debt) => ({ exit, debt })))
-    .filter(({ debt }) => debt.accountId === accountId && debt.tradingSymbol === tradingSymbol)
-    .reduce((sum, { exit, debt }) => sum + unitsOf(debt, exit), 0);
+  owedOf(cache, accountId, tradingSymbol).reduce((sum, [debt, exit]) => sum + unitsOf(debt, exit), 0);
 
 /** Whether an account owes any exit of the option. */
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
