@@ -451,7 +451,8 @@ playMoments({
       const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
       play.moveTo(24_500);
       end();
-      await pass(10_000);
+      // By then he has been told what that would open.
+      await pass(40_000);
       play.act((page) => page.reconcile());
       await pass(5000);
       expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
@@ -639,6 +640,36 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, {}],
   },
+  "nothing watches the primary's own position then, and that is told until it is closed": {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+      expect(play.standing().join()).toContain('has no stop loss now');
+      play.closeAtBroker(PRIMARY, CE, HELD * LOT);
+      await pass(10_000);
+      expect(play.standing().join()).not.toContain('has no stop loss now');
+    },
+  },
+  'a reconcile by hand opens again what an exit by hand has closed at the family alone once he knows that it would':
+    {
+      happens: async (play) => {
+        const end = play.refuse(PRIMARY, [CE]);
+        play.act((page) => page.exitAll());
+        await pass(8000);
+        end();
+        play.act((page) => page.reconcile());
+        await pass(5000);
+        expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, {}]);
+        expect(play.standing().join()).toContain('Press "Reconcile" again to open it there');
+        play.act((page) => page.reconcile());
+        await pass(5000);
+        expect(play.standing().join()).not.toContain('Reconcile');
+      },
+      leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+    },
   'a scheduled exit that is refused until the close does not go out the next morning': {
     happens: async (play) => {
       const end = play.refuse(PRIMARY, [CE]);

@@ -57,8 +57,12 @@ const knownCorrections = (
   return correctionsOf(cache, account, expected, held);
 };
 
-/** What is out of line, by more than rounding, at an account of the family or, for the primary, at each of them. */
-export const amissNow = (cache: QueryClient, accountId: number): (OrderLeg | string)[] => {
+/** What is out of line at an account of the family or, for the primary, at each of them. */
+export const outOfLineNow = (
+  cache: QueryClient,
+  accountId: number,
+  part: 'legs' | 'amiss',
+): (OrderLeg | string)[] => {
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!primary || isTradingOnPaper(cache)) return [];
   const concerned = familyAccounts(cache, primary.id).filter(
@@ -66,13 +70,16 @@ export const amissNow = (cache: QueryClient, accountId: number): (OrderLeg | str
   );
   return concerned.flatMap((account) => {
     try {
-      const { amiss, unsized } = knownCorrections(cache, account, primary);
-      return [...amiss, ...unsized];
+      const corrections = knownCorrections(cache, account, primary);
+      return [...corrections[part], ...corrections.unsized];
     } catch (failure) {
       return String(failure);
     }
   });
 };
+
+/** The same, by more than rounding. */
+export const amissNow = (cache: QueryClient, accountId: number) => outOfLineNow(cache, accountId, 'amiss');
 
 const isOutOfLine = (cache: QueryClient, account: BrokerAccount, primary: BrokerAccount): boolean => {
   if (knownCorrections(cache, account, primary).legs.length === 0) return false;

@@ -381,6 +381,11 @@ describe('a pass', () => {
     primary.cancelAll();
     await vi.waitUntil(() => !quantityResting(page.cache, 1, CALL, 'BUY'));
     await pass(false);
+    expect([member.holdings(), notices().at(-1)]).toEqual([
+      {},
+      expect.stringContaining('Press "Reconcile" again'),
+    ]);
+    await pass(false);
     expect(member.holdings()).toEqual({ [CALL]: -2 * LOT });
   });
 

@@ -1,18 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar, type SnackbarKey } from 'notistack';
-import { perPage } from '../../model';
+import { perPage, type TradingSymbol } from '../../model';
 
 /** What an automatic pass has found out of line. */
 export interface Finding {
   notice: string;
-  /** What to press. */
+  /** What to press, or what that would do. Its full stop comes with the notice. */
   advice?: string;
-  /** Or rather what not to press: then no other account's advice may stand beside it. */
-  isWarning?: boolean;
+  /** What pressing would open against the last exit: then no other account's advice may stand beside it. */
+  undoes?: readonly TradingSymbol[];
   variant: 'warning' | 'error';
   /** The account's label. */
   brokerId: string;
-  /** The orders that would mend it: with others it is news. */
+  /** The orders that would mend it, and what they would undo: with others it is news. */
   cure: string;
   isThere: () => boolean;
 }
@@ -34,6 +34,10 @@ const findingsOf = perPage((): Findings => ({ byAccount: new Map(), closed: new 
 export const lastFindings = (cache: QueryClient, accountId: number): Finding[] =>
   findingsOf(cache).byAccount.get(accountId) ?? [];
 
+/** Whether he has been told that pressing opens the option there against the last exit. */
+export const isWarnedOf = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): boolean =>
+  lastFindings(cache, accountId).some(({ undoes }) => undoes?.includes(tradingSymbol));
+
 /** Takes what a pass has found at an account in place of what the last one has. Answers what is news. */
 export const keepFindings = (cache: QueryClient, accountId: number, found: readonly Finding[]): Finding[] => {
   const last = lastFindings(cache, accountId);
@@ -42,6 +46,14 @@ export const keepFindings = (cache: QueryClient, accountId: number, found: reado
   const kept = found.filter(({ isThere }) => isThere()).map((finding) => known(finding) ?? finding);
   findingsOf(cache).byAccount.set(accountId, kept);
   return kept.filter((finding) => !last.includes(finding));
+};
+
+/** One press helps all accounts, or opens something at each of them. */
+const adviceOf = (findings: readonly Finding[]) => {
+  const [warning, ...others] = findings.filter(({ undoes }) => undoes?.length);
+  const advised = warning ?? findings.find(({ advice }) => advice);
+  const names = others.length === 1 ? others[0]!.brokerId : `${others.length} other accounts`;
+  return { advised, advice: `${advised?.advice}${others.length > 0 ? `, and likewise at ${names}` : ''}.` };
 };
 
 /** One notice for all accounts: standing notices leave the others little room. */
@@ -57,10 +69,9 @@ const draw = (state: Findings): void => {
   state.shown = undefined;
   if (shown) closeSnackbar(shown.key);
   if (findings.length === 0) return;
-  // One press helps all accounts. It is told with the first: the screen cuts the end of a long notice.
-  const advised = findings.find(({ isWarning }) => isWarning) ?? findings.find(({ advice }) => advice);
-  const textOf = (finding: Finding) =>
-    finding === advised ? `${finding.notice} ${finding.advice}` : finding.notice;
+  // It is told with the first: the screen cuts the end of a long notice.
+  const { advised, advice } = adviceOf(findings);
+  const textOf = (finding: Finding) => (finding === advised ? `${finding.notice} ${advice}` : finding.notice);
   const each = (partOf: (finding: Finding) => string) => [...new Set(findings.map(partOf))];
   const key = enqueueSnackbar(each(textOf).join(' · '), {
     variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',

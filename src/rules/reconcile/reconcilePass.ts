@@ -30,7 +30,7 @@ import {
 } from './cachedBooks';
 import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
-import { showFindings } from './findings';
+import { isWarnedOf, showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
 import {
   isBeingClosed,
@@ -205,12 +205,18 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   const isUndoing = (leg: OrderLeg) => undoesExit(pass, account, leg, expected.held);
   if (!isCorrecting) return report.mismatch(told, isUndoing);
   const wanted = legs.filter((leg) => !isAutoReconcile || !isUndoing(leg));
-  const due = withoutDoubles(pass, account, wanted, [expected, holdings]);
+  const possible = withoutDoubles(pass, account, wanted, [expected, holdings]);
   // One that rests is a pending order.
   const owed = legs.filter((leg) => isOwed(leg) && !isBeingClosed(cache, leg, accounts, pass.resting));
   if (owed.length > 0 && !isAutoReconcile) report.owed(owed);
-  if (due.length === 0 && wanted.length === legs.length && owed.length < legs.length)
+  if (possible.length === 0 && wanted.length === legs.length && owed.length < legs.length)
     return report.pendingOrders(told);
+  // What a press would open against the last exit waits for another one, once he has been told.
+  const isWanted = (leg: OrderLeg) =>
+    !isUndoing(leg) ||
+    onlyCloses(leg, netOf(held, leg.tradingSymbol)) ||
+    isWarnedOf(cache, account.id, leg.tradingSymbol);
+  const due = possible.filter(isWanted);
   const isDue = ({ tradingSymbol }: OrderLeg) => due.some((leg) => leg.tradingSymbol === tradingSymbol);
   report.mismatch(
     told.filter((leg) => !isDue(leg)),
@@ -282,5 +288,5 @@ export const reconcileSecondaryBrokers = async (
   const [since, resting] = [performance.now(), new Map()];
   const pass = { cache, primary, placeOrderLegs, isAutoReconcile, isCorrecting, since, resting };
   await reporting(pass, primary, (report) => runPass(pass, family, report));
-  if (isAutoReconcile) showFindings(cache);
+  showFindings(cache);
 };

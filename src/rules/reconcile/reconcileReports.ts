@@ -13,7 +13,7 @@ import {
 } from '../../model';
 import type { Holding } from '../../orderupdates';
 import { fileLogger, ipcBridge } from '../../shell/bridge/page';
-import { amissNow, cachedPositions, needsReconcile } from './cachedBooks';
+import { amissNow, cachedPositions, needsReconcile, outOfLineNow } from './cachedBooks';
 import { openRows } from './corrections';
 import { tellAbout } from './family';
 import { type Finding, keepFindings, lastFindings } from './findings';
@@ -21,7 +21,7 @@ import { hasOpenOrders, waitingCopies } from './restingOrders';
 
 const SKIPPED = 'Reconciliation Skipped';
 const BY_HAND = 'for reconciliation, Please do manual reconciliation';
-const BY_BUTTON = 'Press "Reconcile".';
+const BY_BUTTON = 'Press "Reconcile"';
 const DASHES = '-'.repeat(20);
 
 const marker = (words: string): string => `[${DASHES.slice(1)}${words}${DASHES}]`;
@@ -41,11 +41,14 @@ const optionsOf = (legs: readonly OrderLeg[]): string => {
 };
 
 /** He can press for all options alone. */
-const adviceOn = (legs: readonly OrderLeg[], undoing: readonly OrderLeg[]): string => {
+const adviceOn = (legs: readonly OrderLeg[], undoing: readonly OrderLeg[], hasPressed: boolean): string => {
   if (undoing.length === 0) return BY_BUTTON;
-  return undoing.length === legs.length
-    ? '"Reconcile" would open it there, against the last exit.'
-    : `"Reconcile" corrects the others, but would also open ${optionsOf(undoing)} there, against the last exit.`;
+  if (undoing.length < legs.length)
+    return `"Reconcile" corrects the others, but would also open ${optionsOf(undoing)} there, against the last exit`;
+  const them = legs.length > 1 ? 'them' : 'it';
+  return hasPressed
+    ? `${BY_BUTTON} again to open ${them} there, against the last exit`
+    : `"Reconcile" would open ${them} there, against the last exit`;
 };
 
 interface SystemNotice {
@@ -54,14 +57,17 @@ interface SystemNotice {
   logLine?: string;
 }
 
-interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice' | 'isWarning'>> {
+interface Telling extends Partial<Pick<Finding, 'variant' | 'isThere' | 'advice' | 'undoes'>> {
   system?: SystemNotice;
 }
 
 /** The accounts whose last pass an order on its way has put off. */
 const accountsPutOff = perPage(() => new Set<number>());
 
-/** Says at once what a pass by hand finds. What an automatic one finds is kept until its step ends. */
+/**
+ * Says at once what a pass by hand finds. What an automatic one finds is kept until its step ends, and so is what the next
+ * press would do against the last exit.
+ */
 const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: boolean) => {
   const found: (Finding & Telling)[] = [];
   const isOff = () => amissNow(cache, account.id).length > 0;
@@ -72,12 +78,13 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     ipcBridge()?.send('send-notification', { title, message });
   };
   const tell = (notice: string, telling: Telling = {}): void => {
-    const { variant = 'warning', isThere = isOff, advice, isWarning, system } = telling;
-    if (isAutoReconcile) {
-      const about = { brokerId: accountLabel(account), cure: JSON.stringify(amissNow(cache, account.id)) };
-      found.push({ notice, advice, isWarning, variant, isThere, system, ...about });
+    const { variant = 'warning', isThere = isOff, advice, undoes = [], system } = telling;
+    if (isAutoReconcile || (undoes.length > 0 && isThere())) {
+      const cure = JSON.stringify([amissNow(cache, account.id), undoes]);
+      const about = { brokerId: accountLabel(account), cure };
+      found.push({ notice, advice, undoes, variant, isThere, system, ...about });
     } else {
-      tellAbout(account, variant, advice ? `${notice} ${advice}` : notice);
+      tellAbout(account, variant, advice ? `${notice} ${advice}.` : notice);
       if (system) notifySystem(system);
     }
   };
@@ -89,7 +96,7 @@ const tellerOf = (cache: QueryClient, account: BrokerAccount, isAutoReconcile: b
     /** What the last pass has found stands until the next one. */
     keepLast: () => void found.push(...lastFindings(cache, account.id)),
     end: () => {
-      if (!isAutoReconcile) return;
+      if (!isAutoReconcile && found.length === 0) return;
       const news: Telling[] = keepFindings(cache, account.id, found);
       for (const { system } of news) if (system) notifySystem(system);
     },
@@ -167,14 +174,15 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       if (others.length === 0) return tellLeftOut(leftOut, finding, { system });
       // A rule may have moved on meanwhile: then others are meant, and the next pass names them.
       const isThere = () =>
-        amissNow(cache, account.id).some(
+        outOfLineNow(cache, account.id, isAutoReconcile ? 'amiss' : 'legs').some(
           (leg) =>
             typeof leg === 'string' ||
             others.some(({ tradingSymbol }) => tradingSymbol === leg.tradingSymbol),
         );
       const undoing = others.filter(undoesExit);
-      const [advice, isWarning] = [adviceOn(others, undoing), undoing.length > 0];
-      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice, isWarning, isThere });
+      const advice = adviceOn(others, undoing, !isAutoReconcile);
+      const undoes = undoing.map(({ tradingSymbol }) => tradingSymbol);
+      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice, undoes, isThere });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
       const message = `Placed ${count} reconciliation orders for ${user}.`;

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { enqueueSnackbar } from 'notistack';
+import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../execution';
 import {
   type ActingLevel,
@@ -20,6 +20,7 @@ import {
   isValidValue,
   now,
   type PositionsStoryRow,
+  pause,
   primaryBrokerKey,
   setting,
   type UserSettings,
@@ -51,6 +52,8 @@ import {
   trailStopLoss,
 } from './positionRules';
 import { withoutLeaving } from './withoutLeaving';
+
+const LOOK_AGAIN_MS = 1000;
 
 /** What the rules on each tick use of the page. Orders settle when the broker has answered; no rule waits for them. */
 export interface TickPage extends LoneOrders {
@@ -244,6 +247,19 @@ const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsSto
   enqueueSnackbar(notice, { variant: 'warning', persist: true });
 };
 
+/** The primary takes no orders: its position outlives the levels that have closed the family's. */
+const nameUnguarded = async (cache: QueryClient, level: PositionLevel): Promise<void> => {
+  const isUnguarded = () => !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
+  const row = openRowOf(cache, level);
+  const primary = cache.getQueryData(primaryBrokerKey);
+  if (!row || !primary || !isUnguarded()) return;
+  const brokerId = accountLabel(primary);
+  const notice = `${brokerId} takes no orders and still holds ${row.tradingSymbol}, which has no stop loss now.`;
+  const key = enqueueSnackbar(notice, { variant: 'warning', persist: true, brokerId });
+  while (openRowOf(cache, level) && isUnguarded()) await pause(LOOK_AGAIN_MS);
+  closeSnackbar(key);
+};
+
 export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): ActingLevel => {
   const { kind, instrumentId, netQuantity, isWhole, before, decidedAt } = level;
   const isStanding = () => isSameLevel(readSlTarget(cache, kind, instrumentId), before[kind]);
@@ -270,6 +286,7 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
     if (!isWhole && isStanding()) rearm(cache, { ...level, price });
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
+    if (isWhole && isFamilyAlone) void nameUnguarded(cache, level);
   };
   return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, whenOwed, settle };
 };

@@ -277,6 +277,18 @@ const copying: Case[] = [
     orders: '2:65',
   },
   {
+    name: 'an exit of what a disabled primary alone still holds',
+    ticket: { isExit: true },
+    market: {
+      settings: { disable_primary: 1 },
+      accounts: [primaryAccount(), family()],
+      positions: { 1: { [CALL]: -65 }, 2: { [CALL]: 0 } },
+    },
+    // The broker is asked whether the account holds any.
+    orders: '2:65',
+    notices: [`user1 : holds ${CALL} and got no exit: "Disable Primary Broker Order" is on.`],
+  },
+  {
     name: 'a stop-loss order',
     ticket: { orderType: 'SL', limitPrice: 120 },
     market: { accounts: [primaryAccount(), family()] },

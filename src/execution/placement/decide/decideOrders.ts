@@ -460,10 +460,34 @@ export const decideOrders = (ticket: OrderTicket, market: OrderSnapshot): OrderD
       remarks: [{ notice: refused, variant: 'error' }],
     };
   const share = (market.isPaperMode ? decidePaper : decideLive)(ticket, market, sizes);
-  if (!share.slices.some(isOrder) && share.slices.some((slice) => isBeingClosed(slice, market)))
-    share.remarks.push({ notice: beingClosedText(ticket.tradingSymbol), variant: 'info' });
+  if (!share.slices.some(isOrder)) share.remarks.push(...noteIdleExit(ticket, share.slices, market));
   return { ...request, ...share };
 };
+
+/** Of an exit for which no order leaves. */
+const noteIdleExit = (
+  ticket: OrderTicket,
+  slices: readonly OrderSlice[],
+  market: OrderSnapshot,
+): Remark[] => {
+  const { tradingSymbol } = ticket;
+  const isLeft = slices.length > 0 && slices.every(({ after }) => after !== 'exits');
+  if (isLeft && isLeftToPrimary(ticket, market)) {
+    const brokerId = orderLabel(market.primary!);
+    const notice = `${brokerId} : holds ${tradingSymbol} and got no exit: "Disable Primary Broker Order" is on.`;
+    return [{ notice, variant: 'warning', brokerId }];
+  }
+  const isClosing = slices.some((slice) => isBeingClosed(slice, market));
+  return isClosing ? [{ notice: beingClosedText(tradingSymbol), variant: 'info' }] : [];
+};
+
+/** Whether the primary, which takes no orders, holds what the exit was to close. */
+const isLeftToPrimary = (ticket: OrderTicket, market: OrderSnapshot): boolean =>
+  !market.isPaperMode &&
+  !ticket.isSingleOrder &&
+  !ticket.isThirdPartyOrder &&
+  setting(market.settings, 'disable_primary') &&
+  netQuantity(market, market.primary?.id ?? 0, ticket.tradingSymbol) !== 0;
 
 /** Another exit is closing the position, or has closed it. */
 const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: OrderSnapshot): boolean =>
