@@ -96,6 +96,8 @@ export interface OrderExecutor {
   drop: () => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
+  /** After an answer: the broker has rejected the order since. */
+  isRejected?: () => boolean;
   /** Meant to close or reduce a position. */
   isExit?: boolean;
   /** The account in notices. */

@@ -1,6 +1,17 @@
 import { enqueueSnackbar } from 'notistack';
-import { brokerAccountsKey, freshKey, PAPER_ACCOUNT_ID, primaryBrokerKey } from '../../model';
+import {
+  brokerAccountsKey,
+  freshKey,
+  PAPER_ACCOUNT_ID,
+  pause,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+} from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { quantityOrderedSince } from '../placement/underway/ordersOnTheirWay';
+import { nameHeldAlone } from '../placement/watch/heldAlone';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
 import { type FlowPage, isOnPaper, OrderRun } from './runExecutors';
@@ -9,7 +20,7 @@ interface Roll extends FlowPage {
   buys: { leg: OrderLeg; orders: OrderExecutor[] }[];
   /** The orders of each sold leg. */
   makeSells: () => OrderExecutor[][];
-  /** What is sold, for the notice of a paper roll that does not get that far. */
+  /** What is sold. A paper roll may not get that far. */
   sold: OrderLeg[];
 }
 
@@ -34,6 +45,7 @@ const reportUnsold = (
 };
 
 const NOT_BOUGHT = 'the buy before it did not go through';
+const NOT_SOLD_BY_PRIMARY = 'the primary account has not sold it';
 
 /** What is to be bought on an account, with the orders that each leg has given there. */
 const legsOn = (accountId: number, { buys }: Roll): Roll['buys'] => {
@@ -71,11 +83,69 @@ const nameUnheld = async (roll: Roll, unheld: ReadonlyMap<number, OrderExecutor[
   reportUnsold(await Promise.all([...unheld].map(judge)), reason, 'info');
 };
 
+/** A broker may reject what it has taken. The account's stream places that again after a second. */
+const PLACED_AGAIN_WITHIN_MS = 3000;
+const LOOK_AGAIN_MS = 100;
+
+/** Whether a buy that its broker has taken stands, or another in its place. Waits only where it has been rejected by now. */
+const isStillBought = async (
+  { cache }: Roll,
+  { brokerId, tradingSymbol, isRejected }: OrderExecutor,
+  since: number,
+): Promise<boolean> => {
+  if (!isRejected?.()) return true;
+  const stands = () => quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since) > 0;
+  const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
+  const isPlacedAgain = setting(cache.getQueryData(userSettingsKey), 'retryOrder') > 0;
+  const nextDue = () => performance.now() + (isPlacedAgain ? PLACED_AGAIN_WITHIN_MS : 0);
+  for (let due = nextDue(); performance.now() < due; ) {
+    await pause(LOOK_AGAIN_MS);
+    while (buys.inFlight() > 0) {
+      await buys.ended();
+      due = nextDue();
+    }
+    if (stands()) return true;
+  }
+  return false;
+};
+
+/** Names what was to replace a hedge, where it is rejected only once that has been sold. */
+const nameLostHedge = async (roll: Roll, buy: OrderExecutor, since: number): Promise<void> => {
+  const { brokerId, tradingSymbol, label, quantity, isExit } = buy;
+  // A sold option that stays open has a notice of its own.
+  if (isExit) return;
+  const buys = sideOrdersOf(roll.cache, brokerId, tradingSymbol, 'BUY');
+  while (buys.inFlight() > 0) await buys.ended();
+  if (await isStillBought(roll, buy, since)) return;
+  const notice = `${label} : ${quantity} ${tradingSymbol} was rejected after what it replaces had been sold. Please check the positions.`;
+  enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
+};
+
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
+  const begunAt = performance.now();
+  const primaryId = roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0;
   const sells = roll.makeSells();
   run.expectOrders(sells);
-  const buysOfPrimary = buysOn(roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0, roll);
+  const buysOfPrimary = buysOn(primaryId, roll);
   const unheldBy = new Map<number, OrderExecutor[]>();
+  const buyAll = async (orders: OrderExecutor[]) =>
+    (await run.all(orders)) &&
+    (await Promise.all(orders.map((order) => isStillBought(roll, order, begunAt)))).every(Boolean);
+  const giveUp = (orders: OrderExecutor[], reason: string) => {
+    if (orders.length === 0) return;
+    run.drop(orders);
+    reportUnsold([orders], reason);
+  };
+  /** The new options that the primary's broker has refused to sell, by the places of their legs. */
+  const refused = new Set<number>();
+  const sell = async (orders: OrderExecutor[], place: number) => {
+    // Nothing would watch it at an account that holds it alone.
+    if (refused.has(place)) return giveUp(orders, NOT_SOLD_BY_PRIMARY);
+    const areSold = await Promise.all(orders.map((order) => run.one(order)));
+    const isRefused = (order: OrderExecutor, slice: number) =>
+      order.brokerId === primaryId && !order.isExit && !areSold[slice] && !order.isUnclear;
+    if (orders.length > 0 && orders.every(isRefused)) refused.add(place);
+  };
   const rollOn = async (accountId: number) => {
     const buys = buysOn(accountId, roll);
     const own = sells.map((orders) => orders.filter(({ brokerId }) => brokerId === accountId));
@@ -92,12 +162,10 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
       run.drop(unheld);
       unheldBy.set(accountId, unheld);
     }
-    const due = own.filter((_, place) => !isMissing(place)).flat();
-    if (await run.all(buys.flat())) await run.all(due);
-    else if (due.length > 0) {
-      run.drop(due);
-      reportUnsold([due], NOT_BOUGHT);
-    }
+    const due = own.map((orders, place) => (isMissing(place) ? [] : orders));
+    if (!(await buyAll(buys.flat()))) return giveUp(due.flat(), NOT_BOUGHT);
+    await Promise.all(due.map(sell));
+    for (const buy of buys.flat()) void nameLostHedge(roll, buy, begunAt);
   };
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,
@@ -106,6 +174,8 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   // By now each account has given up what it cannot pair.
   void nameUnheld(roll, unheldBy);
   await Promise.all(rolls);
+  for (const { isExit, tradingSymbol } of roll.sold)
+    if (!isExit) void nameHeldAlone(roll.cache, tradingSymbol);
 };
 
 /** A paper order starts when its executor is made. */

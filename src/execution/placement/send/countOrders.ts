@@ -71,6 +71,7 @@ const countStop = (ticket: OrderTicket, { account, tradingSymbol, quantity }: Or
     drop: end,
     takeBack: end,
     isCalledOff: () => false,
+    isRejected: () => false,
   };
 };
 

@@ -163,6 +163,7 @@ const executorOf = (
     isExit: ticket.isExit || ticket.isExitSecondary,
     execute: () => onPaper ?? (after ? carryOutLater(order, after) : carryOut(order)),
     drop: () => counted?.drop(),
+    isRejected: () => counted?.isRejected() === true,
   };
   return executor;
 };

@@ -54,6 +54,8 @@ export interface CountedOrder {
   takeBack(): void;
   /** Whether everything has been exited before it has left. */
   isCalledOff(): boolean;
+  /** Whether its broker has taken it and then ended it with nothing filled. */
+  isRejected(): boolean;
 }
 
 /** In units. */
@@ -207,6 +209,7 @@ export class SideOrders {
         drop();
       },
       isCalledOff: () => order.isCalledOff === true,
+      isRejected: () => order.isOver === true && order.open === 0,
     };
   }
 
