@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+// A roll buys back what he holds and sells the next strike, and a broker refuses one of the two: no account may end with both,
+// or with neither in silence.
+import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { LOT, symbolOf, tooSoon } from './testing/scenes/brokers';
+import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments } from './testing/scenes/moments';
+import type { Scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+/** He moves a position. The primary's broker has rejected the buy of that before it answers, and does so for a while. */
+const rejectBuyOfRoll = async (play: Scene, option: string, forMs: number) => {
+  const [direction, bought] = option === CE ? (['Away', CE] as const) : (['Close', 'CE 24750'] as const);
+  play.fail(PRIMARY, { kind: 'late', on: 'POST', delay: 300, times: 1 });
+  const end = play.refuse(PRIMARY, [bought], 'rejects');
+  play.act((page) => page.move(symbolOf(option), direction, HELD * LOT));
+  await pass(forMs);
+  end();
+  await pass(5000);
+};
+
+const refuseSales = ({ clients: [primary] }: Scene) => {
+  const place = primary!.place.bind(primary);
+  primary!.place = (terms) => {
+    if (terms.side === 'SELL') throw tooSoon['by status']();
+    return place(terms);
+  };
+};
+
+prepareDays();
+playMoments({
+  'an account whose broker takes the buy of a roll and rejects it keeps what it holds, and sells nothing': {
+    happens: (play) => rejectBuyOfRoll(play, CE, 10_000),
+    leaves: [{ [CE]: -HELD }, { [NEXT]: -HELD }],
+  },
+  'so it does with its hedge': {
+    settings: { retryOrder: 0 },
+    holds: [{ [CE]: -HELD * LOT, 'CE 24800': HELD * LOT }],
+    happens: (play) => rejectBuyOfRoll(play, 'CE 24800', 10_000),
+    leaves: [
+      { [CE]: -HELD, 'CE 24800': HELD },
+      { [CE]: -HELD, 'CE 24750': HELD },
+    ],
+  },
+  'where the buy goes through when it is placed again, the sale follows': {
+    happens: (play) => rejectBuyOfRoll(play, CE, 500),
+    leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
+  },
+  'a hedge that is rejected once the old one has been sold is named': {
+    accounts: [{ brokerName: 'xts' }],
+    holds: [{ [CE]: -HELD * LOT, 'CE 24800': HELD * LOT }],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      play.refuse(PRIMARY, ['CE 24750'], 'rejects late');
+      play.act((page) => page.move(symbolOf('CE 24800'), 'Close', HELD * LOT));
+      await pass(20_000);
+      expect(hasRead('CE 24750 was rejected after')).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }],
+  },
+  'what a roll has sold at the family alone is named, until it is closed': {
+    happens: async (play) => {
+      refuseSales(play);
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(5000);
+      expect(play.names(FAMILY, NEXT)).toBe(true);
+      play.act((page) => page.reconcile());
+      await pass(10_000);
+      expect(play.standing()).toEqual([]);
+    },
+  },
+  'a family account whose turn comes after the primary has been refused the sale does not sell': {
+    happens: async (play) => {
+      refuseSales(play);
+      const end = play.fail(FAMILY, { kind: 'late', on: 'POST', delay: 2000 });
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(10_000);
+      end();
+    },
+  },
+});
