@@ -464,6 +464,19 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
+  'what a small account has been refused is closed once, though the next exit closes it as well': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 0.5 }],
+    holds: [{ [CE]: -HELD * LOT }, { [CE]: (-HELD / 2) * LOT }],
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE]);
+      play.act((page) => page.exitShare(0.5));
+      await pass(1000);
+      end();
+      play.act((page) => page.exitShare(0.5));
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
 });
 
 const FOUR = ['CE 24500', 'PE 24500', 'CE 24600', 'PE 24400'];

@@ -97,6 +97,7 @@ export const marketOf = ({
   waiting: () => 0,
   resting: (accountId, _, side) => Math.max(0, (resting[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   hasExitFailed: () => false,
+  unsent: () => 0,
   unwanted: () => 0,
   owed: () => 0,
   unpaidSince: () => undefined,

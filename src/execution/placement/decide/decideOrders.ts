@@ -312,7 +312,8 @@ const decideAccount = (
   if (isTooLarge(all, sizes.sliceSize))
     return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
   const isPlanned = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
-  const planned = atPrimary && unitsOf(plan.parts.filter(isPlanned)) + (plan.covered ?? 0);
+  const { covered = 0, caughtUp = 0 } = plan;
+  const planned = atPrimary && Math.max(0, unitsOf(plan.parts.filter(isPlanned)) + covered - caughtUp);
   const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));

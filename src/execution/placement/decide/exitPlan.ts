@@ -33,6 +33,8 @@ export interface ExitPlan {
   parts: ExitPart[];
   /** What exits that are leaving already close of its share, in units: should they fail, it owes that all the same. */
   covered?: number;
+  /** What it closes of the share that earlier exits owe already. */
+  caughtUp?: number;
   /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
   aim?: 'flat' | 'rest';
   /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
@@ -243,7 +245,8 @@ export const planExit = (
   const copyOf = (units: number) =>
     units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
   const { isLast, isResting, isBehind, keeps } = atPrimary;
-  const standing = standingOf(ticket, market, account.id, copiedSymbol(ticket, account, market));
+  const tradingSymbol = copiedSymbol(ticket, account, market);
+  const standing = standingOf(ticket, market, account.id, tradingSymbol);
   if (!standing) {
     const most = Math.min(quantity, atPrimary.quantity * factor);
     const part = { quantity: copyOf(most), after: 'story' as const, isLast };
@@ -254,6 +257,7 @@ export const planExit = (
   const follows = factor > 0 && !ticket.isSingleOrder;
   const beyond = follows ? beyondCopy(share, copy, leftToClose(standing), atPrimary, lotSize) : 0;
   const asked = isResting ? copy : copy + beyond;
+  const caughtUp = beyond && Math.min(beyond, market.unsent(account.id, tradingSymbol, ticket.orderSide));
   const isKeeping = isBehind && follows && account.id !== market.primary?.id;
   const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
   const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftToClose(from) - own));
@@ -264,9 +268,9 @@ export const planExit = (
   if (shown === 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
-  if (quantity - lotSize >= shown) return { parts, covered, aim: 'flat', isInDoubt: true };
+  if (quantity - lotSize >= shown) return { parts, covered, caughtUp, aim: 'flat', isInDoubt: true };
   // What the family alone holds may be closed in parts.
   const isPart = !atPrimary.hasHeld && !ticket.isWhole && ticket.orderQuantity < leftToClose(standing);
   const isToBeFlat = (isLast && !isPart) || wanted >= leftToClose(standing);
-  return { parts, covered, aim: isToBeFlat ? 'flat' : 'rest' };
+  return { parts, covered, caughtUp, aim: isToBeFlat ? 'flat' : 'rest' };
 };

@@ -60,6 +60,8 @@ export interface OrderSnapshot {
   hasExitFailed: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => boolean;
   /** The units that an account owes to exits that are repeated. */
   owed: (accountId: number, tradingSymbol: string) => number;
+  /** Of these, what it has not sent, or not again. */
+  unsent: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** The units on their way of exits that nobody wants any more. */
   unwanted: (accountId: number, tradingSymbol: string) => number;
   /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
@@ -105,6 +107,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     hasExitFailed: (accountId, tradingSymbol, side) =>
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
+    unsent: (accountId, tradingSymbol, side) => quantityUnsent(cache, { accountId, tradingSymbol, side }),
     unwanted: (accountId, tradingSymbol) => quantityUnwanted(cache, accountId, tradingSymbol),
     unpaidSince: (moment, accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPaidSince(moment)
