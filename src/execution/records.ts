@@ -25,8 +25,8 @@ export interface OrderTicket {
   /** Of such a copy: the program knows nothing else of the order. */
   isOutside?: boolean;
   /**
-   * Such a copy comes late: an account may have been closed meanwhile, and is not taken below its share of what the primary
-   * holds by now.
+   * Such a copy, or an exit, comes late: an account may have been closed meanwhile, and is not taken below its share of what
+   * the primary holds by now.
    */
   isLate?: boolean;
   /**
@@ -108,7 +108,7 @@ export interface OrderExecutor {
 }
 
 /** One ready-made order of a rule, an exit or a reconcile. */
-export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects' | 'isWhole'> {
+export interface OrderLeg extends Pick<OrderTicket, 'isExitSecondary' | 'corrects' | 'isWhole' | 'isLate'> {
   tradingSymbol: string;
   /** In units; the sign is ignored, 0 skips the leg. */
   netQuantity: number;

@@ -736,3 +736,30 @@ scene(
     expect(play.standing()).toEqual([]);
   },
 );
+
+for (const [outcome, left] of [
+  ['is rejected', HELD / 2],
+  ['fills', HELD / 4],
+] as const)
+  scene(
+    `a level that he moves closes its share of what the old one leaves, whose last order ${outcome} after that`,
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1 }],
+      holds: [{ [CE]: -HELD * LOT }],
+    },
+    async (play) => {
+      const ends = [PRIMARY, FAMILY].map((account) =>
+        outcome === 'fills' ? play.rest(account) : play.refuse(account, [CE], 'rejects late'),
+      );
+      for (const step of [1, 2]) {
+        setLevel(play, { level: 'MTM limit', option: CE, part: 0.5 });
+        await pass(1000);
+        passLevel(play, 'MTM limit', step);
+        await pass(500);
+      }
+      for (const end of ends) end();
+      await pass(15_000);
+      const due = { [CE]: -left * LOT };
+      expect(play.holdings()).toEqual([due, due]);
+    },
+  );

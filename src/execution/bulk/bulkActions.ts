@@ -25,6 +25,7 @@ import { copiedSymbol } from '../ticket';
 import { afterExits } from './afterExits';
 import { exitCopies } from './exitCopies';
 import { exitWhatComes, rowsToCome } from './exitWhatComes';
+import { exitWhatStays } from './exitWhatStays';
 import { nameCalledOff, nameNotExited } from './nameNotExited';
 import {
   type ActionSize,
@@ -208,6 +209,7 @@ export const exitAllPositions = async (action: ExitAll): Promise<FlowResult | un
     // A safe exit is sized from a reading of its own.
     const served = ordersFor('exit', positions, action, lots);
     const whole = { ...action, lots, choose };
+    if (!isOfWhole) exitWhatStays({ ...whole, served }, positions);
     const later = isExitSecondary ? undefined : exitWhatComes({ ...whole, served });
     if (!action.isSingleOrder && isOfWhole) {
       if (isOfAll) tellOfClosed(action);

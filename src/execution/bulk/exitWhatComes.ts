@@ -17,7 +17,7 @@ import {
   positionOf,
 } from './positionActions';
 
-interface WholeExit extends ActionSize {
+export interface WholeExit extends ActionSize {
   cache: QueryClient;
   setTimestamp: SetTimestamp;
   account: BrokerAccount;

@@ -120,6 +120,30 @@ const act = async (
 };
 
 /**
+ * Has a level close more once it is known how much, unless the trader has taken it away by then. Until that is decided it is
+ * not spent.
+ */
+export const closeMoreLater = (
+  cache: QueryClient,
+  exitId: string,
+  units: Promise<number>,
+  close: (units: number) => unknown,
+): void => {
+  const acting = actingOn(cache).get(exitId);
+  if (!acting) return;
+  const decide = async (): Promise<End> => {
+    const more = await units;
+    if (more > 0 && acting.level.isWanted()) {
+      void close(more);
+      await pause(0);
+      await decisionsMade(cache);
+    }
+    return 'paid';
+  };
+  acting.ends.push(decide());
+};
+
+/**
  * Carries out the exit of a level, and sees to it that each account pays it. `send` places the orders, with this id in their
  * log context.
  */

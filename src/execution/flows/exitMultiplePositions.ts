@@ -66,6 +66,7 @@ const ticketOf = async (
     isExit: leg.isExit,
     smallestLegLots: smallestLegsOf(leg, orders),
     isWhole: leg.isWhole,
+    isLate: leg.isLate,
     rule: leg.isExit ? undefined : leg.rule,
     isPartOfRoll: orders.isRoll && !orders.isLevel,
     isExitSecondary: leg.isExitSecondary,

@@ -23,7 +23,7 @@ import { isStopped } from '../placement/send/stopFlag';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
-import { figuresOf } from '../placement/underway/exitedOption';
+import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
 import { noteChange } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
 import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
@@ -418,6 +418,27 @@ const nextLook = (cache: QueryClient): Promise<void> =>
     const timer = setTimeout(end, LOOK_AGAIN_MS);
     const stopListening = listenForStories(cache, end);
   });
+
+/**
+ * An account may have orders on their way of levels that the trader has taken away or moved. Answers how many of their units
+ * have come to nothing, once that is known; nothing where there are no such orders.
+ */
+export const unitsThatStay = (cache: QueryClient, option: ExitedOption): Promise<number> | undefined => {
+  const { accountId, tradingSymbol, side } = option;
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const isMeant = ({ debt, wishes }: Claim) =>
+    debt.accountId === accountId && debt.tradingSymbol === tradingSymbol && wishes?.isWanted() === false;
+  const unwanted = [...claimsOn(cache).open].filter(isMeant).map(({ exit }) => exit.exitId);
+  const total = (part: keyof ExitOutcome) =>
+    unwanted.reduce((units, exitId) => units + exits.outcomeOf(exitId)[part], 0);
+  const [leaving, closed] = [total('leaving'), total('closed')];
+  if (leaving === 0 || exits.doubtfulInFlight === 0) return undefined;
+  const find = async () => {
+    while (total('leaving') > 0 && exits.doubtfulInFlight > 0) await nextLook(cache);
+    return leaving - (total('closed') - closed) - total('resting') - total('leaving');
+  };
+  return find();
+};
 
 /**
  * The earlier exits first: what is given up of them, the later ones are not to send. But before them come those whose own

@@ -130,6 +130,16 @@ const isPaperUnanswered = (cache: QueryClient, { accountId, tradingSymbol, side 
     ({ isExit, id }) => isExit && id === undefined,
   );
 
+/** What an exit was to close already: its id does not tell the orders of its second part from those of its first. */
+const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): number => {
+  const { accountId, tradingSymbol, side } = option;
+  const { closed, resting, leaving } = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(
+    exit.exitId,
+  );
+  const owed = debtsOf(cache, accountId, tradingSymbol, (_, earlier) => earlier === exit);
+  return Math.max(closed + resting + leaving, ...owed.map(({ own = 0 }) => own));
+};
+
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
   const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
@@ -173,7 +183,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       atPrimary,
       since: performance.now(),
       goal: closed + due,
-      own: quantity + Math.max(0, ...inVain),
+      own: quantity + Math.max(ownBefore(cache, exit, option), ...inVain),
       spare: asked - due,
       opened,
       entering,
