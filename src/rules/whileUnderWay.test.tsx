@@ -17,7 +17,7 @@ import {
   playMoments,
   refuseLevel,
 } from './testing/scenes/moments';
-import type { Scene } from './testing/scenes/scene';
+import { type Scene, type Setup, scene } from './testing/scenes/scene';
 import { scheduleExit } from './testing/scheduleExit';
 
 await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
@@ -718,3 +718,75 @@ playMoments({
     leaves: [{}],
   },
 });
+
+const familyAlone: Setup = {
+  accounts: [{ brokerName: 'xts' }, { brokerName: 'Zerodha', multiplier: 1 }],
+  holds: [{ [CE]: -HELD * LOT }],
+  settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1, retryOrder: 0 },
+};
+const exitTwo = ({ act }: Scene) => act((page) => page.exit(symbolOf(CE), 2 * LOT));
+/** The market leaves the limit of the family's next order. */
+const restNext = async ({ beforeNextOrder, moveTo, clients }: Scene) => {
+  const { orders } = clients[FAMILY]!;
+  beforeNextOrder(FAMILY, () => moveTo(24_515));
+  await pass(10_000, () => orders.at(-1)?.status === 'open');
+  return orders.at(-1)!.id;
+};
+
+scene(
+  'an exit by hand that its broker rejects without a word is tried again where the family trades alone',
+  familyAlone,
+  async (play) => {
+    exitTwo(play);
+    play.clients[FAMILY]!.reject(await restNext(play), '');
+    await pass(15_000);
+    expect(play.holdings()[FAMILY]).toEqual({ [CE]: -2 * LOT });
+  },
+);
+
+scene('he can take it back at once, whatever his broker says of that', familyAlone, async (play) => {
+  const client = play.clients[FAMILY]!;
+  const { cancel } = client;
+  client.cancel = (id) => cancel.call(client, id, 'Cancelled by user');
+  exitTwo(play);
+  const id = await restNext(play);
+  play.act((page) => page.cancel(2, id));
+  await pass(15_000);
+  expect(play.holdings()[FAMILY]).toEqual({ [CE]: -HELD * LOT });
+});
+
+scene('he can take back what was refused at first', familyAlone, async (play) => {
+  const end = play.refuse(FAMILY, [CE]);
+  exitTwo(play);
+  await pass(1000);
+  end();
+  const id = await restNext(play);
+  await pass(6000);
+  play.act((page) => page.cancel(2, id));
+  await pass(15_000);
+  expect(play.holdings()[FAMILY]).toEqual({ [CE]: -HELD * LOT });
+});
+
+scene(
+  'what he sells anew after a reload is closed by his next exit at once, though no page has heard of the last one',
+  {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -HELD * LOT }],
+    lags: [8000, 8000],
+    faults: [{ kind: 'late', on: 'POST', delay: 300 }],
+  },
+  async (play) => {
+    for (const account of play.clients.keys()) play.tellLate(account, 400);
+    play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    await pass(200);
+    await play.reload();
+    await pass(1000);
+    play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+    await pass(300);
+    play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    await pass(3000);
+    expect(play.holdings()).toEqual([{}, {}]);
+    await pass(12_000);
+    expect(play.holdings()).toEqual([{}, {}]);
+  },
+);

@@ -24,7 +24,7 @@ import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
 import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
-import { noteChange } from '../placement/underway/ledger';
+import { noteChange, noteExit } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
 import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
 import {
@@ -288,7 +288,7 @@ const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
     return waiting;
   }
   // Where the family trades alone, there is no exit of the primary's to wait for.
-  const isTakenBack = debt.reason === undefined && exits.day.hasEndedByHandSince(debt.since);
+  const isTakenBack = debt.reason === undefined && exits.day.hasEndedByHand(exit, debt.since);
   if (isByHand && isFamilyAlone(cache) && isTakenBack) return { end: 'left' };
   debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
   if (debt.isWaiting) return {};
@@ -472,7 +472,7 @@ export const claimDebt = (
   wishes?: ExitWishes,
 ): Promise<End> => {
   exit.debts.add(debt);
-  noteChange(cache);
+  noteExit(cache);
   return new Promise((ended) => {
     const left = leftToPay(cache, debt);
     const terms = { begunAt: performance.now(), day: utcDay(), left, wait: nextPause() };

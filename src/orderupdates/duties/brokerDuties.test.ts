@@ -57,6 +57,7 @@ vi.mock('../../model/page', async (original) => ({
 vi.mock('../orderChanges', () => ({
   modifyOrder: vi.fn(async () => {}),
   cancelOrder: vi.fn(async () => {}),
+  isBeingCancelled: () => false,
 }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn(), logWarn: vi.fn() }));
 

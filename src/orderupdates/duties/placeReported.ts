@@ -6,6 +6,7 @@ import {
   sideOrdersOf,
 } from '../../execution/page';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
+import { isBeingCancelled } from '../orderChanges';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import { type Fill, type ReportedOrder, wasTakenBack } from './format';
 import { memoryOf } from './memory';
@@ -75,10 +76,16 @@ const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean
   return since !== undefined && performance.now() - since > CANCELLED_BY_BROKER_MS;
 };
 
-/** Why an order has failed. One that is cancelled later has not, whatever its broker says of that: the trader took it back. */
+/**
+ * Why an order has failed. One that is cancelled later, or by the program, has not, whatever its broker says of that: the
+ * trader took it back.
+ */
 export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
-  const isResting = () => sideFor(desk, order)?.restingIds.includes(order.id);
-  return order.state === 'cancelled' && (hasStood(desk, order) || isResting()) ? undefined : order.reason;
+  const { id, changeId, state, reason } = order;
+  const isResting = () => sideFor(desk, order)?.restingIds.includes(id);
+  const isTakenBack = () => isBeingCancelled(desk.account, changeId) || hasStood(desk, order) || isResting();
+  if (state === 'cancelled' && isTakenBack()) return undefined;
+  return reason || (state === 'rejected' ? 'Order rejected' : undefined);
 };
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */

@@ -250,9 +250,7 @@ export const countOutsideTrade = (
   accountId: number,
   { tradingSymbol, side, unshown }: UnshownTrade,
 ): void => {
-  if (unshown <= 0) return;
-  const book = orderBookOf(cache, accountId);
-  sideOrdersOf(cache, accountId, tradingSymbol, side).addOutside(unshown, (id) => book?.unfilledOf(id));
+  if (unshown > 0) sideOrdersOf(cache, accountId, tradingSymbol, side).addOutside(unshown);
 };
 
 export const closingSide = ({ netQuantity }: Position): Side => (netQuantity < 0 ? 'BUY' : 'SELL');

@@ -92,10 +92,14 @@ export class DayOrders {
     return this.#placed.some(({ exitId, begunAt }) => exitId !== undefined && begunAt > moment);
   }
 
-  /** Whether an exit by hand that was decided since then has been rejected or cancelled. */
-  hasEndedByHandSince(moment: number): boolean {
+  /**
+   * Whether any order of an exit by hand has been rejected or cancelled. Only what was sent again bears the name of the exit;
+   * the first ones have been decided since then.
+   */
+  hasEndedByHand({ exitId }: { exitId: string }, since: number): boolean {
     return this.#placed.some(
-      ({ isExit, exitId, isOver, begunAt }) => isExit && exitId === undefined && isOver && begunAt >= moment,
+      (order) =>
+        order.isExit && order.isOver && (order.exitId ?? exitId) === exitId && order.begunAt >= since,
     );
   }
 

@@ -36,7 +36,13 @@ export const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     if (orders.isTakenUp) exits.identifyLeft(order);
     else if (row?.netQuantity && closingSide(row) === side) exits.addResting(order);
   }
-  for (const trade of orders.tradesLeft?.() ?? []) countOutsideTrade(cache, accountId, trade);
+  const ownOrders = orders.isTakenUp ? (orders.book?.ofToday().filter(({ isOwn }) => isOwn) ?? []) : [];
+  for (const trade of orders.tradesLeft?.() ?? []) {
+    const { tradingSymbol, side, unshown } = trade;
+    const listed = ownOrders.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
+    sideOrdersOf(cache, accountId, tradingSymbol, side).identifyFilled(listed, unshown);
+    countOutsideTrade(cache, accountId, trade);
+  }
   if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.settleLeft();
   Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
 };

@@ -3,7 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ledgerPart } from '../../../model/storage/storedKey';
 import { sideOrdersOf } from './accountOrders';
-import { keepLedger, noteChange, openLedger } from './ledger';
+import { keepLedger, noteChange, noteExit, openLedger } from './ledger';
 import { takeUpOrders } from './ordersOfLastPage';
 
 beforeEach(() => {
@@ -41,7 +41,7 @@ it.each([
   expect(openPage({ orders: [] }).left).toEqual([left]);
 });
 
-it('writes what follows in the next moments once', () => {
+it('writes what follows in the next moments once, but an exit as soon as it has left', () => {
   const orders = [1];
   const cache = new QueryClient();
   openLedger(cache, ledgerPart('orders'), () => orders);
@@ -54,6 +54,11 @@ it('writes what follows in the next moments once', () => {
   expect(written()).toContain('[1]');
   vi.advanceTimersByTime(50);
   expect(written()).toContain('[1,2,3,4]');
+  noteChange(cache);
+  noteExit(cache);
+  orders.push(5);
+  vi.advanceTimersByTime(1);
+  expect(written()).toContain('[1,2,3,4,5]');
 });
 
 it('hands on which order waits at the trader’s own price, however long it does', () => {

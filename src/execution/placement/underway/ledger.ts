@@ -6,7 +6,7 @@ import { logError } from '../../../shell/logging/page';
 
 /** Each user has an entry of his own, which outlives the window: a page may crash, or its user sign out. */
 const ENTRY = 'underWay';
-/** One writing does for all answers to a ticket. The first change is written as soon as its orders have left: a page may crash. */
+/** One writing does for all answers to a ticket. */
 const PAUSE_MS = 50;
 
 interface Part {
@@ -23,8 +23,9 @@ interface Ledger {
   collectors: Map<string, () => unknown>;
   /** What the last page has left of the parts that nobody has taken up yet. */
   left: Parts;
-  isDue?: boolean;
-  /** On the page's clock. */
+  timer?: ReturnType<typeof setTimeout>;
+  /** When it is to be written next, and when it was written last, on the page's clock. */
+  dueAt: number;
   writtenAt: number;
   isOver?: boolean;
 }
@@ -42,7 +43,7 @@ const ledgerOn = perPage((): { ledger?: Ledger } => ({}));
 let newest: Ledger | undefined;
 
 const write = (ledger: Ledger): void => {
-  ledger.isDue = false;
+  ledger.dueAt = Number.POSITIVE_INFINITY;
   ledger.writtenAt = performance.now();
   if (ledger !== newest || ledger.isOver) return;
   const day = utcDay();
@@ -63,6 +64,7 @@ const newLedger = (cache: QueryClient): Ledger => {
   const entry = `${ENTRY} ${cache.getQueryData(userDataKey)?.data.user_id ?? ''}`;
   const ledger: Ledger = {
     ...{ entry, collectors: new Map(), left: read(entry) },
+    dueAt: Number.POSITIVE_INFINITY,
     writtenAt: Number.NEGATIVE_INFINITY,
   };
   newest = ledger;
@@ -89,13 +91,21 @@ export const openLedger = <Value>(
   return part && (outlivesNight || part.day === utcDay()) ? (part.value as Value) : undefined;
 };
 
-/** Has the next page know of a change, whatever becomes of this one. */
-export const noteChange = (cache: QueryClient): void => {
+const writeSoon = (cache: QueryClient, pause: number): void => {
   const { ledger } = ledgerOn(cache);
-  if (!ledger || ledger.isDue) return;
-  ledger.isDue = true;
-  setTimeout(() => write(ledger), Math.max(0, ledger.writtenAt + PAUSE_MS - performance.now()));
+  if (!ledger) return;
+  const moment = Math.max(performance.now(), ledger.writtenAt + pause);
+  if (ledger.dueAt <= moment) return;
+  clearTimeout(ledger.timer);
+  ledger.dueAt = moment;
+  ledger.timer = setTimeout(() => write(ledger), moment - performance.now());
 };
+
+/** Has the next page know of a change, whatever becomes of this one. */
+export const noteChange = (cache: QueryClient): void => writeSoon(cache, PAUSE_MS);
+
+/** The same of an exit that has just been decided. It is written as soon as its orders have left: the page may crash. */
+export const noteExit = (cache: QueryClient): void => writeSoon(cache, 0);
 
 /** To be called around whatever deletes all that is stored and all that the page knows: it has nothing to tell then. */
 export const keepLedger = (clear: () => void): void => {

@@ -122,15 +122,37 @@ it('counts what rests once, and what has filled as closed, while the story is be
 });
 
 it('counts a trade of somebody else’s as well until the story shows it, and beside its own orders', () => {
-  orders.addOutside(325, () => undefined);
+  const stateOf = () => ({ unfilled: 0, isOpen: false });
+  orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+  orders.addOutside(325);
   orders.add({ quantity: 65, isExit: true }).answered('1');
   expect(orders.inFlight()).toBe(390);
   // All of both has filled: nothing that is not counted already.
-  orders.addOutside(390, (id) => (id === '1' ? 0 : undefined));
+  orders.addOutside(390);
   expect(orders.inFlight()).toBe(390);
   shown = 585;
   expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);
 });
+
+it.each([
+  { unshown: 130, doubtful: 130 },
+  { unshown: 260, doubtful: 0 },
+])(
+  'counts two equal exits of the last page once each, whichever has filled: $unshown',
+  ({ unshown, doubtful }) => {
+    const stateOf = () => ({ unfilled: 0, isOpen: false });
+    orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+    const exit = { quantity: 130, open: 130, isExit: true, hasLeft: true, at: now() };
+    orders.takeUp({ shown, orders: [exit, exit] });
+    // One of the same size has filled long before.
+    orders.identifyFilled(
+      ['1', '2', '3'].map((id) => ({ id, quantity: 130, unfilled: 0 })),
+      unshown,
+    );
+    orders.addOutside(unshown);
+    expect([orders.inFlight(), orders.doubtfulInFlight]).toEqual([260, doubtful]);
+  },
+);
 
 it('an exit of everything calls off the entries that have not left, though they are counted anew, and no exit', async () => {
   const terms = { quantity: 65, isQueued: true };

@@ -290,14 +290,10 @@ export class SideOrders {
    * Somebody else has traded on this side. Of all units that the story lacks, those that none of the known orders has
    * filled are in flight as well until it shows them: they would pass for fills of these orders.
    */
-  addOutside(unshown: number, unfilledOf: (id: string) => number | undefined): void {
-    const inFlight = this.inFlight();
-    const openOf = ({ id, open, isOutside, isOver }: TrackedOrder) =>
-      isOutside || isOver ? 0 : Math.min(open, (id ? unfilledOf(id) : undefined) ?? open);
-    const known = [...this.#flying, ...this.#resting.orders];
-    const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
-    const units = unshown + stillOpen - inFlight - this.resting();
+  addOutside(unshown: number): void {
+    const units = this.#unexplained(unshown);
     if (units <= 0) return;
+    const inFlight = this.inFlight();
     if (inFlight === 0) this.#beginFlight();
     this.#flying.push({ quantity: units, open: units, id: 'outside', isOutside: true, begunAt: 0 });
     this.#countedAt = performance.now();
@@ -381,6 +377,18 @@ export class SideOrders {
     // it passes for filled by now.
     const unnamed = this.#flying.find(isMeant) ?? this.day.newestFirst.find(isMeant);
     if (unnamed) unnamed.id = id;
+  }
+
+  /**
+   * These have filled. The last page's orders that had no answer are among them, as far as the story lacks fills that no
+   * known order explains.
+   */
+  identifyFilled(orders: readonly OpenOrder[], unshown: number): void {
+    for (const order of orders) {
+      const filled = order.quantity - order.unfilled;
+      if (filled > 0 && filled <= this.#unexplained(unshown) && !this.day.hasPlaced(order.id))
+        this.identifyLeft(order);
+    }
   }
 
   /** The page's order book is there, and may tell of orders that have ended between the two pages. */
@@ -659,6 +667,16 @@ export class SideOrders {
 
   #unitsInFlight(isMeant: (order: TrackedOrder) => boolean | undefined): number {
     return Math.min(openUnits(this.#flying.filter(isMeant)), this.inFlight());
+  }
+
+  /** Of the units that the story lacks: those that none of the known orders has filled. */
+  #unexplained(unshown: number): number {
+    const openOf = ({ id, open, isOutside, isOver }: TrackedOrder) =>
+      isOutside || isOver ? 0 : Math.min(open, (id ? this.books.stateOf(id)?.unfilled : undefined) ?? open);
+    const inFlight = this.inFlight();
+    const known = [...this.#flying, ...this.#resting.orders];
+    const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
+    return unshown + stillOpen - inFlight - this.resting();
   }
 
   /** With nothing in flight, the resting exits have filled what the story has gained. */

@@ -5,7 +5,7 @@ import { mtmKey } from '../../../execution';
 import { useCustomBuy } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
-import { clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
+import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
 import type { ShiftDirection } from '../../../trading/positions/positionLegs';
 import { buildPositionGridRows } from '../../../trading/positions/positionRows';
@@ -119,6 +119,11 @@ export const open = (address?: Address) => ({
     const [type, strike] = symbol.split(' ').slice(-2) as [OptionType, string];
     const option = { tradingSymbol: symbol, strikePrice: strike, type };
     trades.buyLeg({ ...option, orderType: 'Limit', limitPrice, exitQty: units });
+  },
+  /** In the order book of an account. */
+  cancel: (id: number, orderId: string) => {
+    const accounts = hands.cache.getQueryData(brokerAccountsKey)!.data;
+    void cancelOrder(accounts.find((each) => each.id === id)!, orderId);
   },
   move: (symbol: string, direction: ShiftDirection, quantity: number) => {
     const row = rowOf(symbol);
