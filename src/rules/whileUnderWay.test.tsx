@@ -181,6 +181,24 @@ playMoments({
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
+  'a stop loss that fills lot by lot does not close what a target was to, nor does the next page': {
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: async (play) => {
+      const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE]));
+      setLevel(play, { level: 'target', option: CE, part: 0.25 });
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(4000);
+      const endsShort = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE], 'cuts short'));
+      passLevel(play, 'stop loss');
+      for (const end of ends) end();
+      await pass(4000);
+      await play.reload();
+      for (const end of endsShort) end();
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a family account pays what it owes, though its broker lists no positions at first to the next page': {
     happens: async (play) => {
       const end = await refuseLevel(play, FAMILY);
@@ -364,6 +382,22 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -1 }],
   },
+  'on paper the primary takes orders, also where the family trades alone: no notice denies it': {
+    settings: { disable_primary: 1 },
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      play.failPaperOrders({ kind: 'late', delay: 1500 });
+      passLevel(play, 'stop loss');
+      await pass(800);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(10_000);
+      expect(play.standing()).toEqual([expect.stringContaining('has been opened anew')]);
+    },
+    leaves: [{ [CE]: -1 }],
+  },
   'where the family trades alone, an account that refuses a target closes as soon as it can once another has closed':
     {
       accounts: [
@@ -477,6 +511,24 @@ playMoments({
       await pass(30_000);
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'a stop loss that fills lot by lot does not close what he takes back': {
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE], 'cuts short'));
+      passLevel(play, 'stop loss');
+      await pass(4000);
+      for (const account of [PRIMARY, FAMILY]) play.cancelOrders(account, CE);
+      for (const end of ends) end();
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
   'he can take it back where the family trades alone': {
     settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1 },

@@ -160,8 +160,11 @@ const isResting = (cache: QueryClient, debt: Debt): boolean => {
 };
 
 /** What the exit's own orders have done for a debt. It may close other options of the account as well. */
-const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome =>
-  sideOrdersOf(cache, debt.accountId, debt.tradingSymbol, debt.side).outcomeOf(exitId);
+const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome => {
+  const { accountId, tradingSymbol, side, closedBefore = 0 } = debt;
+  const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId);
+  return { ...outcome, closed: outcome.closed + closedBefore };
+};
 
 /**
  * Whether an exit's own orders have closed all that they were to close: what is still owed is another exit's. Of one by hand
@@ -188,6 +191,10 @@ const isLaterLeaving = (cache: QueryClient, { accountId, tradingSymbol, goal }: 
   return debtsOf(cache, accountId, tradingSymbol, isMeant).length > 0;
 };
 
+/** Of a target: whether its price has gone back before any of it was closed. */
+const isGoneBack = (cache: QueryClient, { exit, wishes }: Claim): boolean =>
+  wishes?.isReached?.() === false && !hasBegun(cache, exit);
+
 /** What the orders of later exits are still to close of their own parts: that pays nothing of this one. */
 const unitsOfLater = (cache: QueryClient, { accountId, tradingSymbol, goal }: Debt): number =>
   sumOfDebts(cache, accountId, tradingSymbol, (later, exit) => {
@@ -196,8 +203,12 @@ const unitsOfLater = (cache: QueryClient, { accountId, tradingSymbol, goal }: De
     return Math.max(0, Math.min(later.own - closed, resting + leaving));
   });
 
-/** What later exits have closed of a debt that is paid now is no part of what their own orders are to close. */
+/**
+ * What later exits have closed of a debt that is paid now is no part of what their own orders are to close. Beside one that is
+ * not sent for now they close no more than their own part.
+ */
 const repayLater = (cache: QueryClient, exit: OwedExit, debt: Debt): void => {
+  if (!isRepeatedNow(debt, exit)) return;
   const { accountId, tradingSymbol, goal, own = 0 } = debt;
   const beyond = figuresOf(cache, debt).closed - goal;
   let lent = own - outcomeFor(cache, exit, debt).closed;
@@ -232,6 +243,22 @@ const awaitedBy = (
       (isCopied || reason === undefined || !isResting(cache, debt)),
   );
 
+/**
+ * Whether a debt only looks paid, as later exits have closed a part of their own: it is that of a target whose price has gone
+ * back, or of an exit by hand, which the trader may take back while it rests.
+ */
+const isOvertaken = (cache: QueryClient, claim: Claim): boolean => {
+  const { exit, debt } = claim;
+  const { accountId, tradingSymbol, isPrimary, goal } = debt;
+  if (!isPaid(cache, debt)) return false;
+  const mayRest = exit.name === undefined && (isPrimary || awaitedBy(cache, exit, debt) !== undefined);
+  if (!mayRest && !isGoneBack(cache, claim)) return false;
+  const byLater = sumOfDebts(cache, accountId, tradingSymbol, (later, laterExit) =>
+    later.goal > goal ? Math.min(later.own ?? 0, outcomeFor(cache, laterExit, later).closed) : 0,
+  );
+  return byLater > 0 && unitsOwed(cache, { ...debt, goal: goal + byLater }) > 0;
+};
+
 type Verdict = { end: End } | { trouble?: Trouble; units?: number };
 
 /** What is to be done about a debt now. An exit by hand is repeated at the family alone, unless the primary refuses it. */
@@ -244,6 +271,10 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (hasClosedItsPart(cache, exit, debt)) {
     payFirst(cache, debt);
     return { end: 'paid' };
+  }
+  if (isOvertaken(cache, claim)) {
+    debt.isWaiting = true;
+    return {};
   }
   if (isPaid(cache, debt)) return isLaterLeaving(cache, debt) ? {} : { end: 'paid' };
   const isAsked = isPrimary || (isFamilyAlone(cache) && !exit.hasPaid);
@@ -259,7 +290,7 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
 
 /** What is to be done for a debt that is neither paid nor given up. */
 const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
-  const { exit, debt, wishes, triedAt } = claim;
+  const { exit, debt, triedAt } = claim;
   const { accountId, tradingSymbol, side, isPrimary, isCopied } = debt;
   const isByHand = exit.name === undefined;
   const owed = unitsOwed(cache, debt);
@@ -290,7 +321,7 @@ const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
   // Where the family trades alone, there is no exit of the primary's to wait for.
   const isTakenBack = debt.reason === undefined && exits.day.hasEndedByHand(exit, debt.since);
   if (isByHand && isFamilyAlone(cache) && isTakenBack) return { end: 'left' };
-  debt.isWaiting = wishes?.isReached?.() === false && !hasBegun(cache, exit);
+  debt.isWaiting = isGoneBack(cache, claim);
   if (debt.isWaiting) return {};
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
   const isOverdue = triedAt !== undefined && performance.now() >= triedAt + claim.wait;

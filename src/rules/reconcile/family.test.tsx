@@ -334,6 +334,25 @@ describe('a pass', () => {
     });
   });
 
+  it.each([true, false])(
+    'opens what an account has missed, though both have refused an exit before',
+    async (isAuto) => {
+      for (const client of [primary, member]) {
+        trade(client, CALL, -2);
+        client.rejects = ({ side }) => (side === 'BUY' ? 'RMS' : undefined);
+      }
+      await open(on);
+      await page.hands.placeLegs({ orders: [{ ...legFor(CALL, LOT), isExit: true }] });
+      await vi.waitUntil(() => [1, 2].every((id) => !quantityOnItsWay(page.cache, id, CALL, 'BUY')));
+      trade(primary, CALL, -1);
+      await vi.waitUntil(
+        () => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -3 * LOT,
+      );
+      await pass(isAuto);
+      expect(member.holdings()).toEqual({ [CALL]: -3 * LOT });
+    },
+  );
+
   it('by itself tells what "Reconcile" would open against the last exit, and that it corrects the others', async () => {
     for (const client of [primary, member]) trade(client, CALL, -2);
     trade(primary, PUT, 1);

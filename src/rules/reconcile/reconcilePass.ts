@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type FlowResult, type OrderLeg, reconcileIsResetKey } from '../../execution';
+import { type FlowResult, multiplierOf, type OrderLeg, reconcileIsResetKey } from '../../execution';
 import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
@@ -9,6 +9,7 @@ import {
   now,
   PAPER_ACCOUNT_ID,
   primaryBrokerKey,
+  readSymbol,
   setting,
   type TradingSymbol,
   userSettingsKey,
@@ -103,6 +104,17 @@ const ordersOfPrimary = ({ cache, primary }: Pass, tradingSymbol: TradingSymbol)
   return [ordersOn('BUY'), ordersOn('SELL')] as const;
 };
 
+/** Of an account's exits: what is on its way or rests may fill yet, or has filled and the positions lack it. */
+const unitsFailed = (
+  cache: QueryClient,
+  accountId: number,
+  tradingSymbol: TradingSymbol,
+  side: OrderLeg['action'],
+): number => {
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  return Math.max(0, exits.goal.missing - exits.inFlight() - exits.restingExits);
+};
+
 /**
  * Whether a correction would open again what an exit has closed at the account, while the primary's own exit has failed,
  * rests or has turned its position round, or an order from before an exit of everything has opened one since. Only the
@@ -119,7 +131,10 @@ const undoesExit = (
   if (net === 0 || action !== (net > 0 ? 'BUY' : 'SELL')) return false;
   const [buys, sells] = ordersOfPrimary(pass, ofPrimary);
   const [exits, entries] = net > 0 ? [sells, buys] : [buys, sells];
-  return exits.goal.isMissed || entries.goal.isReversed || entries.isLeftOver(Math.abs(net));
+  // What has failed at the account as well it has not closed.
+  const missed = exits.goal.missing * multiplierOf(account, readSymbol(tradingSymbol).underlying);
+  const hasMissed = missed > unitsFailed(pass.cache, account.id, tradingSymbol, net > 0 ? 'SELL' : 'BUY');
+  return hasMissed || entries.goal.isReversed || entries.isLeftOver(Math.abs(net));
 };
 
 const netOf = (holdings: readonly Holding[], tradingSymbol: TradingSymbol): number =>

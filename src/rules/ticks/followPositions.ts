@@ -38,6 +38,7 @@ import {
 import { areExitsAnswered } from '../closedBook';
 import { exitByStoredLevel, type PositionLevel } from '../decidedLevels';
 import { storyOf } from '../engines/heldPositions';
+import { takesOrders } from '../engines/steps/legsNotHeld';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
 import { missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
@@ -249,7 +250,8 @@ const endLevels = (cache: QueryClient, level: PositionLevel, newer: PositionsSto
 
 /** The primary takes no orders: its position outlives the levels that have closed the family's. */
 const nameUnguarded = async (cache: QueryClient, level: PositionLevel): Promise<void> => {
-  const isUnguarded = () => !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
+  const isUnguarded = () =>
+    !takesOrders(cache) && !isValidValue(readSlTarget(cache, 'sl', level.instrumentId)?.value);
   const row = openRowOf(cache, level);
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!row || !primary || !isUnguarded()) return;
@@ -279,14 +281,13 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
   const settle = async (isPaid: Promise<boolean>): Promise<void> => {
     if (!(await isPaid)) return;
     // Where the primary takes no orders its position stays, whatever the family has closed.
-    const isFamilyAlone = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
-    const row = isFamilyAlone ? undefined : openRowOf(cache, level);
+    const row = takesOrders(cache) ? openRowOf(cache, level) : undefined;
     // The settings had no next one at the hit. If they have one by now, it measures from the price of this moment.
     const price = cache.getQueryData(quoteKey(instrumentId)) || level.price;
     if (!isWhole && isStanding()) rearm(cache, { ...level, price });
     // What a late fill has added to the position is closed at the next look.
     if (isWhole && !(row && hasGrown(cache, level, row))) endLevels(cache, level, row);
-    if (isWhole && isFamilyAlone) void nameUnguarded(cache, level);
+    if (isWhole) void nameUnguarded(cache, level);
   };
   return { isWanted, isReached: kind === 'target' ? isTargetReached : undefined, whenOwed, settle };
 };

@@ -25,7 +25,7 @@ it.each([
   expect(exits.inFlight()).toBe(65);
   if (isAnswered) stop.answered('7');
   else vi.advanceTimersByTime(1000);
-  expect([exits.inFlight(), exits.resting(), exits.goal.isMissed]).toEqual([0, resting, false]);
+  expect([exits.inFlight(), exits.resting(), exits.goal.missing > 0]).toEqual([0, resting, false]);
 });
 
 it.each([true, false])("foresees a price rule's sale only where one follows: %s", (sellsAgain) => {

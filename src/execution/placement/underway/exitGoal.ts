@@ -28,10 +28,6 @@ export class ExitGoal {
     return Math.max(0, this.#shownAtGoal - (this.shown() ?? 0));
   }
 
-  get isMissed(): boolean {
-    return this.missing > 0;
-  }
-
   get shownAtGoal(): number {
     return this.#shownAtGoal;
   }

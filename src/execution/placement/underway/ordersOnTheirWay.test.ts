@@ -59,7 +59,7 @@ it('begins each day anew, though nobody has told of the end of yesterday’s ord
   const standing = () => {
     settleOrders(cache, 1);
     const { goal } = sideOrdersOf(cache, 1, CALL, 'BUY');
-    return [quantityResting(cache, 1, CALL, 'BUY'), goal.isMissed];
+    return [quantityResting(cache, 1, CALL, 'BUY'), goal.missing > 0];
   };
   expect(standing()).toEqual([65, true]);
   vi.setSystemTime(new Date('2026-08-11T09:00:00'));

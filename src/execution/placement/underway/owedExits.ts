@@ -18,6 +18,8 @@ export interface Debt extends ExitedOption {
   goal: number;
   /** What its own orders were to close, with what earlier exits of the same rule still owe. */
   own?: number;
+  /** What these have closed of it on earlier pages. */
+  closedBefore?: number;
   /** What it asked for beyond all that was there: that much of the earlier debts may be forgiven without lowering the goal. */
   spare: number;
   /** When the exit was decided, on the page's clock, what had been opened by then, and what was about to be. */
@@ -271,7 +273,12 @@ export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
     const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
-    const dated = due.map((debt) => ({ ...debt, since: debt.since + toDate, left: leftToPay(cache, debt) }));
+    const dated = due.map((debt) => {
+      const { accountId, tradingSymbol, side, since, closedBefore = 0 } = debt;
+      const { closed } = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exit.exitId);
+      const left = leftToPay(cache, debt);
+      return { ...debt, since: since + toDate, closedBefore: closedBefore + closed, left };
+    });
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });
   return { day: utcDay(), isNetWise: isNetWise(cache), exits };

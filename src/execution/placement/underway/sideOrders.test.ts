@@ -277,7 +277,7 @@ it('knows an exit as unfilled until others have closed as much, and not only a s
   orders.add({ quantity: 65, isExit: true }).answered('2');
   const isUnfilledAt = (units: number) => {
     shown = units;
-    return orders.goal.isMissed;
+    return orders.goal.missing > 0;
   };
   expect([325, 454, 455].map(isUnfilledAt)).toEqual([true, true, false]);
 });

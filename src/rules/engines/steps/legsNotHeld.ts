@@ -13,7 +13,8 @@ import { opposite } from '../orderLegs';
 
 type Closing = Pick<OrderLeg, 'tradingSymbol' | 'action'>;
 
-const takesOrders = (cache: QueryClient): boolean =>
+/** Whether the primary does. */
+export const takesOrders = (cache: QueryClient): boolean =>
   isTradingOnPaper(cache) || !setting(cache.getQueryData(userSettingsKey), 'disable_primary');
 
 /** The units that an order may close, also of an entry that the positions do not show yet; nothing while unknown. */

@@ -76,7 +76,9 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
     case 'schedule': {
       // It ends with its page, whatever else he has done by then.
       const reload = course.name === 'lets it go on' ? course.reload : undefined;
-      return { level: 'scheduled exit', part: pick([1, 0.5, 0.25] as const), reload };
+      // Where the family trades alone and it ends early, each account looks to all others.
+      const isFamilyOnly = course.isFamilyOnly && !reload && !deeds[name]!.isOvernight;
+      return { level: 'scheduled exit', part: pick([1, 0.5, 0.25] as const), reload, isFamilyOnly };
     }
   }
 };
