@@ -85,6 +85,7 @@ export {
   isBeforeExitOfAll,
   isLeaving,
   isOpeningAny,
+  optionsOnTheirWay,
   quantityOnItsWay,
   quantityOrderedSince,
   quantityResting,

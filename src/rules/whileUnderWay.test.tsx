@@ -60,6 +60,19 @@ const exitAtFamilyAlone = async (play: Scene) => {
   await pass(15_000);
 };
 
+/** The family's broker shows none of that before half a minute has passed. */
+const sellAnew = async (play: Scene, lots: number) => {
+  play.closeAtBroker(FAMILY, CE, lots * LOT);
+  await pass(3000);
+  play.act((page) => page.sell(symbolOf(CE), lots * LOT));
+  await pass(7000);
+  play.act((page) => page.safeExit(2));
+  await pass(1000);
+  expect(play.holdings()[FAMILY]).toEqual({});
+  await pass(60_000);
+  expect(play.standing()).toEqual([]);
+};
+
 /**
  * He has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open over night.
  * The positions of the new day come before the market opens.
@@ -278,6 +291,30 @@ playMoments({
       await pass(40_000);
     },
     leaves: [{ [CE]: -HELD }, {}],
+  },
+  'which closes as well what he has sold since, and ends when the positions show it': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: (play) => sellAnew(play, HELD),
+    leaves: [{ [CE]: -2 * HELD }, {}],
+  },
+  'though he has closed and sold only a part': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: (play) => sellAnew(play, HELD / 2),
+    leaves: [{ [CE]: -1.5 * HELD }, {}],
+  },
+  'or an option that is not listed yet': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(NEXT), HELD * LOT));
+      await pass(8000);
+      play.act((page) => page.safeExit(2));
+      await pass(1000);
+      expect(play.holdings()[FAMILY]).toEqual({});
+    },
+    leaves: [{ [CE]: -HELD, [NEXT]: -HELD }, {}],
   },
   'what he has sold can be closed for as long': {
     accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],

@@ -147,6 +147,7 @@ describe('the next step of a safe exit', () => {
       open: rowsOf(held),
       pending: [],
       hasOrdered: false,
+      isBehind: false,
       orderedOf: () => 0,
       ...found,
     };

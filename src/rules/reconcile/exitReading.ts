@@ -1,8 +1,20 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { hasOrderedSince, orderBookOf, quantityOrderedSince } from '../../execution/page';
-import { type BrokerAccount, within } from '../../model';
-import type { OwnPendingOrder } from '../../orderupdates';
-import { cancellableIds, ownPendingOrders, readOrderBook, readPositions } from '../../orderupdates/page';
+import {
+  hasOrderedSince,
+  optionsOnTheirWay,
+  orderBookOf,
+  quantityOrderedSince,
+  sideOrdersOf,
+} from '../../execution/page';
+import { type BrokerAccount, type TradingSymbol, within } from '../../model';
+import type { Holding, OwnPendingOrder } from '../../orderupdates';
+import {
+  cancellableIds,
+  ownPendingOrders,
+  type PositionsReading,
+  readOrderBook,
+  readPositions,
+} from '../../orderupdates/page';
 import { cancelAllOrdersForBroker } from './cancelAll';
 import { openRows } from './corrections';
 import type { ExitReading } from './exitSteps';
@@ -74,6 +86,34 @@ export const clearOpenOrdersInHaste = async (account: BrokerAccount): Promise<Op
   }
 };
 
+/** Whether the page knows what has been traded that the positions lack. */
+const isCounted = ({ unitsLacking }: PositionsReading, tradingSymbol: TradingSymbol): boolean =>
+  unitsLacking(tradingSymbol, 'BUY') + unitsLacking(tradingSymbol, 'SELL') > 0;
+
+/**
+ * What the account holds by its positions and by the trades that these lack. Brokers may list a flat position no more, and
+ * what has closed it looks like an opening then: beyond what is listed only the program's last entries count as one. What
+ * the positions do not show in a minute was annulled.
+ */
+const heldByTrades = (
+  cache: QueryClient,
+  { id }: BrokerAccount,
+  { held, lacks, unitsLacking }: PositionsReading,
+): Holding[] => {
+  const unlisted = new Set(optionsOnTheirWay(cache, id));
+  for (const { tradingSymbol } of held) unlisted.delete(tradingSymbol);
+  const rows = [...held, ...[...unlisted].map((tradingSymbol) => ({ tradingSymbol, netQuantity: 0 }))];
+  return rows.map((row) => {
+    const { tradingSymbol, netQuantity } = row;
+    if (!lacks(tradingSymbol)) return row;
+    const net = netQuantity + unitsLacking(tradingSymbol, 'BUY') - unitsLacking(tradingSymbol, 'SELL');
+    const side = Math.sign(net);
+    const { day } = sideOrdersOf(cache, id, tradingSymbol, side > 0 ? 'BUY' : 'SELL');
+    const most = Math.max(0, side * netQuantity) + day.openedSince(performance.now() - BEHIND_MS);
+    return { ...row, netQuantity: side * Math.min(side * net, most) };
+  });
+};
+
 /**
  * The positions come after the order book: in the other order a fill between the two would be closed twice. They may be
  * behind with a fill of which nobody has told yet: the page's own order book, read beside them, knows of it.
@@ -86,22 +126,24 @@ export const readForExit = async (
   // What the broker has just failed to show it would be asked for in vain, and the exit would leave later.
   const ownBook =
     own && within(OWN_BOOK_MS, orderBookOf(cache, account.id)?.readOpen() ?? Promise.resolve([]));
-  const [{ held, lacks, unitsLacking, isYoung }] = await Promise.all([
-    readPositions(cache, account),
-    ownBook?.catch(() => {}),
-  ]);
+  const [positions] = await Promise.all([readPositions(cache, account), ownBook?.catch(() => {})]);
+  const { lacks, isYoung } = positions;
   // A broker that is behind for long does not hold the exit back: it closes what is open in any case.
-  const open = openRows(held).filter(({ tradingSymbol }) => !isYoung || !lacks(tradingSymbol));
+  const isClear = ({ tradingSymbol }: Holding) =>
+    !isYoung || !lacks(tradingSymbol) || isCounted(positions, tradingSymbol);
   return {
-    open,
+    open: openRows(heldByTrades(cache, account, positions)).filter(isClear),
     pending: own,
     hasOrdered: hasOrderedSince(cache, account.id, since) || lacks(),
+    isBehind: lacks(),
     orderedOf: (tradingSymbol, side) => {
       const orderedFrom = (from: number) =>
         quantityOrderedSince(cache, account.id, tradingSymbol, side, from);
       if (!lacks(tradingSymbol)) return orderedFrom(since);
-      // He may have traded outside the program as well.
-      return Math.max(orderedFrom(since - BEHIND_MS), unitsLacking(tradingSymbol, side));
+      // What has filled is taken off what is open already.
+      return isCounted(positions, tradingSymbol)
+        ? sideOrdersOf(cache, account.id, tradingSymbol, side).doubtfulInFlight
+        : orderedFrom(since - BEHIND_MS);
     },
   };
 };

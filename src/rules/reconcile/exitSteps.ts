@@ -13,6 +13,8 @@ export interface ExitReading {
   pending: readonly OwnPendingOrder[] | undefined;
   /** Whether the account has had an order on its way since the reading began, or one whose fill is not shown yet. */
   hasOrdered: boolean;
+  /** Whether the broker's positions are known to lack a trade. */
+  isBehind: boolean;
   /** How much has been on its way since then, on one side of an option. */
   orderedOf: (tradingSymbol: TradingSymbol, side: OrderLeg['action']) => number;
 }

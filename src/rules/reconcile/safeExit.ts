@@ -98,8 +98,8 @@ export class SafeExit {
       try {
         const hasCancelled = poll === 0 || (!this.#hasExited && poll < LAST_POLL);
         const found = await this.#tellIfLate(this.#read(poll, hasCancelled));
-        // A broker that takes a few of its orders each time closes it in the end.
-        if (this.#fewest < before) poll = Math.min(poll, 1);
+        // A broker that takes a few of its orders each time closes it in the end, and one that is behind shows it.
+        if (this.#fewest < before || found.reading?.isBehind) poll = Math.min(poll, 1);
         if (this.#goesOn(run)) await this.#act(run, poll, { ...found, hasCancelled });
       } catch (failure) {
         console.error(`Failed to exit broker ${this.account.id}:`, failure);

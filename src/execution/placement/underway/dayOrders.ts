@@ -133,6 +133,13 @@ export class DayOrders {
     );
   }
 
+  /** The units of entries without those of safe exits, which are not marked as exits. */
+  openedSince(moment: number): number {
+    return openUnits(
+      this.#placed.filter(({ isExit, isSafeExit, begunAt }) => !isExit && !isSafeExit && begunAt > moment),
+    );
+  }
+
   exitedSince(moment: number): number {
     return this.#decidedSince(moment, true);
   }
