@@ -806,6 +806,38 @@ playMoments({
     },
     leaves: [{}],
   },
+  'an exit that comes before the positions of small accounts leaves none of it there, and opens none': {
+    accounts: [
+      { brokerName: 'Zerodha' },
+      { brokerName: 'xts', multiplier: 0.5 },
+      { brokerName: 'xts', multiplier: 0.25 },
+      { brokerName: 'xts', multiplier: 0.25 },
+    ],
+    holds: [{ [CE]: -3 * LOT }, { [CE]: -2 * LOT }, { [CE]: -LOT }, {}],
+    happens: async (play) => {
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 5000 });
+      await play.reload();
+      play.act((page) => page.exit(symbolOf(CE), 3 * LOT));
+      await pass(15_000);
+    },
+    leaves: [{}, {}, {}, {}],
+  },
+  'nor does an exit before the last page pass for the payment of one that is refused then': {
+    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+    lags: [0, 22_000],
+    happens: async (play) => {
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(9000);
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 500 });
+      await play.reload();
+      const end = play.refuse(FAMILY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(1500);
+      end();
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
 });
 
 const familyAlone: Setup = {

@@ -69,6 +69,7 @@ export interface OrderSlice {
   /** Of an exit: what it waits for. */
   after?: Occasion;
   isLast?: boolean;
+  unseen?: number;
 }
 
 /** An exit whose outcome at an account is watched. */
@@ -497,12 +498,12 @@ const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: Or
 /** The same for a part of an exit that has waited: what its account gets now, priced by this moment. */
 export const decidePart = (
   ticket: OrderTicket,
-  { account, tradingSymbol, quantity }: OrderSlice,
+  { account, tradingSymbol, quantity, unseen }: OrderSlice,
   market: OrderSnapshot,
   newer: Newer = { newer: 0, unsent: 0 },
 ): OrderDecision => {
   const { lotSize, sliceSize } = sizesOf(ticket, market);
-  const part = { accountId: account.id, tradingSymbol, quantity, ...newer };
+  const part = { accountId: account.id, tradingSymbol, quantity, unseen, ...newer };
   const parts = planPart(ticket, part, market, lotSize);
   const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
   return { ...requestOf(ticket, market), slices, toWatch: [], remarks: [] };

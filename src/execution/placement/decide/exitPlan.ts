@@ -15,7 +15,7 @@ export type Occasion =
   | 'withdrawal'
   /** The broker says what the account holds: its story, which has none of the option, may be stale. */
   | 'reading'
-  /** The account's first story. Should it not come in time, the part leaves as it was asked for. */
+  /** The account's first story. */
   | 'story'
   /** The primary's exit rests at its broker: what an account holds beyond its copy follows when that has filled. */
   | 'primary';
@@ -26,6 +26,8 @@ export interface ExitPart {
   after?: Occasion;
   /** It is to leave nothing. An account that stands on the other side, where it closes nothing, is named. */
   isLast?: boolean;
+  /** What leaves of it where the account's story does not come in time: only that shows what rounding has left there. */
+  unseen?: number;
 }
 
 /** What one account gets of an exit, and when. */
@@ -181,21 +183,20 @@ export const stillToClose = (
   return { now, afterExits: standing.held > 0 ? Math.min(quantity - now, others) : 0 };
 };
 
-interface WaitingPart extends Pick<Newer, 'newer'> {
+interface WaitingPart extends Pick<Newer, 'newer'>, Pick<ExitPart, 'quantity' | 'unseen'> {
   accountId: number;
   tradingSymbol: string;
-  quantity: number;
 }
 
 /** The same for a part that has waited. */
 export const planPart = (
   ticket: OrderTicket,
-  { accountId, tradingSymbol, quantity, newer, unsent }: WaitingPart & Newer,
+  { accountId, tradingSymbol, quantity, unseen = quantity, newer, unsent }: WaitingPart & Newer,
   market: OrderSnapshot,
   lotSize: number,
 ): ExitPart[] => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
-  if (!standing) return [{ quantity }];
+  if (!standing) return unseen > 0 ? [{ quantity: unseen }] : [];
   const [held, entering] = [standing.held - (newer - unsent), standing.entering - unsent];
   return partsOf({ ...standing, held, entering }, quantity, lotSize);
 };
@@ -249,15 +250,19 @@ export const planExit = (
   const standing = standingOf(ticket, market, account.id, tradingSymbol);
   if (!standing) {
     const most = Math.min(quantity, atPrimary.quantity * factor);
-    const part = { quantity: copyOf(most), after: 'story' as const, isLast };
-    return { parts: part.quantity > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
+    const unseen = copyOf(most);
+    const whole = isLast ? upToLots(most, lotSize) : unseen;
+    const part = { quantity: whole, unseen, after: 'story' as const, isLast };
+    return { parts: whole > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const shown = Math.max(0, standing.held + standing.entering);
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
   const follows = factor > 0 && !ticket.isSingleOrder;
-  const beyond = follows ? beyondCopy(share, copy, leftToClose(standing), atPrimary, lotSize) : 0;
+  const beyondOf = (left: number) => (follows ? beyondCopy(share, copy, left, atPrimary, lotSize) : 0);
+  const beyond = beyondOf(leftToClose(standing));
   const asked = isResting ? copy : copy + beyond;
-  const caughtUp = beyond && Math.min(beyond, market.unsent(account.id, tradingSymbol, ticket.orderSide));
+  const unsent = beyond && market.unsent(account.id, tradingSymbol, ticket.orderSide);
+  const caughtUp = beyond - beyondOf(Math.max(0, leftToClose(standing) - unsent));
   const isKeeping = isBehind && follows && account.id !== market.primary?.id;
   const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
   const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftToClose(from) - own));

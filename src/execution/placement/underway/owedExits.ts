@@ -75,12 +75,14 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
   debt.isUnread &&= entriesOf(cache, debt).inFlight() > 0;
   if (debt.isUnread) return false;
   if (debt.untold === undefined) return true;
+  const { accountId, tradingSymbol, side, since, heldBefore } = debt;
   const { closed, opened, held } = figuresOf(cache, debt);
-  const closedSince =
-    debt.heldBefore === undefined
-      ? closedByOwnOrders(cache, exitId, debt)
-      : Math.max(0, debt.heldBefore - held);
-  const goal = closed - closedSince + Math.min(debt.untold, Math.max(0, held) + closedSince);
+  const isFirst = heldBefore === undefined;
+  // What was closed before may be missing in them: it pays nothing of this exit once they show it.
+  const unshown = isFirst ? sideOrdersOf(cache, accountId, tradingSymbol, side).unshownBefore(since) : 0;
+  const closedSince = isFirst ? closedByOwnOrders(cache, exitId, debt) : Math.max(0, heldBefore - held);
+  const before = closed + unshown - closedSince;
+  const goal = before + Math.min(debt.untold, Math.max(0, held - unshown) + closedSince);
   Object.assign(debt, { goal, opened, untold: undefined, heldBefore: undefined });
   return true;
 };

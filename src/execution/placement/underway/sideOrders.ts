@@ -553,6 +553,12 @@ export class SideOrders {
     return Math.min(traded, this.inFlight() - this.doubtfulInFlight);
   }
 
+  /** The same of what was ordered before a moment of the page's clock, also by the last page. */
+  unshownBefore(moment: number): number {
+    const isOther = (order: TrackedOrder) => order.begunAt >= moment || !this.#isTraded(order);
+    return Math.max(0, this.inFlight() - openUnits(this.#flying.filter(isOther)));
+  }
+
   /** Whether an exit that rests may still fill, and has not done so already. */
   get isAnyWaiting(): boolean {
     return this.#resting.orders.some((order) => !this.#isTraded(order));
