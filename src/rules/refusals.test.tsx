@@ -68,7 +68,8 @@ for (const seed of chosenSeeds(
     await pass(5000);
     silent.push(...positions.filter((each) => isAgainstHisWill(each, plan) && !isNamed(each)));
     expect({ holds: holdings(), silent }).toEqual({ holds: due, silent: [] });
-    const asHeWants = positions.filter((each) => !isAgainstHisWill(each, plan));
+    // Of a primary that takes no orders a notice says that it has no stop loss any more.
+    const asHeWants = positions.filter((each) => !each.isIdle && !isAgainstHisWill(each, plan));
     // Upstox tells of no fill, and its positions may be half a minute behind.
     if (plan.opening.habit) await pass(30_000, () => !asHeWants.some(isNamed));
     if (!mayStayNamed(plan)) expect(asHeWants.filter(isNamed), 'said to be open for nothing').toEqual([]);
