@@ -39,7 +39,12 @@ const logged = (event: string) => vi.mocked(logInfo).mock.calls.find(([text]) =>
 
 /** The main process: answers each channel from here. */
 const invoke = vi.fn();
-const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text);
+/** Without what is said seconds later of exits that earlier tests have left unanswered. */
+const notices = () =>
+  vi
+    .mocked(enqueueSnackbar)
+    .mock.calls.map(([text]) => text)
+    .filter((text) => !/has not carried out the exit|waits for its turn/.test(String(text)));
 const sent = () =>
   invoke.mock.calls.flatMap(([channel, call]) =>
     channel === 'fetchXtsOrder' ? `${call.broker.id}:${call.reqPayload.orderQuantity}` : [],
