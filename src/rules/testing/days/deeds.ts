@@ -271,7 +271,7 @@ export const endings: Deeds = {
   'Exit 100%': () => fireEvent.click(screen.getByText('Exit')),
   'scheduled exit': async () => {
     // No two can be scheduled for one minute, and an exit of a moment ago holds the buttons back.
-    await pass(6000, () => !screen.queryByText(/^Exit \d+% at/));
+    await pass(6000, () => screen.queryAllByText(/^Exit \d+% at/).length === 0);
     await pass(1500);
     const time = scheduleExit(100, 2);
     if (!screen.queryByText(/^Exit 100% at/)) fireEvent.click(screen.getByText('Exit 100%'));
