@@ -69,9 +69,11 @@ export const watchStop = (
     const shown = screen();
     // Where the primary's stop cannot act, the family waits for it.
     const open = clients.find((client) => held(client) !== 0);
-    // An account's own limit hangs on the prices of the primary.
+    // An account's own limit hangs on the prices of the primary, and so does what is held on paper.
     const isNamed = () =>
-      standing().some((notice) => notice.includes(open!.clientCode) || tellsOfStops(notice));
+      standing().some(
+        (notice) => notice.includes(open!.clientCode) || tellsOfStops(notice) || notice.includes('no prices'),
+      );
     if (!open || (shown ? tellsOfStops(shown) : isNamed())) silentSince = undefined;
     else silentSince ??= now();
     if (silentSince !== undefined && now() - silentSince > patience)
