@@ -437,7 +437,7 @@ export class CachedBooks {
     const id = textIn(row[orderId]);
     let listed = 0;
     for (const trade of this.trades) if (textIn(trade[orderId]) === id) listed += numberIn(trade[quantity]);
-    return Math.max(listed, this.#filled.get(id)?.units ?? 0);
+    return Math.max(listed, this.#told.unitsOfOrder(row), this.#filled.get(id)?.units ?? 0);
   }
 
   #count(row: BrokerRow, quantity: number): void {

@@ -69,6 +69,14 @@ export class ToldTrades {
     return this.#toldOf(option, side).sum;
   }
 
+  /** Also when the trade book cannot be read any more. */
+  unitsOfOrder(row: BrokerRow): number {
+    this.#countRows();
+    const { tradingSymbol, side } = this.format.readOrder(row);
+    const order = this.#nameOrder(row, this.#fillOf(row));
+    return side ? (this.#toldOf(tradingSymbol, side).byOrder.get(order) ?? 0) : 0;
+  }
+
   #toldOf(option: TradingSymbol, side: Side): Told {
     const key = `${side} ${option}`;
     const told = this.#told.get(key) ?? { sum: 0, byOrder: new Map() };

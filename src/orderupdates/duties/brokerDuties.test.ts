@@ -415,6 +415,19 @@ describe('the positions after a fill', () => {
     },
   );
 
+  it('gain only the rest of an order whose first part an answer without the trades no longer lists', async () => {
+    const read = (queryKey: readonly unknown[], data: unknown) =>
+      cache.fetchQuery({ queryKey, queryFn: () => ({ data }) });
+    const { order } = streamOf('AngleOne');
+    await read(tradeBookKey(1), { data: [{ ...rows.AngleOne, orderid: '7', fillsize: '75' }] });
+    await read(positionsKey(1), bodyOf('AngleOne', [half.AngleOne]));
+    await read(tradeBookKey(1), { message: 'Access denied' });
+    order({ ...angel, orderid: '7', filledshares: '150' });
+    expect(cache.getQueryData(positionsKey(1))?.data).toMatchObject(
+      bodyOf('AngleOne', [{ netqty: '150' }]) as object,
+    );
+  });
+
   it.each<[Kind, intraday: BrokerRow, listed: BrokerRow, position: BrokerRow, trade: BrokerRow]>([
     [
       'multitrade',
