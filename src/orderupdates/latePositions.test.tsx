@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../sandbox';
 import { quantityOnItsWay } from '../execution/page';
-import { pause } from '../model';
+import { pause, positionsStoryKey } from '../model';
 import { readPositions } from './freshReading';
 import { positionsKey } from './keys';
 import { accountsOf, allAreLive, BOOKS, LIVE_KINDS, openPlainDesktop } from './testing/liveAccounts';
@@ -83,6 +83,32 @@ test('a fill that the other books have told of first is shown with its event, th
   await vi.waitFor(() => expect(held()).toEqual(clients.map(({ broker }) => [broker, -195])));
   // By then the broker’s own positions show it.
   expect(Date.now()).toBeLessThan(due);
+  page.close();
+}, 60_000);
+
+test('a position that its orders have closed is shown as closed, though Upstox lists it no more', async () => {
+  const client = sandbox.exchange.open('Upstox');
+  const [contract, other] = sandbox.market.contracts.filter(({ underlying }) => underlying.name === 'NIFTY');
+  const trade = (side: 'BUY' | 'SELL', quantity: number, option = contract!) =>
+    client.place({ contract: option, side, quantity, limitPrice: 0, triggerPrice: 0, tag: 'PV' });
+  trade('SELL', 65, other);
+  trade('SELL', 195);
+  const page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, [client]) });
+  await allAreLive(sandbox, [client], page);
+  trade('BUY', 65);
+  await vi.waitFor(() => expect(page.holdings(1)[contract!.symbol]).toBe(-130));
+
+  client.readPositions = () => [client.positions.get(other!.symbol)!];
+  sandbox.market.step({ NIFTY: 24_700 });
+  trade('BUY', 65);
+  await pause(2500);
+  expect(page.holdings(1)[contract!.symbol], 'a part is still open').toBe(-130);
+  trade('BUY', 65);
+  await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [other!.symbol]: -65 }), 3000);
+  const { buyValue, sellValue } = client.positions.get(contract!.symbol)!;
+  const story = page.cache.getQueryData(positionsStoryKey(1))?.data;
+  const closed = story?.find(({ tradingSymbol }) => tradingSymbol === contract!.symbol);
+  expect(closed?.realizedMtm).toBeCloseTo(sellValue - buyValue, 0);
   page.close();
 }, 60_000);
 

@@ -2,6 +2,7 @@
 // A broker refuses an exit, lets it rest or fills it unheard, and something else happens meanwhile: each of these has once
 // left an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
+import { diceFor } from './testing/days/dice';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
@@ -713,6 +714,25 @@ scene(
     client.cancel(id);
     await pass(5000);
     expect(play.names(PRIMARY, CE), 'once it has gone').toBe(false);
+  },
+);
+
+scene(
+  'so it is at an account whose broker lists a closed position no more, and nothing says that this is still open',
+  {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    holds: [{ [CE]: -HELD * LOT, [NEXT]: -LOT }],
+    habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
+  },
+  async (play) => {
+    play.act((page) => page.buyAtLimit(symbolOf(CE), LOT, 60));
+    await pass(3000);
+    play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+    await pass(5000);
+    expect(play.names(FAMILY, CE)).toBe(true);
+    for (const account of [PRIMARY, FAMILY]) play.cancelOrders(account, CE);
+    await pass(40_000);
+    expect(play.standing()).toEqual([]);
   },
 );
 

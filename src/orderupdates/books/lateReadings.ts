@@ -67,6 +67,15 @@ export class LateReadings {
       (option !== undefined && isListedBeyond(positions, option) && this.#mayLack(option));
     this.#memory.unitsLacking = (positions, option, side) =>
       this.#unitsBeyond(this.#filledBeyond(positions, heardOrders()), option, side);
+    this.#memory.averagePrice = (option, side) => {
+      let [filled, value] = [0, 0];
+      for (const order of heardOrders()) {
+        if (order.tradingSymbol !== option || order.side !== side) continue;
+        filled += order.quantity - order.unfilled;
+        value += (order.quantity - order.unfilled) * order.averagePrice;
+      }
+      return filled && value / filled;
+    };
     // While other answers keep coming, too.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });
     this.#soon = again(READ_AGAIN_MS);

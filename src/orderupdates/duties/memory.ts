@@ -38,6 +38,8 @@ export interface StreamMemory {
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */
   unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
+  /** Of all that the day's orders have filled on one side of an option; 0 where it is not known. */
+  averagePrice: (tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
 }
 
 const memoriesOn = perPage(() => new Map<number, StreamMemory>());
@@ -60,6 +62,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     tradedAt: performance.now(),
     lacksFill: () => true,
     unitsLacking: () => 0,
+    averagePrice: () => 0,
   };
   memories.set(accountId, memory);
   return memory;

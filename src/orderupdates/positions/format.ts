@@ -28,6 +28,8 @@ export interface PositionsFormat extends RowsPlace {
   merge?(rows: BrokerRow[]): BrokerRow[];
   /** Nothing when the row turns out to be no option of the program; throws when it cannot be read. */
   read(row: BrokerRow, instruments: InstrumentData): HeldOption | undefined;
+  /** A row that reads as that position. Only where no event tells of fills: elsewhere these change the rows. */
+  write?(held: HeldOption): BrokerRow;
 }
 
 /** Whether the program trades options on it. */

@@ -8,7 +8,7 @@ import {
   userSettingsKey,
 } from '../../model';
 import type { BrokerRow } from '../brokerRows';
-import { type LacksFill, memoryOf } from '../duties/memory';
+import { type LacksFill, memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
 import type { CachedPositions } from '../records';
 import { fetchBrokerPositions } from './fetchPositions';
@@ -64,6 +64,36 @@ export const withNewerRows = (
   );
 };
 
+/**
+ * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
+ * drop them. Without an event that tells of these fills they would pass for open.
+ */
+const withClosed = (
+  broker: BrokersAlias,
+  known: unknown,
+  answer: unknown,
+  { unitsLacking, averagePrice }: StreamMemory,
+): unknown => {
+  const { withRows, write } = positionsFormats[broker];
+  if (!write) return known;
+  const listed = new Set(heldOptions(broker, answer).map(({ tradingSymbol }) => tradingSymbol));
+  const closed = heldOptions(broker, known).flatMap((held): BrokerRow[] => {
+    const { tradingSymbol, netQuantity } = held;
+    if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
+    const bought = unitsLacking(known, tradingSymbol, 'BUY');
+    const sold = unitsLacking(known, tradingSymbol, 'SELL');
+    const avgBuyPrice = bought ? averagePrice(tradingSymbol, 'BUY') : held.avgBuyPrice;
+    const avgSellPrice = sold ? averagePrice(tradingSymbol, 'SELL') : held.avgSellPrice;
+    // Without both prices it would seem to have made or lost its whole value.
+    if (netQuantity + bought - sold !== 0 || !avgBuyPrice || !avgSellPrice) return [];
+    const closedBuyQuantity = held.closedBuyQuantity + bought;
+    const closedSellQuantity = held.closedSellQuantity + sold;
+    const figures = { closedBuyQuantity, closedSellQuantity, avgBuyPrice, avgSellPrice };
+    return [write({ ...held, netQuantity: 0, ...figures })];
+  });
+  return withNewerRows(broker, withRows(undefined, closed), known, () => true);
+};
+
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */
 export const fetchNewestPositions = async (
   cache: QueryClient,
@@ -85,7 +115,8 @@ export const fetchNewestPositions = async (
     answer = (await ask()).data;
   }
   if (askedAt >= memory.tradedAt + STALE_MS) return { data: answer };
-  const known = cache.getQueryData(positionsKey(account.id))?.data;
+  const cached = cache.getQueryData(positionsKey(account.id))?.data;
+  const known = withClosed(account.brokerName, cached, answer, memory);
   const data = withNewerRows(account.brokerName, known, answer, memory.lacksFill);
   return data === answer ? { data } : { data, isBehind: true };
 };

@@ -53,4 +53,13 @@ export const upstox: PositionsFormat = {
       avgSellPrice: numberIn(row.sell_price),
     };
   },
+  write: (held) => ({
+    instrument_token: held.instrumentId,
+    exchange: held.exchangeSegment,
+    quantity: held.netQuantity,
+    day_buy_quantity: held.closedBuyQuantity,
+    day_sell_quantity: held.closedSellQuantity,
+    buy_price: held.avgBuyPrice,
+    sell_price: held.avgSellPrice,
+  }),
 };
