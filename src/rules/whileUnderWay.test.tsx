@@ -33,15 +33,19 @@ const rejectLate = async (play: Scene, deed: Parameters<Scene['act']>[0]) => {
   await pass(5000);
 };
 
-/** His exit of a half waits at each account that takes it: the market has left its limit. */
-const restExit = async (play: Scene) => {
+/** His exit waits at each account that takes it: the market has left its limit. */
+const restExit = async (play: Scene, lots = HELD / 2) => {
   const ends = [PRIMARY, FAMILY].map(play.rest);
   await pass(1000);
-  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  play.act((page) => page.exit(symbolOf(CE), lots * LOT));
   await pass(1000);
   play.moveTo(24_515);
   for (const end of ends) end();
 };
+
+/** Whether a stop order stands at the primary's broker. */
+const isGuarded = ({ clients }: Scene) =>
+  clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
 
 /** In the order books, at the family first. */
 const takeBackExit = async (play: Scene, reason?: string) => {
@@ -374,6 +378,50 @@ playMoments({
       },
       leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
     },
+  'no stop order stands at the broker for what an exit that rests is to close: both would fill': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play);
+      await pass(10_000);
+      await fillStopOrder(play);
+    },
+  },
+  'the program carries out such a stop loss at once': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      expect(isGuarded(play)).toBe(false);
+      play.moveTo(24_560);
+      await pass(1500);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
+  'it stands at the broker again once he has taken back the exit': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      await takeBackExit(play, 'Cancelled by user');
+      expect(isGuarded(play)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'beside his own limit order it stays there until that has filled': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      play.act((page) => page.buyAtLimit(symbolOf(CE), HELD * LOT, Math.round(play.price(CE) - 30)));
+      await pass(15_000);
+      expect(isGuarded(play)).toBe(true);
+      play.moveTo(24_300);
+      await pass(3000);
+      expect(isGuarded(play)).toBe(false);
+    },
+  },
   'a level that he moves while its last try may still fill takes no more than its part from the family': {
     happens: async (play) => {
       const ends = [play.refuse(PRIMARY, [CE], 'rejects'), play.refuse(FAMILY, [CE])];

@@ -18,8 +18,8 @@ export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOr
 export const isOpenStopOrder = (order: ReportedOrder): boolean => order.stopPrice > 0 && isOpen(order);
 
 /**
- * A position as it will be when the exits on their way have filled, and when the story shows the stop orders that the
- * order book tells to be filled.
+ * A position as it will be when the exits on their way and those that rest have filled, and when the story shows the stop
+ * orders that the order book tells to be filled.
  */
 export const leftOf = (
   cache: QueryClient,
@@ -34,7 +34,7 @@ export const leftOf = (
   const unfilled = open
     .filter((order) => order.instrumentId === instrumentId && order.side === side)
     .reduce((sum, order) => sum + order.unfilled, 0);
-  const leaving = exits.inFlight() + Math.max(0, triggered - unfilled);
+  const leaving = exits.inFlight() + exits.restingExits + Math.max(0, triggered - unfilled);
   return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
 };
 

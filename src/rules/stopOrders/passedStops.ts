@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { countTriggeredStops } from '../../execution/page';
+import { countTriggeredStops, sideOrdersOf } from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { readQtyCode } from '../quantityCode';
@@ -30,18 +30,24 @@ const passedStopOf = (record: SlTargetRecord): PassedStop => {
   return stop;
 };
 
+const exitSide = ({ netQuantity }: PositionsStoryRow) => (netQuantity > 0 ? 'SELL' : 'BUY');
+
 /** Some of the broker's orders may be triggered only later: those of a trailing stop loss follow it slowly. */
 const countTriggered = (
   cache: QueryClient,
   { id: accountId }: BrokerAccount,
-  { tradingSymbol, netQuantity }: PositionsStoryRow,
+  row: PositionsStoryRow,
   stop: PassedStop,
 ): void => {
   const time = performance.now();
   if (time - stop.countedAt < COUNT_AGAIN_MS) return;
   stop.countedAt = time;
-  countTriggeredStops({ cache, accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' });
+  countTriggeredStops({ cache, accountId, tradingSymbol: row.tradingSymbol, side: exitSide(row) });
 };
+
+/** Where other exits rest for all of the position, no stop order stands beside them. */
+const isHeldBack = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRow): boolean =>
+  sideOrdersOf(cache, id, row.tradingSymbol, exitSide(row)).restingExits >= Math.abs(row.netQuantity);
 
 /** Of a stop loss for a part of its position, an order that is partly filled has done its share. */
 const withoutFilled = (
@@ -72,7 +78,8 @@ export const missedByBroker = (
   const stop = passedStopOf(record);
   countTriggered(cache, primary, row, stop);
   if (isLeftToProgram(cache, row, record)) return record;
-  if (performance.now() - stop.since < PATIENCE_MS) return undefined;
+  const mayFill = performance.now() - stop.since < PATIENCE_MS && !isHeldBack(cache, primary, row);
+  if (mayFill) return undefined;
   leaveToProgram(cache, { row, record });
   return withoutFilled(cache, primary, row, record);
 };
