@@ -7,7 +7,7 @@ export default defineConfig({
     globalSetup: 'scripts/testSetup.ts',
     setupFiles: 'scripts/testing/fileSetup.ts',
     // A test of the whole program keeps several cores busy with its browser.
-    maxWorkers: '50%',
+    maxWorkers: '60%',
     // These end only what hangs. What runs the whole program or a whole day sets its own.
     testTimeout: 60_000,
     hookTimeout: 180_000,
