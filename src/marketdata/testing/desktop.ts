@@ -36,6 +36,8 @@ export const openDesktop = (): (() => void) => {
   } as IpcBridge;
   globalThis.IN_DESKTOP_ENV = true;
   return () => {
+    // A line that is kept for the page would come back after the test.
+    window.beginLoad();
     globalThis.ipcBridge = undefined;
     globalThis.IN_DESKTOP_ENV = undefined;
   };
