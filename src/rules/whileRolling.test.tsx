@@ -21,10 +21,10 @@ const rejectBuyOfRoll = async (play: Scene, option: string, forMs: number) => {
   await pass(5000);
 };
 
-const refuseSales = ({ clients: [primary] }: Scene) => {
+const refuse = ({ clients: [primary] }: Scene, side: 'BUY' | 'SELL') => {
   const place = primary!.place.bind(primary);
   primary!.place = (terms) => {
-    if (terms.side === 'SELL') throw tooSoon['by status']();
+    if (terms.side === side) throw tooSoon['by status']();
     return place(terms);
   };
 };
@@ -62,7 +62,7 @@ playMoments({
   },
   'what a roll has sold at the family alone is named, until it is closed': {
     happens: async (play) => {
-      refuseSales(play);
+      refuse(play, 'SELL');
       play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
       await pass(5000);
       expect(play.names(FAMILY, NEXT)).toBe(true);
@@ -73,11 +73,21 @@ playMoments({
   },
   'a family account whose turn comes after the primary has been refused the sale does not sell': {
     happens: async (play) => {
-      refuseSales(play);
+      refuse(play, 'SELL');
       const end = play.fail(FAMILY, { kind: 'late', on: 'POST', delay: 2000 });
       play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
       await pass(10_000);
       end();
     },
+  },
+  'nor does one whose turn comes after the primary has been refused the buy': {
+    happens: async (play) => {
+      refuse(play, 'BUY');
+      const end = play.fail(FAMILY, { kind: 'late', on: 'POST', delay: 2000 });
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(10_000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
   },
 });

@@ -136,7 +136,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     run.drop(orders);
     reportUnsold([orders], reason);
   };
-  /** The new options that the primary's broker has refused to sell, by the places of their legs. */
+  /** The new options that the primary does not sell, for its broker has refused an order of the roll: by the places of their legs. */
   const refused = new Set<number>();
   const sell = async (orders: OrderExecutor[], place: number) => {
     // Nothing would watch it at an account that holds it alone.
@@ -163,7 +163,12 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
       unheldBy.set(accountId, unheld);
     }
     const due = own.map((orders, place) => (isMissing(place) ? [] : orders));
-    if (!(await buyAll(buys.flat()))) return giveUp(due.flat(), NOT_BOUGHT);
+    if (!(await buyAll(buys.flat()))) {
+      const isNew = (orders: OrderExecutor[]) => orders.some(({ isExit }) => !isExit);
+      if (accountId === primaryId)
+        for (const [place, orders] of due.entries()) if (isNew(orders)) refused.add(place);
+      return giveUp(due.flat(), NOT_BOUGHT);
+    }
     await Promise.all(due.map(sell));
     for (const buy of buys.flat()) void nameLostHedge(roll, buy, begunAt);
   };
