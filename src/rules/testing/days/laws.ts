@@ -103,6 +103,19 @@ export const watchLaws = (
       .some((order) => order.symbol === symbol && opens(order) && order.placedAt > exitAt);
     return book !== primary && isNew && isNamed(exitAt, primary, `${own} waits at the broker`);
   };
+  /**
+   * A price rule rolls each account by itself, and the primary's broker may have had no time for its order. What the account
+   * holds alone since then gets no exit, but is named.
+   */
+  const isHeldAlone = (book: Book, symbol: string, exitAt: number) => {
+    const [primary] = books as [Book];
+    const lastOf = (opener: Book, isMeant: (option: string) => boolean) =>
+      opener.orders().findLast((order) => opens(order) && isMeant(order.symbol))?.placedAt ?? 0;
+    const openedAt = lastOf(book, (option) => option === symbol);
+    const primaryOpenedAt = lastOf(primary, (option) => book.copyOf(option) === symbol);
+    const isAlone = book !== primary && openedAt > primaryOpenedAt + book.longestWait;
+    return isAlone && isNamed(exitAt, book, symbol);
+  };
   /** The exit that has turned a position round, and whether the page could know better. */
   const causeOf = (book: Book, symbol: string, net: number) => {
     const trades = outside.filter((trade) => trade.clientCode === book.name && trade.symbol === symbol);
@@ -210,6 +223,7 @@ export const watchLaws = (
       for (const book of takers)
         for (const [held, net] of Object.entries(book.holdings())) {
           if (symbol && held !== book.copyOf(symbol)) continue;
+          if (isHeldAlone(book, held, exitAt)) continue;
           if (isSound(exitAt) && !restsAt(book, held) && !awaitsFill(book, held))
             breach('open without need', book, held, `${net}`);
           const isForeseen = !unforeseen.has(`${book.name} ${held}`);
