@@ -92,7 +92,7 @@ test('a position that its orders have closed is shown as closed, though Upstox l
   const trade = (side: 'BUY' | 'SELL', quantity: number, option = contract!) =>
     client.place({ contract: option, side, quantity, limitPrice: 0, triggerPrice: 0, tag: 'PV' });
   trade('SELL', 65, other);
-  trade('SELL', 195);
+  client.carry(contract!, -195, 90);
   const page = openStreamPage(sandbox, { accounts: accountsOf(sandbox, [client]) });
   await allAreLive(sandbox, [client], page);
   trade('BUY', 65);
@@ -103,12 +103,13 @@ test('a position that its orders have closed is shown as closed, though Upstox l
   trade('BUY', 65);
   await pause(2500);
   expect(page.holdings(1)[contract!.symbol], 'a part is still open').toBe(-130);
-  trade('BUY', 65);
+  trade('SELL', 65);
+  trade('BUY', 130);
   await vi.waitFor(() => expect(page.holdings(1)).toEqual({ [other!.symbol]: -65 }), 3000);
   const { buyValue, sellValue } = client.positions.get(contract!.symbol)!;
   const story = page.cache.getQueryData(positionsStoryKey(1))?.data;
   const closed = story?.find(({ tradingSymbol }) => tradingSymbol === contract!.symbol);
-  expect(closed?.realizedMtm).toBeCloseTo(sellValue - buyValue, 0);
+  expect(closed?.realizedMtm).toBeCloseTo(195 * 90 + sellValue - buyValue, 0);
   page.close();
 }, 60_000);
 

@@ -328,8 +328,8 @@ export class CachedBooks {
   }
 
   /** What an order has filled beyond the fills that the account is known to hold. */
-  unheardOf({ row, quantity, unfilled }: ReportedOrder): number {
-    return quantity - unfilled - this.#heldOf(row);
+  unheardOf(order: ReportedOrder): number {
+    return order.quantity - order.unfilled - this.#heldOf(order);
   }
 
   /**
@@ -431,19 +431,20 @@ export class CachedBooks {
     return { every: 2 * delay, run: () => void this.refetch.positions({ cancelRefetch: false }) };
   }
 
-  #heldOf(row: BrokerRow): number {
+  #heldOf({ row, tradingSymbol, side }: ReportedOrder): number {
     const { orderId, quantity } = this.format.tradeFields ?? {};
     if (!orderId || !quantity) return 0;
     const id = textIn(row[orderId]);
     let listed = 0;
     for (const trade of this.trades) if (textIn(trade[orderId]) === id) listed += numberIn(trade[quantity]);
-    return Math.max(listed, this.#told.unitsOfOrder(row), this.#filled.get(id)?.units ?? 0);
+    const told = side ? this.#told.unitsOfOrder(id, tradingSymbol, side) : 0;
+    return Math.max(listed, told, this.#filled.get(id)?.units ?? 0);
   }
 
   #count(row: BrokerRow, quantity: number): void {
     const { orderId } = this.format.tradeFields ?? {};
     const order = this.format.readOrder(row);
-    const units = this.#heldOf(row) + quantity;
+    const units = this.#heldOf(order) + quantity;
     if (orderId) this.#filled.set(textIn(row[orderId]), { order, units, day: utcDay() });
   }
 

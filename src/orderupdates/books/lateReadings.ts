@@ -67,14 +67,15 @@ export class LateReadings {
       (option !== undefined && isListedBeyond(positions, option) && this.#mayLack(option));
     this.#memory.unitsLacking = (positions, option, side) =>
       this.#unitsBeyond(this.#filledBeyond(positions, heardOrders()), option, side);
-    this.#memory.averagePrice = (option, side) => {
-      let [filled, value] = [0, 0];
+    this.#memory.filledOn = (option, side) => {
+      const sum = { units: 0, value: 0 };
       for (const order of heardOrders()) {
         if (order.tradingSymbol !== option || order.side !== side) continue;
-        filled += order.quantity - order.unfilled;
-        value += (order.quantity - order.unfilled) * order.averagePrice;
+        const filled = order.quantity - order.unfilled;
+        sum.units += filled;
+        sum.value += filled * order.averagePrice;
       }
-      return filled && value / filled;
+      return sum;
     };
     // While other answers keep coming, too.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });

@@ -70,11 +70,9 @@ export class ToldTrades {
   }
 
   /** Also when the trade book cannot be read any more. */
-  unitsOfOrder(row: BrokerRow): number {
+  unitsOfOrder(order: string, option: TradingSymbol, side: Side): number {
     this.#countRows();
-    const { tradingSymbol, side } = this.format.readOrder(row);
-    const order = this.#nameOrder(row, this.#fillOf(row));
-    return side ? (this.#toldOf(tradingSymbol, side).byOrder.get(order) ?? 0) : 0;
+    return this.#toldOf(option, side).byOrder.get(order) ?? 0;
   }
 
   #toldOf(option: TradingSymbol, side: Side): Told {

@@ -64,6 +64,16 @@ export const withNewerRows = (
   );
 };
 
+/** What the day's orders have not traded was carried in, at the price that is known. */
+const averageOf = (
+  traded: number,
+  knownPrice: number,
+  { units, value }: { units: number; value: number },
+) => {
+  const carried = Math.max(0, traded - units);
+  return (carried * knownPrice + value) / (carried + units);
+};
+
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
  * drop them. Without an event that tells of these fills they would pass for open.
@@ -72,7 +82,7 @@ const withClosed = (
   broker: BrokersAlias,
   known: unknown,
   answer: unknown,
-  { unitsLacking, averagePrice }: StreamMemory,
+  { unitsLacking, filledOn }: StreamMemory,
 ): unknown => {
   const { withRows, write } = positionsFormats[broker];
   if (!write) return known;
@@ -82,12 +92,16 @@ const withClosed = (
     if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
     const bought = unitsLacking(known, tradingSymbol, 'BUY');
     const sold = unitsLacking(known, tradingSymbol, 'SELL');
-    const avgBuyPrice = bought ? averagePrice(tradingSymbol, 'BUY') : held.avgBuyPrice;
-    const avgSellPrice = sold ? averagePrice(tradingSymbol, 'SELL') : held.avgSellPrice;
-    // Without both prices it would seem to have made or lost its whole value.
-    if (netQuantity + bought - sold !== 0 || !avgBuyPrice || !avgSellPrice) return [];
     const closedBuyQuantity = held.closedBuyQuantity + bought;
     const closedSellQuantity = held.closedSellQuantity + sold;
+    const avgBuyPrice = bought
+      ? averageOf(closedBuyQuantity, held.avgBuyPrice, filledOn(tradingSymbol, 'BUY'))
+      : held.avgBuyPrice;
+    const avgSellPrice = sold
+      ? averageOf(closedSellQuantity, held.avgSellPrice, filledOn(tradingSymbol, 'SELL'))
+      : held.avgSellPrice;
+    // Without both prices it would seem to have made or lost its whole value.
+    if (netQuantity + bought - sold !== 0 || !avgBuyPrice || !avgSellPrice) return [];
     const figures = { closedBuyQuantity, closedSellQuantity, avgBuyPrice, avgSellPrice };
     return [write({ ...held, netQuantity: 0, ...figures })];
   });
