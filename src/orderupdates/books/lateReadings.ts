@@ -67,15 +67,17 @@ export class LateReadings {
       (option !== undefined && isListedBeyond(positions, option) && this.#mayLack(option));
     this.#memory.unitsLacking = (positions, option, side) =>
       this.#unitsBeyond(this.#filledBeyond(positions, heardOrders()), option, side);
-    this.#memory.filledOn = (option, side) => {
-      const sum = { units: 0, value: 0 };
-      for (const order of heardOrders()) {
-        if (order.tradingSymbol !== option || order.side !== side) continue;
-        const filled = order.quantity - order.unfilled;
-        sum.units += filled;
-        sum.value += filled * order.averagePrice;
+    this.#memory.priceOfLast = (units, option, side) => {
+      const isMeant = (order: ReportedOrder) => order.tradingSymbol === option && order.side === side;
+      const orders = heardOrders().filter(isMeant);
+      orders.sort((one, other) => one.placedAt.localeCompare(other.placedAt));
+      let [left, value] = [units, 0];
+      for (const order of orders.toReversed()) {
+        const taken = Math.min(left, order.quantity - order.unfilled);
+        left -= taken;
+        value += taken * order.averagePrice;
       }
-      return sum;
+      return value / (units - left) || 0;
     };
     // While other answers keep coming, too.
     const again = (every: number) => debounce(readAgain, every, { every, run: readAgain });

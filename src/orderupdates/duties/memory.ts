@@ -38,8 +38,8 @@ export interface StreamMemory {
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */
   unitsLacking: (positions: unknown, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
-  /** All that the day's orders have filled on one side of an option, in units and in rupees. */
-  filledOn: (tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => { units: number; value: number };
+  /** The average price of the last units that orders have filled on one side of an option; 0 where it is not known. */
+  priceOfLast: (units: number, tradingSymbol: TradingSymbol, side: 'BUY' | 'SELL') => number;
 }
 
 const memoriesOn = perPage(() => new Map<number, StreamMemory>());
@@ -62,7 +62,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     tradedAt: performance.now(),
     lacksFill: () => true,
     unitsLacking: () => 0,
-    filledOn: () => ({ units: 0, value: 0 }),
+    priceOfLast: () => 0,
   };
   memories.set(accountId, memory);
   return memory;

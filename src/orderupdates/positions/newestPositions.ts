@@ -64,16 +64,6 @@ export const withNewerRows = (
   );
 };
 
-/** What the day's orders have not traded was carried in, at the price that is known. */
-const averageOf = (
-  traded: number,
-  knownPrice: number,
-  { units, value }: { units: number; value: number },
-) => {
-  const carried = Math.max(0, traded - units);
-  return (carried * knownPrice + value) / (carried + units);
-};
-
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
  * drop them. Without an event that tells of these fills they would pass for open.
@@ -82,7 +72,7 @@ const withClosed = (
   broker: BrokersAlias,
   known: unknown,
   answer: unknown,
-  { unitsLacking, filledOn }: StreamMemory,
+  { unitsLacking, priceOfLast }: StreamMemory,
 ): unknown => {
   const { withRows, write } = positionsFormats[broker];
   if (!write) return known;
@@ -90,20 +80,30 @@ const withClosed = (
   const closed = heldOptions(broker, known).flatMap((held): BrokerRow[] => {
     const { tradingSymbol, netQuantity } = held;
     if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
-    const bought = unitsLacking(known, tradingSymbol, 'BUY');
-    const sold = unitsLacking(known, tradingSymbol, 'SELL');
-    const closedBuyQuantity = held.closedBuyQuantity + bought;
-    const closedSellQuantity = held.closedSellQuantity + sold;
-    const avgBuyPrice = bought
-      ? averageOf(closedBuyQuantity, held.avgBuyPrice, filledOn(tradingSymbol, 'BUY'))
-      : held.avgBuyPrice;
-    const avgSellPrice = sold
-      ? averageOf(closedSellQuantity, held.avgSellPrice, filledOn(tradingSymbol, 'SELL'))
-      : held.avgSellPrice;
-    // Without both prices it would seem to have made or lost its whole value.
-    if (netQuantity + bought - sold !== 0 || !avgBuyPrice || !avgSellPrice) return [];
-    const figures = { closedBuyQuantity, closedSellQuantity, avgBuyPrice, avgSellPrice };
-    return [write({ ...held, netQuantity: 0, ...figures })];
+    const sideAfter = (side: 'BUY' | 'SELL', before: number, price: number) => {
+      const lacking = unitsLacking(known, tradingSymbol, side);
+      const lastPrice = priceOfLast(lacking, tradingSymbol, side);
+      const units = before + lacking;
+      // Without its price it would seem to have made or lost its whole value.
+      const isPriced = (before === 0 || price > 0) && (lacking === 0 || lastPrice > 0);
+      return {
+        lacking,
+        units,
+        price: isPriced && units > 0 ? (before * price + lacking * lastPrice) / units : 0,
+      };
+    };
+    const bought = sideAfter('BUY', held.closedBuyQuantity, held.avgBuyPrice);
+    const sold = sideAfter('SELL', held.closedSellQuantity, held.avgSellPrice);
+    if (netQuantity + bought.lacking - sold.lacking !== 0 || !bought.price || !sold.price) return [];
+    const row = write({
+      ...held,
+      netQuantity: 0,
+      closedBuyQuantity: bought.units,
+      closedSellQuantity: sold.units,
+      avgBuyPrice: bought.price,
+      avgSellPrice: sold.price,
+    });
+    return [row];
   });
   return withNewerRows(broker, withRows(undefined, closed), known, () => true);
 };
