@@ -387,6 +387,19 @@ playMoments({
       await fillStopOrder(play);
     },
   },
+  'where the price comes back after its fill, the program closes what that exit has kept from it': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play);
+      await pass(10_000);
+      play.moveTo(24_560);
+      await pass(400);
+      play.moveTo(24_515);
+      await pass(6000);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
   'the program carries out such a stop loss at once': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {
@@ -398,6 +411,34 @@ playMoments({
       await pass(1500);
       expect(play.holdings()).toEqual([{}, {}]);
     },
+  },
+  'also where the exit that rests is that of another level': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      setLevel(play, { level: 'scheduled exit', option: CE, part: 1 });
+      await pass(15_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
+      play.moveTo(24_560);
+      await pass(1500);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
+  'it stands there for what he takes off the exit in the order books': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      for (const client of play.clients)
+        for (const { id, status } of client.orders)
+          if (status === 'open') client.modify(id, { quantity: LOT });
+      await pass(10_000);
+      expect(isGuarded(play)).toBe(true);
+      play.moveTo(24_400);
+    },
+    leaves: [{ [CE]: 1 - HELD }, { [CE]: 1 - HELD }],
   },
   'it stands at the broker again once he has taken back the exit': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },

@@ -17,6 +17,30 @@ export const ordersOf = (cache: QueryClient, primary: BrokerAccount): ReportedOr
 
 export const isOpenStopOrder = (order: ReportedOrder): boolean => order.stopPrice > 0 && isOpen(order);
 
+const exitsOf = (
+  cache: QueryClient,
+  { id }: BrokerAccount,
+  { tradingSymbol, netQuantity }: PositionsStoryRow,
+) => sideOrdersOf(cache, id, tradingSymbol, netQuantity > 0 ? 'SELL' : 'BUY');
+
+const unfilledOf = (orders: readonly ReportedOrder[], { instrumentId, netQuantity }: PositionsStoryRow) =>
+  orders
+    .filter(
+      (order) => order.instrumentId === instrumentId && order.side === (netQuantity > 0 ? 'SELL' : 'BUY'),
+    )
+    .reduce((sum, order) => sum + order.unfilled, 0);
+
+/**
+ * What exits that rest at the broker are to close of a position: no stop order stands beside them. He may have made them
+ * smaller in the order book.
+ */
+export const restingBeside = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): number => {
+  const { restingExits } = exitsOf(cache, primary, row);
+  if (restingExits === 0) return 0;
+  const listed = ordersOf(cache, primary).filter((order) => order.stopPrice === 0 && isOpen(order));
+  return Math.min(restingExits, unfilledOf(listed, row));
+};
+
 /**
  * A position as it will be when the exits on their way and those that rest have filled, and when the story shows the stop
  * orders that the order book tells to be filled.
@@ -26,15 +50,12 @@ export const leftOf = (
   primary: BrokerAccount,
   row: PositionsStoryRow,
 ): PositionsStoryRow => {
-  const { instrumentId, tradingSymbol, netQuantity } = row;
-  const side = netQuantity > 0 ? 'SELL' : 'BUY';
-  const exits = sideOrdersOf(cache, primary.id, tradingSymbol, side);
+  const { netQuantity } = row;
+  const exits = exitsOf(cache, primary, row);
   const triggered = exits.restingStops.units;
   const open = triggered > 0 ? ordersOf(cache, primary).filter(isOpenStopOrder) : [];
-  const unfilled = open
-    .filter((order) => order.instrumentId === instrumentId && order.side === side)
-    .reduce((sum, order) => sum + order.unfilled, 0);
-  const leaving = exits.inFlight() + exits.restingExits + Math.max(0, triggered - unfilled);
+  const filled = Math.max(0, triggered - unfilledOf(open, row));
+  const leaving = exits.inFlight() + restingBeside(cache, primary, row) + filled;
   return { ...row, netQuantity: Math.sign(netQuantity) * Math.max(0, Math.abs(netQuantity) - leaving) };
 };
 

@@ -1,15 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { countTriggeredStops, sideOrdersOf } from '../../execution/page';
+import { countTriggeredStops } from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 import type { SlTargetRecord } from '../../orderupdates';
 import { readQtyCode } from '../quantityCode';
-import { isOpenStopOrder, ordersOf } from './openStopOrders';
+import { isOpenStopOrder, ordersOf, restingBeside } from './openStopOrders';
 import { isLeftToProgram, leaveToProgram } from './stopsLeftToProgram';
 
 /** The broker's order is limited to its stop price: after a jump over that it rests. */
 const PATIENCE_MS = 3000;
 /** The order book is long, and a price moves many times a second. */
 const COUNT_AGAIN_MS = 500;
+/** For so long after a fill it may pass for that of an exit that rests. */
+const TELL_APART_MS = 10_000;
 
 /** On the page's clock. */
 interface PassedStop {
@@ -30,24 +32,39 @@ const passedStopOf = (record: SlTargetRecord): PassedStop => {
   return stop;
 };
 
-const exitSide = ({ netQuantity }: PositionsStoryRow) => (netQuantity > 0 ? 'SELL' : 'BUY');
-
 /** Some of the broker's orders may be triggered only later: those of a trailing stop loss follow it slowly. */
 const countTriggered = (
   cache: QueryClient,
   { id: accountId }: BrokerAccount,
-  row: PositionsStoryRow,
+  { tradingSymbol, netQuantity }: PositionsStoryRow,
   stop: PassedStop,
 ): void => {
   const time = performance.now();
   if (time - stop.countedAt < COUNT_AGAIN_MS) return;
   stop.countedAt = time;
-  countTriggeredStops({ cache, accountId, tradingSymbol: row.tradingSymbol, side: exitSide(row) });
+  countTriggeredStops({ cache, accountId, tradingSymbol, side: netQuantity > 0 ? 'SELL' : 'BUY' });
 };
 
 /** Where other exits rest for all of the position, no stop order stands beside them. */
-const isHeldBack = (cache: QueryClient, { id }: BrokerAccount, row: PositionsStoryRow): boolean =>
-  sideOrdersOf(cache, id, row.tradingSymbol, exitSide(row)).restingExits >= Math.abs(row.netQuantity);
+const isHeldBack = (cache: QueryClient, primary: BrokerAccount, row: PositionsStoryRow): boolean =>
+  restingBeside(cache, primary, row) >= Math.abs(row.netQuantity);
+
+/** When the broker has filled what stood there of a stop loss for all, on the page's clock. */
+const filledAt = new WeakMap<SlTargetRecord, number>();
+
+export const noteFilledByBroker = (record: SlTargetRecord): void =>
+  void filledAt.set(record, performance.now());
+
+/** Whether exits that rest have kept a part from it. The program closes that, wherever the price has gone since. */
+export const isHalfDone = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  row: PositionsStoryRow,
+  record: SlTargetRecord | undefined,
+): boolean => {
+  const time = record && filledAt.get(record);
+  return time !== undefined && performance.now() - time < TELL_APART_MS && isHeldBack(cache, primary, row);
+};
 
 /** Of a stop loss for a part of its position, an order that is partly filled has done its share. */
 const withoutFilled = (

@@ -6,6 +6,8 @@ import { planStopOrders } from './planStopOrders';
 
 interface Case {
   net: number;
+  /** What exits that rest are to close beside that. */
+  resting?: number;
   /** Stop loss and code. */
   record?: SlTargetRecord;
   /** "BUY 130 @150.5 PV SL", in the order of the book; "BUY 65 of 130" has been filled in part. */
@@ -27,10 +29,15 @@ const orderOf = (text: string, place: number): ReportedOrder => {
   } as ReportedOrder;
 };
 
-const plan = ({ net, record, orders = [], price = 0 }: Case, freezeQuantity = 1800, lotSize = 65) =>
+const plan = (
+  { net, resting = 0, record, orders = [], price = 0 }: Case,
+  freezeQuantity = 1800,
+  lotSize = 65,
+) =>
   planStopOrders(positionOf('NIFTY 29DEC2026 CE 24000', net), record, orders.map(orderOf), {
     lotSize,
     freezeQuantity,
+    resting,
     lastPrice: price,
     orderQuantity: 65,
     toWholeLots: (quantity, lot) => Math.max(Math.floor(quantity / lot), 1) * lot,
@@ -45,6 +52,9 @@ const at = (value: string | null, qty = '1 E') => ({ value, qty });
 test.each<Case>([
   { net: -130, record: at('150.50'), steps: ['BUY 130 @150.5 PV SL'] },
   { net: 130, record: at('80.00', '1/2 Close2'), steps: ['SELL 65 @80 PV SLC2'] },
+  // A share is one of the whole position, as far as exits that rest leave it.
+  { net: -130, resting: 130, record: at('150.00', '1/2 E'), steps: ['BUY 130 @150 PV SL'] },
+  { net: -65, resting: 195, record: at('150.00', '1/2 E'), steps: ['BUY 65 @150 PV SL'] },
   // Predefined levels are percentages; the exchange takes whole ticks.
   { net: -130, record: at('121.62'), steps: ['BUY 130 @121.6 PV SL'] },
   { net: -130, record: at('121.62'), orders: ['BUY 130 @121.6 PV SL'], steps: [] },

@@ -25,6 +25,8 @@ export type StopOrderStep =
 interface StopOrderSizes extends QuantitySizes {
   /** Largest quantity of one order. */
   freezeQuantity: number;
+  /** What exits that rest are to close beside the position: a share is one of both. */
+  resting: number;
   /** The option's last price; 0 while there is none. */
   lastPrice: number;
 }
@@ -74,7 +76,8 @@ export const planStopOrders = (
   const standing = closing.reduce((sum, { unfilled }) => sum + unfilled, 0);
   // While an order is being filled no other joins it: a share of what is left would come on top of what was asked.
   const isFilling = closing.some(({ quantity, unfilled }) => unfilled < quantity);
-  const wanted = isFilling ? Math.min(standing, size) : quantityOf(record?.qty, size, sizes);
+  const asked = isFilling ? standing : quantityOf(record?.qty, size + sizes.resting, sizes);
+  const wanted = Math.min(asked, size);
 
   const code = stopLossCode(action);
   if (closing.length === 0) {

@@ -25,6 +25,7 @@ import { readQtyCode } from '../quantityCode';
 import { rearmedRecord } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
 import { isOpenStopOrder, leftOf } from './openStopOrders';
+import { noteFilledByBroker } from './passedStops';
 
 /** The stop-loss orders of the program that have been filled. */
 const filledIn = (orders: readonly ReportedOrder[]): ReportedOrder[] =>
@@ -53,9 +54,13 @@ const answerFill = (
   });
   const story = cache.getQueryData(positionsStoryKey(primary.id))?.data;
   const row = story?.find((position) => position.instrumentId === instrumentId);
+  if (!row?.netQuantity) return;
+  const stopLoss = readSlTarget(cache, 'sl', instrumentId);
   // The fill may count beside positions that show it already: of a part something is left all the same.
-  const isOfAll = readQtyCode(readSlTarget(cache, 'sl', instrumentId)?.qty).fraction === '1';
-  if (!row?.netQuantity || (isOfAll && leftOf(cache, primary, row).netQuantity === 0)) return;
+  if (readQtyCode(stopLoss?.qty).fraction === '1' && leftOf(cache, primary, row).netQuantity === 0) {
+    if (stopLoss) noteFilledByBroker(stopLoss);
+    return;
+  }
   const price = cache.getQueryData(quoteKey(instrumentId)) ?? averagePrice;
   const record = rearmedRecord('sl', row, price, cache.getQueryData(userSettingsKey) ?? {});
   writeSlTarget(cache, 'sl', instrumentId, record);

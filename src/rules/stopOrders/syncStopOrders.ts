@@ -32,7 +32,7 @@ import {
 import { logError } from '../../shell/logging/page';
 import { levelName } from '../ticks/positionRules';
 import { areStopsAtBroker } from './areStopsAtBroker';
-import { isOpenStopOrder, leftOf, ordersOf } from './openStopOrders';
+import { isOpenStopOrder, leftOf, ordersOf, restingBeside } from './openStopOrders';
 import { isOwnStopLoss, planStopOrders, type StopOrderStep, type StopOrderTerms } from './planStopOrders';
 import { answerStopFills } from './stopOrderFills';
 import { findRefused, isLeftToProgram, notePlaced, noteRefused } from './stopsLeftToProgram';
@@ -323,6 +323,7 @@ const planAll = ({ cache, orderQuantity }: StopOrderPage, primary: BrokerAccount
       {
         lotSize,
         freezeQuantity: FreezeQty || USUAL_FREEZE_QUANTITY,
+        resting: restingBeside(cache, primary, row),
         lastPrice: cache.getQueryData(quoteKey(row.instrumentId)) ?? 0,
         orderQuantity,
         toWholeLots: (quantity, lot) => findNearestMultiple(cache, quantity, lot),

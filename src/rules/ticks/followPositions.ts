@@ -41,7 +41,7 @@ import { storyOf } from '../engines/heldPositions';
 import { takesOrders } from '../engines/steps/legsNotHeld';
 import { readQtyCode } from '../quantityCode';
 import { areStopsAtBroker } from '../stopOrders/areStopsAtBroker';
-import { missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
+import { isHalfDone, missedByBroker, noteStopNotPassed } from '../stopOrders/passedStops';
 import { type LoneOrders, placeAlone } from './placeAlone';
 import {
   decideLevel,
@@ -83,7 +83,7 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
     return;
   }
   // Names cost time, and most prices reach nothing.
-  let reached = reachedLevel(row, { sl, target }, price);
+  let reached = isHalfDone(cache, page.primary, row, sl) ? 'sl' : reachedLevel(row, { sl, target }, price);
   if (reached === 'sl' && isLeftAlone('sl')) reached = reachedLevel(row, { target }, price);
   if (reached === 'target' && isLeftAlone('target')) reached = undefined;
   if (reached !== 'sl') noteStopNotPassed(sl);

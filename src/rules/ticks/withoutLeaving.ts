@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isAllLeaving, quantityOnItsWay, quantityOwed } from '../../execution/page';
+import { isAllLeaving, quantityOnItsWay, quantityOwed, sideOrdersOf } from '../../execution/page';
 import type { BrokerAccount, PositionsStoryRow } from '../../model';
 
 /**
@@ -12,10 +12,13 @@ export const withoutLeaving = (
   onlyCloses: boolean,
 ): PositionsStoryRow | undefined => {
   const { tradingSymbol, netQuantity } = row;
+  const side = netQuantity < 0 ? 'BUY' : 'SELL';
   const owed = quantityOwed(cache, primary.id, tradingSymbol);
-  if (isAllLeaving(cache, primary.id, row) || owed >= Math.abs(netQuantity)) return undefined;
+  // What rests may never fill.
+  const resting = onlyCloses ? sideOrdersOf(cache, primary.id, tradingSymbol, side).restingExits : 0;
+  if (isAllLeaving(cache, primary.id, row) || owed - resting >= Math.abs(netQuantity)) return undefined;
   if (onlyCloses) return row;
-  const onItsWay = quantityOnItsWay(cache, primary.id, tradingSymbol, netQuantity < 0 ? 'BUY' : 'SELL');
+  const onItsWay = quantityOnItsWay(cache, primary.id, tradingSymbol, side);
   const leaving = Math.max(onItsWay, owed);
   return { ...row, netQuantity: netQuantity + (netQuantity < 0 ? leaving : -leaving) };
 };
