@@ -524,6 +524,41 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }],
   },
+  'on paper no exit closes more than he holds because sales are refused that had passed for executed': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.failPaperOrders({ kind: 'late', delay: 1000 });
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(500);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(200);
+      play.act((page) => page.exit(symbolOf(CE), (HELD + 2) * LOT));
+      await pass(2000);
+      end();
+      await pass(10_000);
+      expect(play.bought(PRIMARY, CE)).toBe(HELD * LOT);
+    },
+    leaves: [{}],
+  },
+  'nor does an exit of everything: what is refused then is not sold again': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.failPaperOrders({ kind: 'late', delay: 1000 });
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(500);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(200);
+      play.act((page) => page.exitAll());
+      end();
+      await pass(10_000);
+      expect(play.bought(PRIMARY, CE)).toBe(HELD * LOT);
+    },
+    leaves: [{}],
+  },
   'where the family trades alone, an account that refuses a target closes as soon as it can once another has closed':
     {
       accounts: [

@@ -62,17 +62,19 @@ export const sendPaperOrder = <Answer>(answer: Promise<Answer>, order: Ordered):
 /** Until then the book may show an order as executed that the account service refuses. */
 export const arePaperOrdersAnswered = (): boolean => unanswered.size === 0;
 
-let ordersTried = 0;
+interface Tried extends Ordered {
+  isExit?: boolean;
+}
+
+const tried = new Map<Promise<unknown>, Tried>();
 
 /** Counts an order until its last try is answered: a refused one is sent again at once. */
-export const countTries = <Result>(tries: Promise<Result>): Promise<Result> => {
-  ordersTried += 1;
-  return tries.finally(() => {
-    ordersTried -= 1;
-  });
+export const countTries = <Result>(tries: Promise<Result>, order: Tried): Promise<Result> => {
+  tried.set(tries, order);
+  return tries.finally(() => tried.delete(tries));
 };
 
-export const isAnyPaperOrderTried = (): boolean => ordersTried > 0;
+export const isAnyPaperOrderTried = (): boolean => tried.size > 0;
 
 const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL'): number => {
   const { data = [] } = (cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data ?? {}) as {
@@ -87,14 +89,16 @@ const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL')
 };
 
 /**
- * How much a paper exit finds to close. An entry that has no answer yet may only pass for executed: the exit waits for that.
- * Nothing where there is none.
+ * How much a paper exit finds to close. An entry may only pass for executed until its last try is answered: the exit waits
+ * for that. Nothing where there is none.
  */
 export const leftOnPaper = async (
   cache: QueryClient,
   { tradingSymbol, orderSide }: Ordered,
 ): Promise<number | undefined> => {
-  const entries = [...unanswered].filter(
+  // Of another exit only the answer: between its tries it may itself wait for this one.
+  const awaited = [...unanswered, ...[...tried].filter(([, { isExit }]) => !isExit)];
+  const entries = awaited.filter(
     ([, order]) => order.tradingSymbol === tradingSymbol && order.orderSide !== orderSide,
   );
   if (entries.length === 0) return undefined;

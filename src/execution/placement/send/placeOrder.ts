@@ -226,7 +226,7 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
   const { counted } = order;
   const isPaper = order.slice.account.id === PAPER_ACCOUNT_ID;
   const place = isPaper ? placePaperOrder : placeOrder;
-  const { ticket } = order;
+  const { ticket, decision } = order;
   const send = () =>
     place(order).catch((failure) => {
       order.isRefused = true;
@@ -237,7 +237,7 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
     // What is tried again later is not tried three times each time.
     const attempts = ticket.logContext?.isRepeat ? 1 : undefined;
     const tries = retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
-    return await (isPaper ? countTries(tries) : tries);
+    return await (isPaper ? countTries(tries, { ...decision.request, isExit: ticket.isExit }) : tries);
   } catch (raised) {
     const failure = (raised ?? {}) as OrderFailure;
     if (!failure.isUnclear) counted?.drop();

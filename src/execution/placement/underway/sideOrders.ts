@@ -751,7 +751,9 @@ export class SideOrders {
 
   /** Answers those that had not left. */
   #callOffUnanswered(isMeant: (order: TrackedOrder) => boolean): TrackedOrder[] {
-    const unanswered = this.#flying.filter((order) => order.id === undefined && isMeant(order));
+    // On paper an order passes for filled, and is in flight no more, before it is answered.
+    const orders = new Set([...this.#flying, ...this.day.newestFirst]);
+    const unanswered = [...orders].filter((order) => order.id === undefined && isMeant(order));
     const due = unanswered.filter(({ isQueued }) => isQueued);
     for (const order of due) this.#callOff(order);
     // One that is being sent at this moment is not sent again, should it be refused.
