@@ -1,0 +1,347 @@
+// @vitest-environment jsdom
+// An exit rests at its broker, and he takes it back, changes it, or something else is to close the same: what he keeps stays
+// open and guarded, and nothing is closed twice.
+import { expect, vi } from 'vitest';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import {
+  CE,
+  FAMILY,
+  fillStopOrder,
+  guardAtBroker,
+  HELD,
+  PRIMARY,
+  playMoments,
+  refuseLevel,
+} from './testing/scenes/moments';
+import type { Scene } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+/** His exit waits at each account that takes it: the market has left its limit. */
+const restExit = async (play: Scene, lots = HELD / 2) => {
+  const ends = [PRIMARY, FAMILY].map(play.rest);
+  await pass(1000);
+  play.act((page) => page.exit(symbolOf(CE), lots * LOT));
+  await pass(1000);
+  play.moveTo(24_515);
+  for (const end of ends) end();
+};
+
+/** Whether a stop order stands at the primary's broker. */
+const isGuarded = ({ clients }: Scene) =>
+  clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
+
+/** In the order books, at the family first. */
+const takeBackExit = async (play: Scene, reason?: string) => {
+  for (const client of play.clients.toReversed()) {
+    for (const { id, status } of client.orders) if (status === 'open') client.cancel(id, reason);
+    await pass(5000);
+  }
+  await pass(10_000);
+};
+
+prepareDays();
+playMoments({
+  'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      await restExit(play);
+      await pass(8000);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'nor does he lose it who does so at once': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      await restExit(play);
+      await pass(3000);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'but what the broker cancels at once is sent again, though the primary’s rests': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cancels');
+      await restExit(play);
+      await pass(8000);
+      end();
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'a stop loss for a part closes no more beside an exit that he takes back, though positions lack what it has closed':
+    {
+      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      lags: [0, 30_000],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        await restExit(play);
+        await pass(5000);
+        const end = play.fail(FAMILY, { kind: 'slow', on: /POST .*orders/, delay: 4000 });
+        passLevel(play, 'stop loss');
+        await pass(1000);
+        await play.reload({ isCrash: true });
+        end();
+        await takeBackExit(play);
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'no stop order stands at the broker for what an exit that rests is to close: both would fill': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play);
+      await pass(10_000);
+      await fillStopOrder(play);
+    },
+  },
+  'where the price comes back after its fill, the program closes what that exit has kept from it': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play);
+      await pass(10_000);
+      play.moveTo(24_560);
+      await pass(400);
+      play.moveTo(24_515);
+      await pass(6000);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
+  'the program carries out such a stop loss at once': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      expect(isGuarded(play)).toBe(false);
+      play.moveTo(24_560);
+      await pass(1500);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
+  'also where the exit that rests is that of another level': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      setLevel(play, { level: 'scheduled exit', option: CE, part: 1 });
+      await pass(15_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
+      play.moveTo(24_560);
+      await pass(1500);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
+  'it stands there for what he takes off the exit in the order books': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      for (const client of play.clients)
+        for (const { id, status } of client.orders)
+          if (status === 'open') client.modify(id, { quantity: LOT });
+      await pass(10_000);
+      expect(isGuarded(play)).toBe(true);
+      play.moveTo(24_400);
+    },
+    leaves: [{ [CE]: 1 - HELD }, { [CE]: 1 - HELD }],
+  },
+  'it stands at the broker again once he has taken back the exit': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      await takeBackExit(play, 'Cancelled by user');
+      expect(isGuarded(play)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'beside his own limit order it stays there until that has filled': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      play.act((page) => page.buyAtLimit(symbolOf(CE), HELD * LOT, Math.round(play.price(CE) - 30)));
+      await pass(15_000);
+      expect(isGuarded(play)).toBe(true);
+      play.moveTo(24_300);
+      await pass(3000);
+      expect(isGuarded(play)).toBe(false);
+    },
+  },
+  'a stop loss that rests at all accounts is sent again where its order is cancelled': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_615));
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      const family = play.clients[FAMILY]!;
+      for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, {}]);
+      play.moveTo(24_590);
+    },
+  },
+  'where the family trades alone, a target that has closed a part closes the rest as well': {
+    settings: { disable_primary: 1 },
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE], 'cuts short');
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(500);
+      play.moveTo(24_500);
+      await pass(5000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'the family follows what he closes beside a stop loss that was refused once and rests': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+      const endRest = play.rest(PRIMARY);
+      end();
+      await pass(10_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(10_000);
+      endRest();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'where it was to move to another strike, he hears that nothing has been opened there': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      await pass(6000);
+      const isBack = play.reload();
+      await pass(300);
+      await fillStopOrder(play);
+      await isBack;
+      await pass(10_000);
+      expect(play.standing().join()).toContain('has not been opened');
+    },
+  },
+  'where the primary keeps a position after all, as the target is not reached any more, the family can be brought back in line':
+    {
+      happens: async (play) => {
+        const end = await refuseLevel(play, PRIMARY, { level: 'target' });
+        play.moveTo(24_500);
+        end();
+        await pass(40_000);
+        expect(play.standing().filter((text) => text.includes('mismatch'))).toHaveLength(1);
+        play.act((page) => page.reconcile());
+      },
+      leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+    },
+  'a family account that is back in line closes with the primary when the target is reached after all': {
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'target', part: 0.5 });
+      play.moveTo(24_500);
+      end();
+      // By then he has been told what that would open.
+      await pass(40_000);
+      play.act((page) => page.reconcile());
+      await pass(5000);
+      expect(play.holdings()).toEqual([{ [CE]: -HELD * LOT }, { [CE]: -HELD * LOT }]);
+      await play.reload();
+      passLevel(play, 'target');
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
+  'he can take back an exit by hand that rests, though a stop loss has closed its own part since': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      // The market runs away from its limit.
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      passLevel(play, 'stop loss');
+      await pass(8000);
+      for (const client of play.clients)
+        for (const { id, status } of client.orders) if (status === 'open') client.cancel(id);
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'a stop loss that fills lot by lot does not close what he takes back': {
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE], 'cuts short'));
+      passLevel(play, 'stop loss');
+      await pass(4000);
+      for (const account of [PRIMARY, FAMILY]) play.cancelOrders(account, CE);
+      for (const end of ends) end();
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'he can take it back where the family trades alone': {
+    settings: { disable_primary: 1, open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      play.beforeNextOrder(FAMILY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(15_000);
+      expect(play.clients[FAMILY]!.orders.filter(({ status }) => status === 'open')).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'he can take it back though the answers are late': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      for (const account of [PRIMARY, FAMILY])
+        play.fail(account, { on: /POST .*(orders|regular)/, kind: 'late', delay: 6000 });
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      passLevel(play, 'stop loss');
+      await pass(3000);
+      for (const account of [PRIMARY, FAMILY]) {
+        play.cancelOrders(account, CE);
+        await pass(5000);
+      }
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'he can take it back at the family first, which has refused the stop loss': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    happens: async (play) => {
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      play.beforeNextOrder(PRIMARY, () => play.moveTo(24_515));
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(8000);
+      const end = play.refuse(FAMILY, [CE]);
+      passLevel(play, 'stop loss');
+      await pass(4000);
+      play.cancelOrders(FAMILY, CE);
+      await pass(2000);
+      end();
+      await pass(15_000);
+      play.cancelOrders(PRIMARY, CE);
+      await pass(20_000);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+});
