@@ -160,6 +160,39 @@ playMoments({
       await pass(40_000);
     },
   },
+  'what he closes himself does not pay what has filled already of an exit that is cut short': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    lags: [30_000, 0],
+    happens: async (play) => {
+      play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(15_000, () => play.asked[PRIMARY]!.length === 3);
+      // The order has ended, and the positions do not show yet what it has filled.
+      await pass(300);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(5000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -3 }],
+  },
+  'what his own exit leaves open stays named, also by the next page, though the positions catch up only then':
+    {
+      accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+      lags: [30_000, 0],
+      happens: async (play) => {
+        play.refuse(PRIMARY, [CE], 'cuts short');
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(3000);
+        expect(play.names(PRIMARY, CE)).toBe(true);
+        await play.reload({ isCrash: true });
+        await pass(40_000);
+        expect(play.names(PRIMARY, CE)).toBe(true);
+      },
+      leaves: [{ [CE]: -3 }, { [CE]: -2 }],
+    },
   'of an exit that comes after one that is cut short, what has paid the first is not its own part': {
     holds: [{ [CE]: -2 * HELD * LOT }],
     settings: nextLevel('target', 0.5),

@@ -123,8 +123,9 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   const closes = isThirdPartyOrder ? 0 : orderQuantity;
   const outside =
     leaving && market.outsideOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
+  const traded = leaving && market.tradedOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
   // What has failed there and is leaving again may fail once more: the larger of the two may be all that is closed.
-  const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving, closes);
+  const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving - traded, closes);
   // But what a level closes comes on top of what is owed there.
   const owed = isBehind && logContext?.exitId ? market.owed(market.primary!.id, ticket.tradingSymbol) : 0;
   const doubtful = owed > 0 ? leaving - Math.max(outside, owed) : Math.max(unwanted, again);

@@ -79,7 +79,9 @@ const keptByPrimary = (
   // What has failed and is leaving again may be more than is still owed, and fail once more.
   const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
   const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
-  const closes = hasFailed && !isByLevel ? Math.max(others, quantity) : others + quantity;
+  // What has filled already has not failed, though the positions may lack it.
+  const traded = isThirdPartyOrder ? 0 : exits.tradedInFlight;
+  const closes = hasFailed && !isByLevel ? traded + Math.max(others - traded, quantity) : others + quantity;
   return figuresOf(cache, ofPrimary).held + entriesOf(cache, ofPrimary).inFlight() - closes;
 };
 

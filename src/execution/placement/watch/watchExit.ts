@@ -272,9 +272,12 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   closing.say?.(undefined);
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   closing.say = say;
-  let held = netOf(option);
+  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  // A fill that the positions show only later does not close what has been named since.
+  const heldNow = () => netOf(option) - (exits.inFlight() - exits.doubtfulInFlight);
+  let held = heldNow();
   let isBeingPaid = false;
-  const isLess = () => netOf(option) <= 0 || (netOf(option) < held && !isBeingPaid);
+  const isLess = () => netOf(option) <= 0 || (heldNow() < held && !isBeingPaid);
   const isRead = () => readAccountBooks(cache, accountId, tradingSymbol);
   // On paper an exit passes for executed until it is answered, and the book is read after that.
   const isClosed = async () =>
@@ -282,7 +285,7 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   do {
     say(isMarketOpen() ? openText : closedText);
     // What an earlier exit closes meanwhile is not what this one has left open.
-    held = isBeingPaid ? netOf(option) : Math.max(held, netOf(option));
+    held = isBeingPaid ? heldNow() : Math.max(held, heldNow());
     isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
     await pauseOrStory(option, held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
   } while (closing.say === say && !(await isClosed()));
