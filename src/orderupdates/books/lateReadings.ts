@@ -68,7 +68,8 @@ export class LateReadings {
     this.#memory.unitsLacking = (positions, option, side) =>
       this.#unitsBeyond(this.#filledBeyond(positions, heardOrders()), option, side);
     this.#memory.priceOfLast = (units, option, side) => {
-      const isMeant = (order: ReportedOrder) => order.tradingSymbol === option && order.side === side;
+      const isMeant = (order: ReportedOrder) =>
+        order.isCarried && order.tradingSymbol === option && order.side === side;
       const orders = heardOrders().filter(isMeant);
       orders.sort((one, other) => one.placedAt.localeCompare(other.placedAt));
       let [left, value] = [units, 0];

@@ -10,7 +10,7 @@ import { isLeftToProgram, leaveToProgram } from './stopsLeftToProgram';
 const PATIENCE_MS = 3000;
 /** The order book is long, and a price moves many times a second. */
 const COUNT_AGAIN_MS = 500;
-/** For so long after a fill it may pass for that of an exit that rests. */
+/** For so long the fill of a stop order may pass for that of an exit that rests. */
 const TELL_APART_MS = 10_000;
 
 /** On the page's clock. */

@@ -113,7 +113,8 @@ export const watchLaws = (
       opener.orders().findLast((order) => opens(order) && isMeant(order.symbol))?.placedAt ?? 0;
     const openedAt = lastOf(book, (option) => option === symbol);
     const primaryOpenedAt = lastOf(primary, (option) => book.copyOf(option) === symbol);
-    const isAlone = book !== primary && openedAt > primaryOpenedAt + book.longestWait;
+    // A copy comes with the primary's order, or with its fill.
+    const isAlone = book !== primary && openedAt > primaryOpenedAt + book.longestWait + HEARD_AFTER;
     return isAlone && isNamed(exitAt, book, symbol);
   };
   /** The exit that has turned a position round, and whether the page could know better. */
