@@ -18,7 +18,10 @@ vi.mock('../../model/page', async (original) =>
   (await import('./testing/withoutHistory')).withoutHistory(original),
 );
 
-afterEach(() => void vi.clearAllMocks());
+afterEach(() => {
+  vi.clearAllMocks();
+  sandbox.faults.clear();
+});
 
 const [{ email, password }] = demoUsers as [(typeof demoUsers)[0]];
 const typed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;

@@ -1,9 +1,9 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, render, screen } from '@testing-library/react';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { MemoryRouter, Route, Routes, useLocation } from 'react-router';
-import { afterAll, afterEach } from 'vitest';
+import { afterAll, afterEach, expect } from 'vitest';
 import { openSandbox } from '../../../../sandbox/testing/openSandbox';
 import {
   clearAllLocalStorageData,
@@ -53,7 +53,12 @@ export const openAccountPage = (path: string, element: ReactNode) => {
 
 export const address = () => document.querySelector('output')?.textContent;
 export const notices = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
-export const press = (name: string, role = 'button') => userEvent.click(screen.getByRole(role, { name }));
+/** A button may be busy for a moment after the notice of its failure, and takes no press until then. */
+export const press = async (name: string, role = 'button') => {
+  const target = () => screen.getByRole<HTMLButtonElement>(role, { name });
+  await waitFor(() => expect(target().disabled).not.toBe(true));
+  await userEvent.click(target());
+};
 
 export const type = async (label: string, text: string) => {
   await userEvent.clear(screen.getByLabelText(label));
