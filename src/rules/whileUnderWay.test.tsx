@@ -362,6 +362,22 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
+  'nor does it leave the family more, where its last try has just been rejected': {
+    happens: async (play) => {
+      const ends = [PRIMARY, FAMILY].map((account) => play.refuse(account, [CE], 'rejects late'));
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(12_000, () => play.asked[PRIMARY]!.length === 3);
+      await pass(500);
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(2000);
+      passLevel(play, 'stop loss', 2);
+      await pass(3000);
+      for (const end of ends) end();
+    },
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+  },
   'it takes no more from a family account that he has put right himself': {
     settings: { sl_broker: 1 },
     happens: async (play) => {

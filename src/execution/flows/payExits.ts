@@ -284,7 +284,8 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   claim.mayFill = isUnwanted ? (claim.mayFill ?? exits.watchSent()) : undefined;
   const isGivenUp = isUnwanted && !claim.mayFill?.();
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: exit.name === undefined ? 'left' : 'kept' };
-  debt.isWaiting = isInDoubt(cache, claim);
+  debt.isInDoubt = isInDoubt(cache, claim);
+  debt.isWaiting = debt.isInDoubt;
   return debt.isWaiting ? {} : judgeOpen(cache, claim);
 };
 

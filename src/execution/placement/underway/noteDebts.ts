@@ -51,7 +51,10 @@ const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { debts }) =>
   [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting);
 /** Later ones come on top of these. One by hand waits for the primary, or rests there. */
 const isStacked: IsMeant = (debt, exit) =>
-  isRepeatedNow(debt, exit) || exit.name === undefined || awaitsPrimary(debt, exit);
+  isRepeatedNow(debt, exit) ||
+  exit.name === undefined ||
+  debt.isInDoubt === true ||
+  awaitsPrimary(debt, exit);
 
 /** What an account is to close by an exit, whether it can take the order now or not. */
 export interface OwedShare {

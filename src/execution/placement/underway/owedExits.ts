@@ -36,6 +36,8 @@ export interface Debt extends ExitedOption {
   reason?: string;
   /** It is not sent for now, and holds nothing back. */
   isWaiting?: boolean;
+  /** He has taken the level away, and what the primary has sent by then may still carry it out. */
+  isInDoubt?: boolean;
   /** Of an earlier page, whose entries the positions may still lack. */
   isUnread?: boolean;
 }
