@@ -27,5 +27,13 @@ export const followClock = (other?: ClockReading): void => {
   scope.pavonaClock = other;
 };
 
+const DAY_MS = 86_400_000;
+/** Every message of a broker asks for the day several times, and writing a date takes long. */
+let last = { day: Number.NaN, name: '' };
+
 /** The UTC day, YYYY-MM-DD, under which histories are kept. */
-export const utcDay = (time = now()): string => new Date(time).toISOString().slice(0, 10);
+export const utcDay = (time = now()): string => {
+  const day = Math.floor(time / DAY_MS);
+  if (day !== last.day) last = { day, name: new Date(time).toISOString().slice(0, 10) };
+  return last.name;
+};
