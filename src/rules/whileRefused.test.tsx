@@ -697,6 +697,30 @@ scene('a refused stop loss on paper waits while his own exit is tried again', on
 });
 
 scene(
+  'what a refused exit of everything leaves open on paper is named, though a refused target closes a part of it',
+  onPaper,
+  async (play) => {
+    const end = play.refuse(PRIMARY, [CE]);
+    setLevel(play, { level: 'target', option: CE, part: 0.5 });
+    await pass(1000);
+    passLevel(play, 'target');
+    await pass(3000);
+    play.failPaperOrders({ kind: 'late', delay: 600 });
+    await pass(11_800);
+    play.act((page) => page.exitAll());
+    await pass(12_600);
+    end();
+    await pass(20_000, () => play.holdings()[PRIMARY]![CE] === (-HELD / 2) * LOT);
+    await pass(5000);
+    expect(play.holdings()).toEqual([{ [CE]: (-HELD / 2) * LOT }]);
+    expect(play.names(PRIMARY, CE)).toBe(true);
+    play.act((page) => page.exitAll());
+    await pass(5000);
+    expect(play.standing(), 'once it is closed').toEqual([]);
+  },
+);
+
+scene(
   'his own limit order that may open a position is named by the next page as well, until it has gone',
   { accounts: [{ brokerName: 'xts' }], holds: [{ [CE]: -HELD * LOT }] },
   async (play) => {

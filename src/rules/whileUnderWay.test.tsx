@@ -160,6 +160,33 @@ playMoments({
       await pass(40_000);
     },
   },
+  'the next page does not say that a sale has not filled because the positions lack it': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      await play.reload({ isCrash: true });
+      await pass(20_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD - 2 }],
+  },
+  'it does where the broker has cancelled it meanwhile': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    happens: async (play) => {
+      play.rest(FAMILY);
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      const isBack = play.reload({ isCrash: true });
+      const family = play.clients[FAMILY]!;
+      for (const { id, status } of family.orders) if (status === 'open') family.cancel(id);
+      await isBack;
+      await pass(20_000);
+      expect(play.names(FAMILY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD }],
+  },
   'what he closes himself does not pay what has filled already of an exit that is cut short': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
@@ -453,6 +480,21 @@ playMoments({
       expect(play.bought(PRIMARY, CE)).toBe(HELD * LOT);
     },
     leaves: [{}],
+  },
+  'on paper what he sells anew is not named as left open by an exit of all that was shown': {
+    isPaper: true,
+    accounts: [{ brokerName: 'xts' }],
+    happens: async (play) => {
+      play.failPaperOrders({ kind: 'late', delay: 1500 });
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(700);
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(500);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(15_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -1 }],
   },
   'where the family trades alone, an account that refuses a target closes as soon as it can once another has closed':
     {

@@ -171,7 +171,11 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     const [asked, most] = [others + quantity, Math.max(0, held) + entering];
     const due = Math.min(most, kept === undefined ? asked : dueBeside(ticket, share, { others, most, kept }));
     // What he closes himself pays what has failed, and that may be on its way once more.
-    const isUntold = !stories.read(cache, account.id) || (!isByLevel && isPaperUnanswered(cache, option));
+    const isUnanswered = !isByLevel && isPaperUnanswered(cache, option);
+    const hasStory = stories.read(cache, account.id) !== undefined;
+    const isUntold = !hasStory || isUnanswered;
+    // Who closes all that is shown means as well what only passes for closed.
+    const isOfAll = hasStory && isUnanswered && quantity >= held;
     if (due <= 0 && !isUntold) continue;
     exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
     const { rule } = exit;
@@ -187,12 +191,12 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       isCopied,
       atPrimary,
       since: performance.now(),
-      goal: closed + due,
+      goal: isOfAll ? opened : closed + due,
       own: quantity + Math.max(ownBefore(cache, exit, option), ...inVain),
       spare: asked - due,
       opened,
       entering,
-      untold: isUntold ? quantity : undefined,
+      untold: isUntold && !isOfAll ? quantity : undefined,
     });
   }
 };

@@ -5,7 +5,7 @@ import { copiesItsFills } from '../../accounts/copiesItsFills';
 import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import { keptOpen } from '../../storedKeys';
-import { type OrderLeft, openOrdersOf, sideOrdersOf } from '../underway/accountOrders';
+import { type OrderLeft, openOrdersOf, orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { figuresOf } from '../underway/exitedOption';
 import { isSent, ordersOfLastPage } from '../underway/ordersOfLastPage';
 import { isOwedAt } from '../underway/owedExits';
@@ -38,7 +38,9 @@ const isMissing = async (cache: QueryClient, order: OrderLeft): Promise<boolean>
   const { accountId, tradingSymbol, side, isExit } = order;
   const orders = sideOrdersOf(cache, accountId, tradingSymbol, side);
   while (!stories.read(cache, accountId) || orders.inFlight() > 0) await pause(LOOK_AGAIN_MS);
-  if (orders.hasFilledLeft) return false;
+  // The positions may be behind the order book.
+  const unfilled = order.id && orderBookOf(cache, accountId)?.unfilledOf(order.id);
+  if (unfilled === 0 || orders.hasFilledLeft) return false;
   if (isExit) return figuresOf(cache, order).held > 0;
   return !openOrdersOf(cache, accountId).some(
     (open) => open.tradingSymbol === tradingSymbol && open.side === side,
