@@ -1,13 +1,16 @@
+// @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
 import { quoteKey } from '../marketdata';
-import type { BrokerAccount, BrokersAlias } from '../model';
+import { type BrokerAccount, type BrokersAlias, userSettingsKey } from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { logWarn } from '../shell/logging/page';
 import { rowsIn } from './brokerAnswers';
 import { readPositions } from './freshReading';
 import { positionsKey } from './keys';
 import { cancellableIds, hasPendingOrders, ownPendingOrders } from './orderRows/openOrders';
+import { heldOptions } from './positions/heldOptions';
+import { fetchNewestPositions } from './positions/newestPositions';
 import { positionsFormats } from './positions/table';
 
 vi.mock('../shell/gateway/page');
@@ -49,6 +52,36 @@ it('believes a broker that shows less once a minute has passed since the last tr
   expect(await read()).toMatchObject({ held: [{ netQuantity: 130 }] });
   vi.advanceTimersByTime(60_000);
   expect(await read()).toMatchObject({ held: [{ netQuantity: 65 }] });
+});
+
+it.each([
+  ['what has been closed today', '10:00', 0, undefined, 0],
+  ['nothing that another position filter has shown', '10:00', 0, undefined, undefined, 1],
+  ['nothing that may have been closed the day before', '08:50', 0, undefined, undefined],
+  ['nothing that was open', '10:00', -65, undefined, undefined],
+  ['what the broker lists again as he lists it', '10:00', 0, -65, -65],
+])('adds to a list without it %s', async (_, time, netBefore, netListed, expected, isNetWise = 0) => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const account = { id: 2, brokerName: 'xts' } as BrokerAccount;
+  const position = (strike: number, net: number) => ({
+    ...{ TradingSymbol: `NIFTY 18AUG2026 CE ${strike}`, ProductType: 'NRML', ExchangeSegment: 'NSEFO' },
+    ...{ Quantity: net, OpenBuyQuantity: 65 + net, OpenSellQuantity: 65 },
+  });
+  const read = async (clock: string, net?: number) => {
+    const positionList = [position(24_600, -65), ...(net === undefined ? [] : [position(24_500, net)])];
+    vi.mocked(askBroker).mockResolvedValue({ data: { result: { positionList } } });
+    vi.setSystemTime(`2026-08-10T${clock}`);
+    cache.setQueryData(positionsKey(2), await fetchNewestPositions(cache, account));
+    vi.advanceTimersByTime(60_000);
+  };
+  cache.setQueryData(userSettingsKey, { isNetWise });
+  await read(time, netBefore);
+  cache.setQueryData(userSettingsKey, { isNetWise: 0 });
+  await read('11:00');
+  await read('12:00', netListed);
+  const rows = heldOptions('xts', cache.getQueryData(positionsKey(2))?.data);
+  expect(rows.find(({ tradingSymbol }) => tradingSymbol.endsWith('24500'))?.netQuantity).toBe(expected);
 });
 
 it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([

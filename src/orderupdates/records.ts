@@ -8,6 +8,19 @@ export interface CachedPositions {
   data: unknown;
   /** The last answer lacked trades that the page had heard of. */
   isBehind?: boolean;
+  /** The account, its client and the position filter: what was closed days ago only the list of whole contracts shows. */
+  list?: string;
+  /** When the broker has last answered while the market was open, by `utcDay`: before that he may list yesterday's. */
+  tradingDay?: string;
+}
+
+/** What has been closed on a day and its broker lists no more. */
+export interface ClosedPositions {
+  day: string;
+  /** In the broker's own words, as in his answer. */
+  positions: unknown;
+  /** The account held nothing else. */
+  isAll: boolean;
 }
 
 /** An XTS order or trade event on its way through the interactive port. */

@@ -1,6 +1,12 @@
 import type { InstrumentId } from '../model';
 import { encipheredEntry, ledgerPart } from '../model/storage/storedKey';
-import type { MovedStrike, SlTargetKind, SlTargetRecord, SpotWiseSlTargetEntry } from './records';
+import type {
+  ClosedPositions,
+  MovedStrike,
+  SlTargetKind,
+  SlTargetRecord,
+  SpotWiseSlTargetEntry,
+} from './records';
 
 export const storedSlTarget = (kind: SlTargetKind, instrumentId: InstrumentId) =>
   encipheredEntry<{ data: SlTargetRecord }>(`${kind}_${instrumentId}`);
@@ -12,3 +18,6 @@ export const storedMovedStrike = (tradingSymbol: string) =>
 
 /** The ids of the stop losses that stand at the primary's broker. */
 export const keptStops = ledgerPart<string[]>('stops');
+
+/** By `list`, as `CachedPositions` has it. */
+export const keptClosed = ledgerPart<[list: string, ClosedPositions][]>('closed');

@@ -2,6 +2,7 @@
 // Brokers are late or fill a part, exits rest, and he takes back or closes himself what the program is about to close: each
 // of these has once left an account open in silence, closed what was to stay, or opened anything twice.
 import { expect, vi } from 'vitest';
+import { diceFor } from './testing/days/dice';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
@@ -81,8 +82,48 @@ const tradeDayBefore = async (play: Scene) => {
   await pass(10_000);
 };
 
+/** What he has closed by then has brought more than the MTM may still lose. */
+const limitMtm = async (play: Scene) => {
+  play.moveTo(24_300);
+  await pass(3000);
+  setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+  await pass(1000);
+};
+
+const listsOnlyHeld: Partial<Setup> = {
+  holds: [{ [CE]: -HELD * LOT, [NEXT]: -LOT }],
+  habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
+};
+
 prepareDays();
 playMoments({
+  'where a broker lists a closed position no more, what it has brought counts in the MTM all day, also on the next page':
+    {
+      ...listsOnlyHeld,
+      accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+      happens: async (play) => {
+        await limitMtm(play);
+        play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+        await pass(70_000);
+        await play.reload();
+        await pass(10_000);
+      },
+      leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+    },
+  'so it does where no event tells of fills, and a part of that was carried in': {
+    ...listsOnlyHeld,
+    isCarried: true,
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    happens: async (play) => {
+      await limitMtm(play);
+      for (const units of [-LOT, (HELD + 1) * LOT]) {
+        for (const account of [PRIMARY, FAMILY]) play.trade(account, CE, units);
+        await pass(50);
+      }
+      await pass(70_000);
+    },
+    leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+  },
   'where the family copies fills, what it has closed itself is not closed once more by a copy that comes late':
     {
       accounts: [

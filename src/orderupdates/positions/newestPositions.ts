@@ -1,16 +1,24 @@
-import type { QueryClient } from '@tanstack/react-query';
+import { hashKey, type QueryClient } from '@tanstack/react-query';
+import { orderBookKey } from '../../execution';
+import { noteChange, openLedger } from '../../execution/page';
+import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
   type BrokersAlias,
   pause,
+  perPage,
   setting,
   type TradingSymbol,
   userSettingsKey,
+  utcDay,
+  within,
 } from '../../model';
+import { getInstrumentData } from '../../model/page';
 import type { BrokerRow } from '../brokerRows';
 import { type LacksFill, memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
-import type { CachedPositions } from '../records';
+import type { CachedPositions, ClosedPositions } from '../records';
+import { keptClosed } from '../storedKeys';
 import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
 import { positionsFormats } from './table';
@@ -20,6 +28,7 @@ export const LATE_MS = 10_000;
 /** On a busy day it takes longer. So long the trades of an option that the page knows of count for more than the answer. */
 export const STALE_MS = 60_000;
 const ASK_AGAIN_MS = 1000;
+const ORDER_BOOK_MS = 500;
 
 interface OptionRows {
   rows: BrokerRow[];
@@ -64,6 +73,9 @@ export const withNewerRows = (
   );
 };
 
+const optionsIn = (broker: BrokersAlias, body: unknown): Set<TradingSymbol> =>
+  new Set(heldOptions(broker, body).map(({ tradingSymbol }) => tradingSymbol));
+
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
  * drop them. Without an event that tells of these fills they would pass for open.
@@ -76,7 +88,7 @@ const withClosed = (
 ): unknown => {
   const { withRows, write } = positionsFormats[broker];
   if (!write) return known;
-  const listed = new Set(heldOptions(broker, answer).map(({ tradingSymbol }) => tradingSymbol));
+  const listed = optionsIn(broker, answer);
   const closed = heldOptions(broker, known).flatMap((held): BrokerRow[] => {
     const { tradingSymbol, netQuantity } = held;
     if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
@@ -108,6 +120,66 @@ const withClosed = (
   return withNewerRows(broker, withRows(undefined, closed), known, () => true);
 };
 
+/** `withClosed` needs the order book. It is read beside the positions, and may come after them. */
+const awaitOrderBook = async (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  answer: unknown,
+): Promise<void> => {
+  const orderBook = cache.getQueryCache().get(hashKey(orderBookKey(id)));
+  if (!positionsFormats[brokerName].write || orderBook?.state.fetchStatus !== 'fetching') return;
+  const listed = optionsIn(brokerName, answer);
+  const shown = heldOptions(brokerName, cache.getQueryData(positionsKey(id))?.data);
+  if (shown.every((held) => held.netQuantity === 0 || listed.has(held.tradingSymbol))) return;
+  await within(ORDER_BOOK_MS, orderBook.promise ?? Promise.resolve()).catch(() => {});
+  // It stands in the cache a moment later.
+  await pause(0);
+};
+
+/** By list. The next page goes on with them. */
+const closedOn = perPage(
+  (cache): Map<string, ClosedPositions> => new Map(openLedger(cache, keptClosed, () => [...closedOn(cache)])),
+);
+
+/**
+ * The answer, and what has been closed today that it lists no more: some brokers drop it. The MTM would lose what that has
+ * brought, and pass a stop loss.
+ */
+const withClosedToday = async (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  answer: unknown,
+  list: string,
+): Promise<unknown> => {
+  const day = utcDay();
+  const last = closedOn(cache).get(list);
+  const kept = last?.day === day ? last : undefined;
+  // Without its instruments nothing can be read of an answer.
+  if (kept) await getInstrumentData();
+  const cached = cache.getQueryData(positionsKey(id));
+  const shown = cached?.tradingDay === day && cached.list === list ? cached.data : undefined;
+  const held = heldOptions(brokerName, shown);
+  const closed = held
+    .filter(({ netQuantity }) => netQuantity === 0)
+    .map(({ tradingSymbol }) => tradingSymbol);
+  if (closed.length === 0 && !kept) return answer;
+
+  const listed = optionsIn(brokerName, answer);
+  const dropped = new Set(closed.filter((option) => !listed.has(option)));
+  if (dropped.size === 0 && !kept) return answer;
+  const { rowsOf, withRows } = positionsFormats[brokerName];
+  const before = kept?.positions ?? withRows(undefined, []);
+  const positions = withNewerRows(brokerName, shown, before, (_, option) => dropped.has(option!));
+  const isAll = held.length > 0 ? closed.length === held.length : kept?.isAll === true;
+  if (positions !== before || isAll !== kept?.isAll) {
+    closedOn(cache).set(list, { day, positions, isAll });
+    noteChange(cache);
+  }
+  // A broker that lists nothing for once must not seem to list what is closed alone.
+  if (!rowsOf(answer)?.length && !isAll) return answer;
+  return withNewerRows(brokerName, positions, answer, (_, option) => !listed.has(option!));
+};
+
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */
 export const fetchNewestPositions = async (
   cache: QueryClient,
@@ -116,6 +188,7 @@ export const fetchNewestPositions = async (
   const askedAt = performance.now();
   const memory = memoryOf(cache, account.id);
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
+  const list = `${account.id} ${account.brokerName} ${account.client_code} ${isNetWise}`;
   const isAnyOpen = (body: unknown) =>
     heldOptions(account.brokerName, body).some(({ netQuantity }) => netQuantity !== 0);
   const ask = () => fetchBrokerPositions(account, isNetWise);
@@ -128,9 +201,12 @@ export const fetchNewestPositions = async (
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
   }
-  if (askedAt >= memory.tradedAt + STALE_MS) return { data: answer };
-  const cached = cache.getQueryData(positionsKey(account.id))?.data;
-  const known = withClosed(account.brokerName, cached, answer, memory);
-  const data = withNewerRows(account.brokerName, known, answer, memory.lacksFill);
-  return data === answer ? { data } : { data, isBehind: true };
+  await awaitOrderBook(cache, account, answer);
+  const listed = await withClosedToday(cache, account, answer, list);
+  const cached = cache.getQueryData(positionsKey(account.id));
+  const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
+  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay };
+  const known = withClosed(account.brokerName, cached?.data, answer, memory);
+  const data = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
+  return { data, list, tradingDay, isBehind: data !== listed };
 };
