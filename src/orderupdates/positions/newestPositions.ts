@@ -1,26 +1,23 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { noteChange, openLedger } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
   type BrokersAlias,
   pause,
-  perPage,
   setting,
-  type TradingSymbol,
   userSettingsKey,
   utcDay,
   within,
 } from '../../model';
-import { getInstrumentData } from '../../model/page';
 import type { BrokerRow } from '../brokerRows';
-import { type LacksFill, memoryOf, type StreamMemory } from '../duties/memory';
+import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
-import type { CachedPositions, ClosedPositions } from '../records';
-import { keptClosed } from '../storedKeys';
+import type { CachedPositions } from '../records';
+import { withClosedToday } from './closedToday';
 import { fetchBrokerPositions } from './fetchPositions';
 import { heldOptions } from './heldOptions';
+import { optionsIn, withNewerRows } from './newerRows';
 import { positionsFormats } from './table';
 
 /** For so long after a trade a broker may answer with positions that lack it. */
@@ -29,52 +26,6 @@ export const LATE_MS = 10_000;
 export const STALE_MS = 60_000;
 const ASK_AGAIN_MS = 1000;
 const ORDER_BOOK_MS = 500;
-
-interface OptionRows {
-  rows: BrokerRow[];
-  /** All that has been bought and sold, in units. */
-  traded: number;
-}
-
-/** By option; a row that is none of the program's stands for itself. */
-const rowsByOption = (broker: BrokersAlias, body: unknown): Map<unknown, OptionRows> => {
-  const { rowsOf, withRows } = positionsFormats[broker];
-  const byOption = new Map<unknown, OptionRows>();
-  for (const row of rowsOf(body) ?? []) {
-    const [held] = heldOptions(broker, withRows(undefined, [row]));
-    const option = held?.tradingSymbol ?? row;
-    const { rows, traded } = byOption.get(option) ?? { rows: [], traded: 0 };
-    const units = held ? held.closedBuyQuantity + held.closedSellQuantity : 0;
-    byOption.set(option, { rows: [...rows, row], traded: traded + units });
-  }
-  return byOption;
-};
-
-/**
- * The answer itself where nothing in it is older than what is known: what has been traded in a day only grows. The page may
- * have counted a fill too many, so the orders have to tell as well that the answer lacks one.
- */
-export const withNewerRows = (
-  broker: BrokersAlias,
-  known: unknown,
-  answer: unknown,
-  lacksFill: LacksFill,
-): unknown => {
-  const answered = rowsByOption(broker, answer);
-  const newer = [...rowsByOption(broker, known)].filter(
-    ([option, { traded }]) =>
-      traded > (answered.get(option)?.traded ?? 0) && lacksFill(answer, option as TradingSymbol),
-  );
-  if (newer.length === 0) return answer;
-  const options = [...new Map([...answered, ...newer]).values()];
-  return positionsFormats[broker].withRows(
-    answer,
-    options.flatMap(({ rows }) => rows),
-  );
-};
-
-const optionsIn = (broker: BrokersAlias, body: unknown): Set<TradingSymbol> =>
-  new Set(heldOptions(broker, body).map(({ tradingSymbol }) => tradingSymbol));
 
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
@@ -134,50 +85,6 @@ const awaitOrderBook = async (
   await within(ORDER_BOOK_MS, orderBook.promise ?? Promise.resolve()).catch(() => {});
   // It stands in the cache a moment later.
   await pause(0);
-};
-
-/** By list. The next page goes on with them. */
-const closedOn = perPage(
-  (cache): Map<string, ClosedPositions> => new Map(openLedger(cache, keptClosed, () => [...closedOn(cache)])),
-);
-
-/**
- * The answer, and what has been closed today that it lists no more: some brokers drop it. The MTM would lose what that has
- * brought, and pass a stop loss.
- */
-const withClosedToday = async (
-  cache: QueryClient,
-  { id, brokerName }: BrokerAccount,
-  answer: unknown,
-  list: string,
-): Promise<unknown> => {
-  const day = utcDay();
-  const last = closedOn(cache).get(list);
-  const kept = last?.day === day ? last : undefined;
-  // Without its instruments nothing can be read of an answer.
-  if (kept) await getInstrumentData();
-  const cached = cache.getQueryData(positionsKey(id));
-  const shown = cached?.tradingDay === day && cached.list === list ? cached.data : undefined;
-  const held = heldOptions(brokerName, shown);
-  const closed = held
-    .filter(({ netQuantity }) => netQuantity === 0)
-    .map(({ tradingSymbol }) => tradingSymbol);
-  if (closed.length === 0 && !kept) return answer;
-
-  const listed = optionsIn(brokerName, answer);
-  const dropped = new Set(closed.filter((option) => !listed.has(option)));
-  if (dropped.size === 0 && !kept) return answer;
-  const { rowsOf, withRows } = positionsFormats[brokerName];
-  const before = kept?.positions ?? withRows(undefined, []);
-  const positions = withNewerRows(brokerName, shown, before, (_, option) => dropped.has(option!));
-  const isAll = held.length > 0 ? closed.length === held.length : kept?.isAll === true;
-  if (positions !== before || isAll !== kept?.isAll) {
-    closedOn(cache).set(list, { day, positions, isAll });
-    noteChange(cache);
-  }
-  // A broker that lists nothing for once must not seem to list what is closed alone.
-  if (!rowsOf(answer)?.length && !isAll) return answer;
-  return withNewerRows(brokerName, positions, answer, (_, option) => !listed.has(option!));
 };
 
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */

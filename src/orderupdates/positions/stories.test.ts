@@ -11,7 +11,7 @@ import { getInstrumentData } from '../../model/page';
 import type { Direction } from '../records';
 import { buildStory } from './constructPositionsStory';
 import { fetchBrokerPositions } from './fetchPositions';
-import { withNewerRows } from './newestPositions';
+import { withNewerRows } from './newerRows';
 import type { StoryMarket } from './storyRow';
 import { useUpdatedStraddle } from './updatedStraddle';
 

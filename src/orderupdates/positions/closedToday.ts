@@ -1,0 +1,54 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { noteChange, openLedger } from '../../execution/page';
+import { type BrokerAccount, perPage, utcDay } from '../../model';
+import { getInstrumentData } from '../../model/page';
+import { positionsKey } from '../keys';
+import type { ClosedPositions } from '../records';
+import { keptClosed } from '../storedKeys';
+import { heldOptions } from './heldOptions';
+import { optionsIn, withNewerRows } from './newerRows';
+import { positionsFormats } from './table';
+
+/** By list. The next page goes on with them. */
+const closedOn = perPage(
+  (cache): Map<string, ClosedPositions> => new Map(openLedger(cache, keptClosed, () => [...closedOn(cache)])),
+);
+
+/**
+ * The answer, and what has been closed today that it lists no more: some brokers drop it. The MTM would lose what that has
+ * brought, and pass a stop loss.
+ */
+export const withClosedToday = async (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  answer: unknown,
+  list: string,
+): Promise<unknown> => {
+  const day = utcDay();
+  const last = closedOn(cache).get(list);
+  const kept = last?.day === day ? last : undefined;
+  // Without its instruments nothing can be read of an answer.
+  if (kept) await getInstrumentData();
+  const cached = cache.getQueryData(positionsKey(id));
+  const shown = cached?.tradingDay === day && cached.list === list ? cached.data : undefined;
+  const held = heldOptions(brokerName, shown);
+  const closed = held
+    .filter(({ netQuantity }) => netQuantity === 0)
+    .map(({ tradingSymbol }) => tradingSymbol);
+  if (closed.length === 0 && !kept) return answer;
+
+  const listed = optionsIn(brokerName, answer);
+  const dropped = new Set(closed.filter((option) => !listed.has(option)));
+  if (dropped.size === 0 && !kept) return answer;
+  const { rowsOf, withRows } = positionsFormats[brokerName];
+  const before = kept?.positions ?? withRows(undefined, []);
+  const positions = withNewerRows(brokerName, shown, before, (_, option) => dropped.has(option!));
+  const isAll = held.length > 0 ? closed.length === held.length : kept?.isAll === true;
+  if (positions !== before || isAll !== kept?.isAll) {
+    closedOn(cache).set(list, { day, positions, isAll });
+    noteChange(cache);
+  }
+  // A broker that lists nothing for once must not seem to list what is closed alone.
+  if (!rowsOf(answer)?.length && !isAll) return answer;
+  return withNewerRows(brokerName, positions, answer, (_, option) => !listed.has(option!));
+};
