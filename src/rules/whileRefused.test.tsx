@@ -478,6 +478,21 @@ playMoments({
     },
     leaves: [{ [CE]: -1 }, { [CE]: -1 }],
   },
+  'what the family has refused is closed there though he sells as much anew at once, and it copies fills': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      const end = play.refuse(FAMILY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(3000);
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(9000);
+      end();
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
 });
 
 const FOUR = ['CE 24500', 'PE 24500', 'CE 24600', 'PE 24400'];

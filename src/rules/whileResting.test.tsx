@@ -34,6 +34,21 @@ const restExit = async (play: Scene, lots = HELD / 2) => {
 const isGuarded = ({ clients }: Scene) =>
   clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
 
+/** By then a stop order stands at the broker for one half, and his exit of the other half rests at all accounts. */
+const restBesideStop = async (play: Scene) => {
+  await guardAtBroker(play, 0.5);
+  await restExit(play);
+  await pass(10_000);
+};
+
+/** The price comes back to the stop, but not to the exit that rests. */
+const fillStopAlone = async ({ moveTo }: Scene) => {
+  moveTo(24_560);
+  await pass(400);
+  moveTo(24_515);
+  await pass(4000);
+};
+
 /** In the order books, at the family first. */
 const takeBackExit = async (play: Scene, reason?: string) => {
   for (const client of play.clients.toReversed()) {
@@ -343,5 +358,60 @@ playMoments({
       await pass(20_000);
     },
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'he can take it back though a stop order has closed its own part since': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await restBesideStop(play);
+      await fillStopAlone(play);
+      await takeBackExit(play, 'Cancelled by user');
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'at the primary first as well': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await restBesideStop(play);
+      await fillStopAlone(play);
+      for (const account of [PRIMARY, FAMILY]) {
+        play.cancelOrders(account, CE);
+        await pass(10_000);
+      }
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'and at the family that refuses its copy of the stop order': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await restBesideStop(play);
+      const end = play.refuse(FAMILY, [CE]);
+      await fillStopAlone(play);
+      play.cancelOrders(FAMILY, CE);
+      await pass(5000);
+      end();
+      await pass(10_000);
+      play.cancelOrders(PRIMARY, CE);
+    },
+    leaves: [{ [CE]: -2 }, { [CE]: -2 }],
+  },
+  'but where he takes it back at the family alone, that follows the primary’s': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await restBesideStop(play);
+      await fillStopAlone(play);
+      play.cancelOrders(FAMILY, CE);
+      await pass(10_000);
+      play.moveTo(24_400);
+    },
+  },
+  'where the price leaps past the stop order and his exit, the stop loss closes its part beside that': {
+    settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
+    happens: async (play) => {
+      await restBesideStop(play);
+      play.moveTo(24_560);
+      await pass(10_000);
+      expect(play.holdings()).toEqual([{ [CE]: -2 * LOT }, { [CE]: -2 * LOT }]);
+      play.moveTo(24_400);
+    },
   },
 });

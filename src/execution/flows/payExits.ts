@@ -50,6 +50,7 @@ import {
 } from '../placement/underway/owedExits';
 import type { ExitOutcome } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
+import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';
 import { decisionsMade } from './decisions';
 import { exitMultiplePositions } from './exitMultiplePositions';
 import { nextPause } from './nextPause';
@@ -244,6 +245,15 @@ const awaitedBy = (
   );
 
 /**
+ * Whether the primary owes nothing of an exit by hand any more, though one still waits at its broker: a stop order has filled there
+ * in its place, and the trader may take it back.
+ */
+const isPaidInItsPlace = (cache: QueryClient, { exit, debt }: Claim): boolean => {
+  const isOfPrimary = ({ isPrimary, ofPrimary }: Debt) => isPrimary && ofPrimary === debt.ofPrimary;
+  return !isFamilyAlone(cache) && ![...exit.debts].some(isOfPrimary) && isPrimaryWaiting(cache, debt);
+};
+
+/**
  * Whether a debt only looks paid, as later exits have closed a part of their own: it is that of a target whose price has gone
  * back, or of an exit by hand, which the trader may take back while it rests.
  */
@@ -286,11 +296,11 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: exit.name === undefined ? 'left' : 'kept' };
   debt.isInDoubt = isInDoubt(cache, claim);
   debt.isWaiting = debt.isInDoubt;
-  return debt.isWaiting ? {} : judgeOpen(cache, claim);
+  return debt.isWaiting ? {} : judgeOpen(cache, claim, account);
 };
 
 /** What is to be done for a debt that is neither paid nor given up. */
-const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
+const judgeOpen = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdict => {
   const { exit, debt, triedAt } = claim;
   const { accountId, tradingSymbol, side, isPrimary, isCopied } = debt;
   const isByHand = exit.name === undefined;
@@ -314,6 +324,7 @@ const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
     const isTold = debt.reason === undefined || quantityOwed(cache, accountId, tradingSymbol) > 0;
     return { trouble: isTold ? undefined : 'failed' };
   }
+  debt.isHeldToPrimary ||= isByHand && isPaidInItsPlace(cache, claim);
   if (units === 0) {
     // Its broker has taken it after all.
     debt.reason = undefined;
@@ -322,13 +333,21 @@ const judgeOpen = (cache: QueryClient, claim: Claim): Verdict => {
   // Where the family trades alone, there is no exit of the primary's to wait for.
   const isTakenBack = debt.reason === undefined && exits.day.hasEndedByHand(exit, debt.since);
   if (isByHand && isFamilyAlone(cache) && isTakenBack) return { end: 'left' };
+  const most = debt.isHeldToPrimary ? unitsBeyondPrimary(cache, debt, account) : units;
+  if (most <= 0) {
+    debt.isWaiting = isPrimaryClosing(cache, debt);
+    return debt.isWaiting ? { trouble: 'following' } : { end: 'left' };
+  }
   debt.isWaiting = isGoneBack(cache, claim);
   if (debt.isWaiting) return {};
   // The copy of the primary's fill may be on its way. Without a reason, a try that is young says nothing yet.
   const isOverdue = triedAt !== undefined && performance.now() >= triedAt + claim.wait;
   const hasFailed = debt.reason !== undefined || claim.trouble === 'failed' || isOverdue;
   if (isPaidByLater(cache, debt)) return {};
-  return { trouble: hasFailed ? 'failed' : undefined, units: unitsToSend(cache, exit, debt, units) };
+  return {
+    trouble: hasFailed ? 'failed' : undefined,
+    units: unitsToSend(cache, exit, debt, Math.min(units, most)),
+  };
 };
 
 const sendAgain = async (

@@ -59,7 +59,7 @@ it.each<Case>([
     resting: { 1: 130 },
     areStops: true,
     ticket: one,
-    orders: '1:65withdrawal 2:130',
+    orders: '1:65stops 2:130',
     watched: '1+ 2+',
   },
   {

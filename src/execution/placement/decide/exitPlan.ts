@@ -13,6 +13,8 @@ export type Occasion =
   | 'exits'
   /** The broker withdraws the exits that rest there. */
   | 'withdrawal'
+  /** The same of the stop orders alone: beside the other exits that rest there is enough left to close. */
+  | 'stops'
   /** The broker says what the account holds: its story, which has none of the option, may be stale. */
   | 'reading'
   /** The account's first story. */
@@ -158,8 +160,9 @@ const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[
   const afterEntry = Math.max(0, upTo(held + entering - leaving - resting) - now);
   const rest = wanted - now - afterEntry;
   const parts: ExitPart[] = [{ quantity: now }, { quantity: afterEntry, after: 'entry' }];
+  if (resting > 0 && rest <= stops) parts.push({ quantity: rest, after: 'stops' });
   // What other exits have asked for is withdrawn with the rest and sent anew, also where this one asks for less.
-  if (resting > 0) parts.push({ quantity: rest && Math.max(rest, resting - stops), after: 'withdrawal' });
+  else if (resting > 0) parts.push({ quantity: Math.max(rest, resting), after: 'withdrawal' });
   else if (leaving > 0) parts.push({ quantity: Math.min(rest, leaving), after: 'exits' });
   else if (held <= 0 && entering === 0) parts.push({ quantity: rest, after: 'reading' });
   return parts.filter(({ quantity }) => quantity > 0);

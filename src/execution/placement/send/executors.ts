@@ -81,6 +81,7 @@ const placeLater = async (
     await awaitStory(cache, account.id);
     nameIfApart(ticket, part, waited.since);
   } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, part, exits);
+  else if (after === 'stops') isKnown = await withdrawResting(cache, part, exits, 'stops');
   if (!isKnown) {
     counted?.drop();
     nameHeldBack(part);

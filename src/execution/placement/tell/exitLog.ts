@@ -26,6 +26,7 @@ const WAITS_FOR: Record<Occasion, string> = {
   entry: 'an entry on its way to fill',
   exits: 'other exits that are closing it',
   withdrawal: 'the broker to withdraw the exits that rest there',
+  stops: 'the broker to withdraw the stop orders that rest there',
   reading: 'the broker to say what the account holds',
   story: 'the first positions of the account',
   primary: 'the exit that rests at the primary',

@@ -38,6 +38,8 @@ export interface Debt extends ExitedOption {
   isWaiting?: boolean;
   /** He has taken the level away, and what the primary has sent by then may still carry it out. */
   isInDoubt?: boolean;
+  /** It was owed while an exit waited at the primary that is paid there by others: the account closes no more than the primary. */
+  isHeldToPrimary?: boolean;
   /** Of an earlier page, whose entries the positions may still lack. */
   isUnread?: boolean;
 }

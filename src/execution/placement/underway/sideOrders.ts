@@ -553,6 +553,12 @@ export class SideOrders {
     return Math.min(traded, this.inFlight() - this.doubtfulInFlight);
   }
 
+  /** The same of exits that have rested. */
+  get tradedAtRest(): number {
+    const traded = this.#resting.orders.filter((order) => this.#isTraded(order));
+    return Math.min(openUnits(traded), this.resting());
+  }
+
   /** The same of what was ordered before a moment of the page's clock, also by the last page. */
   unshownBefore(moment: number): number {
     const isOther = (order: TrackedOrder) => order.begunAt >= moment || !this.#isTraded(order);
@@ -562,6 +568,11 @@ export class SideOrders {
   /** Whether an exit that rests may still fill, and has not done so already. */
   get isAnyWaiting(): boolean {
     return this.#resting.orders.some((order) => !this.#isTraded(order));
+  }
+
+  /** Whether the broker lists one as open that is no stop order. A fill of these may have passed for its own. */
+  get isAnyExitListed(): boolean {
+    return this.#resting.orders.some(({ id, isStop }) => !isStop && id && this.books.stateOf(id)?.isOpen);
   }
 
   get entriesInFlight(): number {

@@ -136,7 +136,10 @@ export const nameHeldBack = ({ account, tradingSymbol }: Option): void => {
   notifyThrottled(notice, `exit ${account.id} ${tradingSymbol}`, { variant: 'error', brokerId });
 };
 
-const withdrawals = new WeakMap<SideOrders, Promise<boolean>>();
+type Withdrawn = 'all' | 'stops';
+
+/** Those that are running. */
+const withdrawals = new WeakMap<SideOrders, { which: Withdrawn; isDone: Promise<boolean> }>();
 
 /** Whether the broker's book shows none of these orders as open any more, at the latest after a while. */
 const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
@@ -145,10 +148,15 @@ const areOver = (book: OrderBook, ids: readonly string[]): Promise<boolean> =>
     return open !== undefined && !open.some(({ id }) => ids.includes(id));
   });
 
-const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
+const withdraw = async (
+  cache: QueryClient,
+  option: Option,
+  exits: SideOrders,
+  which: Withdrawn,
+): Promise<boolean> => {
   const book = orderBookOf(cache, option.account.id);
   if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.identifyResting()))) return false;
-  const ids = exits.restingIds;
+  const ids = which === 'stops' ? exits.restingStops.ids : exits.restingIds;
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     // One that the broker has taken just now is withdrawn as his book tells of it.
@@ -162,13 +170,23 @@ const withdraw = async (cache: QueryClient, option: Option, exits: SideOrders): 
   return true;
 };
 
-/** Answers whether the broker has confirmed that none of the exits that rested is open any more. */
-export const withdrawResting = (cache: QueryClient, option: Option, exits: SideOrders): Promise<boolean> => {
-  const withdrawal =
-    withdrawals.get(exits) ??
-    withdraw(cache, option, exits)
-      .catch(() => false)
-      .finally(() => withdrawals.delete(exits));
+/** Answers whether the broker has confirmed that none of these exits, which rested, is open any more. */
+export const withdrawResting = (
+  cache: QueryClient,
+  option: Option,
+  exits: SideOrders,
+  which: Withdrawn = 'all',
+): Promise<boolean> => {
+  const running = withdrawals.get(exits);
+  if (running && (running.which === 'all' || which === 'stops')) return running.isDone;
+  const begin = async () => {
+    await running?.isDone;
+    return withdraw(cache, option, exits, which);
+  };
+  const withdrawal = { which, isDone: begin().catch(() => false) };
   withdrawals.set(exits, withdrawal);
-  return withdrawal;
+  void withdrawal.isDone.then(() => {
+    if (withdrawals.get(exits) === withdrawal) withdrawals.delete(exits);
+  });
+  return withdrawal.isDone;
 };

@@ -1,0 +1,50 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  type BrokerAccount,
+  getInstrumentDetails,
+  indexContractExpirationsKey,
+  primaryBrokerKey,
+  readSymbol,
+} from '../../model';
+import { multiplierOf } from '../accounts/copyTerms';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { type ExitedOption, entriesOf, figuresOf } from '../placement/underway/exitedOption';
+import type { Debt } from '../placement/underway/owedExits';
+import type { SideOrders } from '../placement/underway/sideOrders';
+import { upToLots } from '../ticket';
+
+const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedOption => ({
+  accountId: cache.getQueryData(primaryBrokerKey)?.id ?? 0,
+  tradingSymbol: ofPrimary,
+  side,
+});
+
+/** With what is about to be opened, and without what is known to be closed, though the positions may lack both. */
+const unitsHeld = (cache: QueryClient, option: ExitedOption): number => {
+  const { accountId, tradingSymbol, side } = option;
+  const { tradedInFlight, tradedAtRest } = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const held = figuresOf(cache, option).held - tradedInFlight - tradedAtRest;
+  return Math.max(0, held) + entriesOf(cache, option).inFlight();
+};
+
+/** What an account holds beyond its share of what the primary holds. */
+export const unitsBeyondPrimary = (cache: QueryClient, debt: Debt, account: BrokerAccount): number => {
+  const { underlying, expiry } = readSymbol(debt.ofPrimary);
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
+  const share = unitsHeld(cache, optionOfPrimary(cache, debt)) * multiplierOf(account, underlying);
+  return unitsHeld(cache, debt) - upToLots(share, LotSize);
+};
+
+const exitsOfPrimary = (cache: QueryClient, debt: Debt): SideOrders => {
+  const { accountId, tradingSymbol, side } = optionOfPrimary(cache, debt);
+  return sideOrdersOf(cache, accountId, tradingSymbol, side);
+};
+
+/** Whether an exit of the primary's waits at its broker, beside its stop orders. */
+export const isPrimaryWaiting = (cache: QueryClient, debt: Debt): boolean =>
+  exitsOfPrimary(cache, debt).isAnyExitListed;
+
+/** The same, or it is on its way. */
+export const isPrimaryClosing = (cache: QueryClient, debt: Debt): boolean =>
+  exitsOfPrimary(cache, debt).inFlight() > 0 || isPrimaryWaiting(cache, debt);
