@@ -95,6 +95,19 @@ const listsOnlyHeld: Partial<Setup> = {
   habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
 };
 
+/**
+ * The family has closed its half by a stop loss that the primary refuses. He exits five of eight lots on the next page, whose
+ * positions of the family come so late, in milliseconds.
+ */
+const exitUnseen = async (play: Scene, delay: number) => {
+  const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+  play.fail(FAMILY, { kind: 'late', on: /positions/, delay });
+  await play.reload({ isCrash: true });
+  end();
+  play.act((page) => page.exit(symbolOf(CE), 5 * LOT));
+  await pass(15_000);
+};
+
 prepareDays();
 playMoments({
   'where a broker lists a closed position no more, what it has brought counts in the MTM all day, also on the next page':
@@ -756,6 +769,51 @@ playMoments({
     },
     leaves: [{}, {}, {}, {}],
   },
+  'nor does it close there once more what a stop loss has closed that the primary has refused': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: (play) => exitUnseen(play, 500),
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'nor where they come when it has waited long enough': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: (play) => exitUnseen(play, 5000),
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'but where the family has refused that as well, its exit does not wait for them': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: async (play) => {
+      const ends = [play.refuse(FAMILY, [CE]), await refuseLevel(play, PRIMARY, { part: 0.5 })];
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 60_000 });
+      await play.reload({ isCrash: true });
+      for (const end of ends) end();
+      play.act((page) => page.exit(symbolOf(CE), 5 * LOT));
+      await pass(5000);
+      expect(play.holdings()).toEqual([{ [CE]: -3 * LOT }, { [CE]: -3 * LOT }]);
+    },
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'where they lack then what the last page has closed, the next exit neither waits for that nor closes more':
+    {
+      accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+      holds: [{ [CE]: -2 * HELD * LOT }],
+      lags: [0, 30_000],
+      happens: async (play) => {
+        play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+        await pass(3000);
+        play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 500 });
+        await play.reload({ isCrash: true });
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(2000);
+        play.act((page) => page.exit(symbolOf(CE), LOT));
+        await pass(3000);
+        expect(play.holdings()).toEqual([{ [CE]: -LOT }, { [CE]: -LOT }]);
+        await pass(40_000);
+      },
+      leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+    },
   'nor does an exit before the last page pass for the payment of one that is refused then': {
     accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
     lags: [0, 22_000],

@@ -100,6 +100,7 @@ export const marketOf = ({
   unsent: () => 0,
   unwanted: () => 0,
   owed: () => 0,
+  owedOnLastPage: () => false,
   unpaidSince: () => undefined,
   restingStops: (accountId) => (areStops ? Math.abs(resting[accountId] ?? 0) : 0),
   quote: (id) => quotes[id] ?? 0,

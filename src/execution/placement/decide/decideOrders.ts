@@ -70,6 +70,7 @@ export interface OrderSlice {
   after?: Occasion;
   isLast?: boolean;
   unseen?: number;
+  keeps?: number;
 }
 
 /** An exit whose outcome at an account is watched. */
@@ -274,6 +275,7 @@ const noteTooLarge = (ticket: OrderTicket, account: BrokerAccount, quantity: num
 interface AccountShare extends Share {
   /** In units, what the plan of an exit comes to, with what others close of it. */
   planned?: number;
+  keeps?: number;
   /** Of the legs of a strategy it gets not all, or each in whole lots of its own: at 1.5, one of 1:2:1 becomes 1:3:1. */
   losesLegs?: boolean;
   isOutOfRatio?: boolean;
@@ -315,7 +317,8 @@ const decideAccount = (
   const isPlanned = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
   const { covered = 0, caughtUp = 0 } = plan;
   const planned = atPrimary && Math.max(0, unitsOf(plan.parts.filter(isPlanned)) + covered - caughtUp);
-  const nothing = { slices: [], remarks, planned, toWatch: toWatch(account, tradingSymbol, plan) };
+  const keeps = plan.parts[0]?.keeps;
+  const nothing = { slices: [], remarks, planned, keeps, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {
     if (quantity > 0 && isTooSmall) remarks.push(noteTooSmall(ticket, account, quantity, lotSize));
     return nothing;
@@ -332,7 +335,7 @@ const decideAccount = (
     smallestLots > 0 &&
     wholeLots * smallestLots * lotSize !== market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
   const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
-  return { slices, remarks, planned, toWatch: nothing.toWatch, isOutOfRatio };
+  return { ...nothing, slices, isOutOfRatio };
 };
 
 /**
@@ -411,12 +414,13 @@ const decideLive = (ticket: OrderTicket, market: OrderSnapshot, sizes: Sizes): S
       : toWatchAtCopy(ticket, decision, market, sizes, atPrimary?.isLast),
   );
   const isAnswered = slices.length > 0 || remarks.length > 0 || toWatch.length > 0;
-  const owed = decisions.flatMap(({ account, planned }) =>
+  const owed = decisions.flatMap(({ account, planned, keeps }) =>
     planned
       ? {
           account,
           tradingSymbol: copiedSymbol(ticket, account, market),
           quantity: planned,
+          keeps,
           isPrimary: account.id === market.primary?.id,
           isCopied:
             isCopied && account.id !== market.primary?.id && hasShare !== undefined && Boolean(hasShare),
@@ -498,12 +502,12 @@ const isBeingClosed = ({ account, tradingSymbol, after }: OrderSlice, market: Or
 /** The same for a part of an exit that has waited: what its account gets now, priced by this moment. */
 export const decidePart = (
   ticket: OrderTicket,
-  { account, tradingSymbol, quantity, unseen }: OrderSlice,
+  { account, tradingSymbol, quantity, unseen, keeps }: OrderSlice,
   market: OrderSnapshot,
   newer: Newer = { newer: 0, unsent: 0 },
 ): OrderDecision => {
   const { lotSize, sliceSize } = sizesOf(ticket, market);
-  const part = { accountId: account.id, tradingSymbol, quantity, unseen, ...newer };
+  const part = { accountId: account.id, tradingSymbol, quantity, unseen, keeps, ...newer };
   const parts = planPart(ticket, part, market, lotSize);
   const slices = slicesFor(account, tradingSymbol, parts, market.isPaperMode ? 0 : sliceSize);
   return { ...requestOf(ticket, market), slices, toWatch: [], remarks: [] };

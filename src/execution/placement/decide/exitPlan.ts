@@ -1,6 +1,6 @@
 import { type BrokerAccount, setting } from '../../../model';
 import type { OrderTicket } from '../../records';
-import { copiedSymbol, isBelowMinimum, isPricedByTrader, openingSide, upToLots } from '../../ticket';
+import { copiedSymbol, isBelowMinimum, isOwed, isPricedByTrader, openingSide, upToLots } from '../../ticket';
 import type { Newer } from '../underway/ordersOnTheirWay';
 import { netQuantity, type Sizes } from './orderLimits';
 import type { OrderSnapshot } from './snapshot';
@@ -30,6 +30,8 @@ export interface ExitPart {
   isLast?: boolean;
   /** What leaves of it where the account's story does not come in time: only that shows what rounding has left there. */
   unseen?: number;
+  /** What is to stay in the account, for an exit has failed at the primary that may have closed a part here already. */
+  keeps?: number;
 }
 
 /** What one account gets of an exit, and when. */
@@ -187,7 +189,7 @@ export const stillToClose = (
   return { now, afterExits: standing.held > 0 ? Math.min(quantity - now, others) : 0 };
 };
 
-interface WaitingPart extends Pick<Newer, 'newer'>, Pick<ExitPart, 'quantity' | 'unseen'> {
+interface WaitingPart extends Pick<Newer, 'newer'>, Pick<ExitPart, 'quantity' | 'unseen' | 'keeps'> {
   accountId: number;
   tradingSymbol: string;
 }
@@ -195,14 +197,17 @@ interface WaitingPart extends Pick<Newer, 'newer'>, Pick<ExitPart, 'quantity' | 
 /** The same for a part that has waited. */
 export const planPart = (
   ticket: OrderTicket,
-  { accountId, tradingSymbol, quantity, unseen = quantity, newer, unsent }: WaitingPart & Newer,
+  { accountId, tradingSymbol, quantity, unseen = quantity, keeps = 0, newer, unsent }: WaitingPart & Newer,
   market: OrderSnapshot,
   lotSize: number,
 ): ExitPart[] => {
   const standing = standingOf(ticket, market, accountId, tradingSymbol);
   if (!standing) return unseen > 0 ? [{ quantity: unseen }] : [];
   const [held, entering] = [standing.held - (newer - unsent), standing.entering - unsent];
-  return partsOf({ ...standing, held, entering }, quantity, lotSize);
+  // Other exits that wait are cut themselves when their turn comes.
+  const leaving = standing.leaving - standing.waiting;
+  const most = keeps > 0 ? leftToClose({ ...standing, held, entering, leaving }) - keeps : quantity;
+  return partsOf({ ...standing, held, entering }, Math.max(0, Math.min(quantity, most)), lotSize);
 };
 
 /** An account's share of a ticket. */
@@ -252,23 +257,27 @@ export const planExit = (
   const { isLast, isResting, isBehind, keeps } = atPrimary;
   const tradingSymbol = copiedSymbol(ticket, account, market);
   const standing = standingOf(ticket, market, account.id, tradingSymbol);
+  const follows = factor > 0 && !ticket.isSingleOrder;
+  const isKeeping = isBehind && follows && account.id !== market.primary?.id;
+  const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
   if (!standing) {
     const most = Math.min(quantity, atPrimary.quantity * factor);
-    const unseen = copyOf(most);
-    const whole = isLast ? upToLots(most, lotSize) : unseen;
-    const part = { quantity: whole, unseen, after: 'story' as const, isLast };
+    const copy = copyOf(most);
+    const whole = isLast ? upToLots(most, lotSize) : copy;
+    // Only the positions tell what is left to close beside what is to stay: until they come the account owes it. But where the
+    // exit has failed there as well, all of it is left.
+    const isUnclear = own > 0 && isOwed(ticket) && !market.owedOnLastPage(account.id, tradingSymbol);
+    const unseen = isUnclear ? 0 : copy;
+    const part = { quantity: whole, unseen, keeps: own, after: 'story' as const, isLast };
     return { parts: whole > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
   const shown = Math.max(0, standing.held + standing.entering);
   const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
-  const follows = factor > 0 && !ticket.isSingleOrder;
   const beyondOf = (left: number) => (follows ? beyondCopy(share, copy, left, atPrimary, lotSize) : 0);
   const beyond = beyondOf(leftToClose(standing));
   const asked = isResting ? copy : copy + beyond;
   const unsent = beyond && market.unsent(account.id, tradingSymbol, ticket.orderSide);
   const caughtUp = beyond - beyondOf(Math.max(0, leftToClose(standing) - unsent));
-  const isKeeping = isBehind && follows && account.id !== market.primary?.id;
-  const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
   const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftToClose(from) - own));
   const wanted = isKeeping ? beyondOwn(standing) : asked;
   const covered = isKeeping ? beyondOwn({ ...standing, leaving: 0 }) - wanted : undefined;

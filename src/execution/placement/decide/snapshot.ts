@@ -20,7 +20,13 @@ import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
 import { sideOrdersOf } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
-import { hasExitFailed, quantityOwed, quantityUnsent, quantityUnwanted } from '../underway/owedExits';
+import {
+  debtsOf,
+  hasExitFailed,
+  quantityOwed,
+  quantityUnsent,
+  quantityUnwanted,
+} from '../underway/owedExits';
 
 /**
  * All that decides on an order. Settings and accounts stay as they were when it was taken. The functions tell the positions,
@@ -62,6 +68,8 @@ export interface OrderSnapshot {
   owed: (accountId: number, tradingSymbol: string) => number;
   /** Of these, what it has not sent, or not again. */
   unsent: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
+  /** Whether it still owed an exit of the option as the last page ended, and its positions have not come since. */
+  owedOnLastPage: (accountId: number, tradingSymbol: string) => boolean;
   /** The units on their way of exits that nobody wants any more. */
   unwanted: (accountId: number, tradingSymbol: string) => number;
   /** The units that it owes and has not sent; nothing where it has not tried to pay since that moment of the page's clock. */
@@ -108,6 +116,8 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
       hasExitFailed(cache, { accountId, tradingSymbol, side }),
     owed: (accountId, tradingSymbol) => quantityOwed(cache, accountId, tradingSymbol),
     unsent: (accountId, tradingSymbol, side) => quantityUnsent(cache, { accountId, tradingSymbol, side }),
+    owedOnLastPage: (accountId, tradingSymbol) =>
+      debtsOf(cache, accountId, tradingSymbol, ({ isUnread = false }) => isUnread).length > 0,
     unwanted: (accountId, tradingSymbol) => quantityUnwanted(cache, accountId, tradingSymbol),
     unpaidSince: (moment, accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).day.hasPaidSince(moment)

@@ -61,6 +61,8 @@ export interface OwedShare {
   account: BrokerAccount;
   tradingSymbol: string;
   quantity: number;
+  /** What is to stay there in any case, where its positions have never been read. */
+  keeps?: number;
   isPrimary: boolean;
   /** The primary's stream copies the exit to it when that has filled. */
   isCopied: boolean;
@@ -159,7 +161,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
   const terms = { quantity: atPrimary, isByLevel };
   const kept = isFollowed ? keptByPrimary(ticket, terms) : undefined;
   for (const share of owed) {
-    const { account, tradingSymbol, quantity, isPrimary, isCopied } = share;
+    const { account, tradingSymbol, quantity, keeps, isPrimary, isCopied } = share;
     // The copy of an exit of the program's own pays what was written down as that left.
     if (isWrittenDown && debtsOf(cache, account.id, tradingSymbol, (debt) => debt.isCopied).length > 0)
       continue;
@@ -197,6 +199,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
       opened,
       entering,
       untold: isUntold && !isOfAll ? quantity : undefined,
+      keeps,
     });
   }
 };

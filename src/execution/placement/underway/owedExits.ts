@@ -32,6 +32,8 @@ export interface Debt extends ExitedOption {
    */
   untold?: number;
   heldBefore?: number;
+  /** Of these: what the account is to keep in any case, for an exit has failed at the primary. */
+  keeps?: number;
   /** Why the last try has failed, in the broker's words. */
   reason?: string;
   /** It is not sent for now, and holds nothing back. */
@@ -79,15 +81,16 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
   debt.isUnread &&= entriesOf(cache, debt).inFlight() > 0;
   if (debt.isUnread) return false;
   if (debt.untold === undefined) return true;
-  const { accountId, tradingSymbol, side, since, heldBefore } = debt;
+  const { accountId, tradingSymbol, side, since, heldBefore, keeps = 0 } = debt;
   const { closed, opened, held } = figuresOf(cache, debt);
   const isFirst = heldBefore === undefined;
   // What was closed before may be missing in them: it pays nothing of this exit once they show it.
   const unshown = isFirst ? sideOrdersOf(cache, accountId, tradingSymbol, side).unshownBefore(since) : 0;
   const closedSince = isFirst ? closedByOwnOrders(cache, exitId, debt) : Math.max(0, heldBefore - held);
   const before = closed + unshown - closedSince;
-  const goal = before + Math.min(debt.untold, Math.max(0, held - unshown) + closedSince);
-  Object.assign(debt, { goal, opened, untold: undefined, heldBefore: undefined });
+  const most = Math.max(0, Math.max(0, held - unshown) + closedSince - keeps);
+  const goal = before + Math.min(debt.untold, most);
+  Object.assign(debt, { goal, opened, untold: undefined, heldBefore: undefined, keeps: undefined });
   return true;
 };
 

@@ -699,7 +699,8 @@ export class SideOrders {
   /** With nothing in flight, the resting exits have filled what the story has gained. */
   #beginFlight(): void {
     if (this.resting() > 0) this.#resting.fill(this.#gained);
-    this.#shownBefore = this.books.shown();
+    // Until the first story it is what the last page has seen.
+    this.#shownBefore = this.books.shown() ?? this.#shownBefore;
   }
 
   #endFlight(isKnown: boolean, areTakenForFilled = true): void {
