@@ -64,15 +64,24 @@ const takersOf = ({ day, desk: { books } }: Stage) =>
   day.automatic.includes('disabled primary') && !day.settings.isPaperMode ? books.slice(1) : books;
 
 /** Answers the option that is to be flat then. */
-const closeRow = async ({ day, market, act, path }: Play) => {
+const closeRow = async (play: Play) => {
+  const { day, market, act, path } = play;
   const { predefined_sl, sl_broker } = day.settings;
   if (!day.byHand.includes('level for a part') || !predefined_sl || sl_broker) {
     const closed = await act('close a row', ({ closeRow }) => closeRow);
     market.move(false);
     return closed;
   }
+  const since = now();
   const closed = await act('close a half', ({ closeHalf }) => closeHalf);
   market.move(false);
+  const leader = takersOf(play)[0]!;
+  const hasBegun = () =>
+    leader
+      .orders()
+      .some((order) => order.symbol === leader.copyOf(closed!) && order.placedAt > since && !opens(order));
+  // On a silent price line the first stop loss acts late, and the next one would stand above what is to pass it.
+  if (closed) await pass(20_000, hasBegun);
   // The first exit may be on its way, or rest at its limit.
   await pass(path.between(100, 2000));
   if (closed) market.raise(closed, Number(predefined_sl) + 8);

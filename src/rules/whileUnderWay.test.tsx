@@ -5,6 +5,7 @@ import { expect, vi } from 'vitest';
 import { diceFor } from './testing/days/dice';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
+import { changeReadings } from './testing/days/weather';
 import { LOT, symbolOf } from './testing/scenes/brokers';
 import { nextLevel, passLevel, setLevel } from './testing/scenes/levels';
 import {
@@ -134,6 +135,27 @@ playMoments({
         await pass(50);
       }
       await pass(70_000);
+    },
+    leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+  },
+  'nor does it leave the MTM while such a broker does not list yet what he has sold since': {
+    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      for (const client of play.clients)
+        changeReadings(client, (rowsBefore) =>
+          rowsBefore(4000).filter(({ netQuantity }) => netQuantity !== 0),
+        );
+      play.moveTo(24_300);
+      await pass(3000);
+      play.act((page) => page.exitAll());
+      await pass(70_000);
+      play.act((page) => page.sell(symbolOf(NEXT), LOT));
+      await pass(200);
+      setLevel(play, { level: 'MTM limit', option: NEXT, part: 1 });
+      for (const spot of [24_302, 24_304, 24_303, 24_301]) {
+        await pass(1000);
+        play.moveTo(spot);
+      }
     },
     leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
   },

@@ -114,6 +114,8 @@ export const fetchNewestPositions = async (
   const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
   if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay };
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
-  const data = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
-  return { data, list, tradingDay, isBehind: data !== listed };
+  const newest = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
+  // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
+  const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);
+  return { data, list, tradingDay, isBehind: newest !== listed };
 };
