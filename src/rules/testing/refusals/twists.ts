@@ -51,12 +51,14 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
     }
     case 'limit': {
       const refuses = pick(['in words', 'by status'] as const);
-      if (!chance(0.5)) return { ...next, rate: 0, limit: { orders: 10, refuses } };
-      // So few that three tries, a second apart, do not bring all orders of an exit of everything through. With its page ends
-      // what still waits for its turn. Where answers are lost, nobody knows which were refused: he has to look.
       const { opening } = course;
+      // Where answers are lost, nobody knows which orders were refused: he has to look.
+      const heard = opening.habit?.name === 'lose answers' && { opening: { ...opening, habit: undefined } };
+      if (!chance(0.5)) return { ...next, ...heard, rate: 0, limit: { orders: 10, refuses } };
+      // So few that three tries, a second apart, do not bring all orders of an exit of everything through. With its page ends
+      // what still waits for its turn.
       return {
-        ...(opening.habit?.name === 'lose answers' && { opening: { ...opening, habit: undefined } }),
+        ...heard,
         ...{ name: 'exits all', level: 'stop loss', part: 0.25, isFamilyOnly: false, reload: undefined },
         ...{ troubles: troubles.map(() => undefined), rate: 0, limit: { orders: 3, refuses } },
       };
