@@ -92,7 +92,7 @@ export {
   refuseIfLeaving,
   settleOrders,
 } from './placement/underway/ordersOnTheirWay';
-export { noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
+export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { nameHeldAlone } from './placement/watch/heldAlone';
 export { watchOrphans } from './placement/watch/orphans';

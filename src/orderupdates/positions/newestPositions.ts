@@ -1,5 +1,6 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
+import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
@@ -103,7 +104,7 @@ export const fetchNewestPositions = async (
   // Brokers list nothing now and then, and whole positions would be opened or closed by that.
   if (
     !positionsFormats[account.brokerName].rowsOf(answer)?.length &&
-    isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data)
+    (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isAnyOwedAt(cache, account.id))
   ) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;

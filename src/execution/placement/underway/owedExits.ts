@@ -157,6 +157,10 @@ export const sumOfDebts = (
 export const isOwedAt = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
   debtsOf(cache, accountId, tradingSymbol, () => true).length > 0;
 
+/** Whether the account owes any exit at all: then it holds something. */
+export const isAnyOwedAt = (cache: QueryClient, accountId: number): boolean =>
+  [...owedExits(cache).values()].some(({ debts }) => [...debts].some((debt) => debt.accountId === accountId));
+
 /** Whether exits are closing the option at the account that are repeated until they have. */
 export const isInsistedOn = (cache: QueryClient, accountId: number, tradingSymbol: string): boolean =>
   debtsOf(cache, accountId, tradingSymbol, isRepeated).length > 0;
