@@ -58,10 +58,13 @@ const takeBackExit = async (play: Scene, reason?: string) => {
   await pass(10_000);
 };
 
+/** An exit waits at its broker once the market has moved away from it. */
+const AT_LIMIT = { open_order_type: 'Market Protection', limit_price: 1 } as const;
+
 prepareDays();
 playMoments({
   'who cancels his own exit in the order books keeps the position, at whichever account he begins': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play);
       await pass(8000);
@@ -70,7 +73,7 @@ playMoments({
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
   'nor does he lose it who does so at once': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play);
       await pass(3000);
@@ -79,7 +82,7 @@ playMoments({
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
   'but what the broker cancels at once is sent again, though the primary’s rests': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       const end = play.refuse(FAMILY, [CE], 'cancels');
       await restExit(play);
@@ -91,7 +94,7 @@ playMoments({
   },
   'a stop loss for a part closes no more beside an exit that he takes back, though positions lack what it has closed':
     {
-      settings: { open_order_type: 'Market Protection', limit_price: 1 },
+      settings: AT_LIMIT,
       lags: [0, 30_000],
       happens: async (play) => {
         setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
@@ -192,7 +195,7 @@ playMoments({
     },
   },
   'a stop loss that rests at all accounts is sent again where its order is cancelled': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });
       await pass(1000);
@@ -273,7 +276,7 @@ playMoments({
     leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
   'he can take back an exit by hand that rests, though a stop loss has closed its own part since': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
       await pass(1000);
@@ -291,7 +294,7 @@ playMoments({
   },
   'a stop loss that fills lot by lot does not close what he takes back': {
     holds: [{ [CE]: -2 * HELD * LOT }],
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
       await pass(1000);
@@ -320,7 +323,7 @@ playMoments({
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
   'he can take it back though the answers are late': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
       await pass(1000);
@@ -340,7 +343,7 @@ playMoments({
     leaves: [{ [CE]: -2 }, { [CE]: -2 }],
   },
   'he can take it back at the family first, which has refused the stop loss': {
-    settings: { open_order_type: 'Market Protection', limit_price: 1 },
+    settings: AT_LIMIT,
     happens: async (play) => {
       setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
       await pass(1000);

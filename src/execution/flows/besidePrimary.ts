@@ -1,17 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
-import {
-  type BrokerAccount,
-  getInstrumentDetails,
-  indexContractExpirationsKey,
-  primaryBrokerKey,
-  readSymbol,
-} from '../../model';
-import { multiplierOf } from '../accounts/copyTerms';
+import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { type ExitedOption, entriesOf, figuresOf } from '../placement/underway/exitedOption';
+import { shareUpToLots } from '../placement/underway/noteDebts';
 import type { Debt } from '../placement/underway/owedExits';
 import type { SideOrders } from '../placement/underway/sideOrders';
-import { upToLots } from '../ticket';
 
 const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedOption => ({
   accountId: cache.getQueryData(primaryBrokerKey)?.id ?? 0,
@@ -29,11 +22,8 @@ const unitsHeld = (cache: QueryClient, option: ExitedOption): number => {
 
 /** What an account holds beyond its share of what the primary holds. */
 export const unitsBeyondPrimary = (cache: QueryClient, debt: Debt, account: BrokerAccount): number => {
-  const { underlying, expiry } = readSymbol(debt.ofPrimary);
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
-  const share = unitsHeld(cache, optionOfPrimary(cache, debt)) * multiplierOf(account, underlying);
-  return unitsHeld(cache, debt) - upToLots(share, LotSize);
+  const ofPrimary = unitsHeld(cache, optionOfPrimary(cache, debt));
+  return unitsHeld(cache, debt) - shareUpToLots(cache, account, debt.ofPrimary, ofPrimary);
 };
 
 const exitsOfPrimary = (cache: QueryClient, debt: Debt): SideOrders => {

@@ -110,6 +110,19 @@ const mayBePaidOutside = (
   return debtsOf(cache, account.id, tradingSymbol, isShort).length > 0;
 };
 
+/** An account's share of so many units of an option of the primary's. */
+export const shareUpToLots = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  ofPrimary: string,
+  units: number,
+): number => {
+  const { underlying, expiry } = readSymbol(ofPrimary);
+  const contracts = cache.getQueryData(indexContractExpirationsKey);
+  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
+  return upToLots(units * multiplierOf(account, underlying), LotSize);
+};
+
 /**
  * What an account is to close, with what it owes already, after an exit has failed at the primary, or of an exit outside the
  * program. It does not have to go below its share of what the primary keeps.
@@ -214,16 +227,13 @@ export const noteOwedAgain = (ticket: OrderTicket): void => {
   const option: ExitedOption = { accountId: account.id, tradingSymbol, side: openingSide(ticket) };
   const { closed, opened, held } = figuresOf(cache, option);
   const entering = entriesOf(cache, option).inFlight();
-  const contracts = cache.getQueryData(indexContractExpirationsKey);
-  const { underlying, expiry } = readSymbol(tradingSymbol);
-  const { LotSize } = getInstrumentDetails(contracts, underlying, expiry);
   const isMissed = ({ isPrimary, isWaiting, side, ofPrimary }: Debt) =>
     isPrimary && isWaiting && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
   for (const exit of owedExits(cache).values())
     for (const missed of [...exit.debts].filter(isMissed)) {
       const { ofPrimary, atPrimary } = missed;
-      const share = unitsOwed(cache, missed) * multiplierOf(account, underlying);
-      const due = Math.min(Math.max(0, held) + entering, upToLots(share, LotSize));
+      const share = shareUpToLots(cache, account, ofPrimary, unitsOwed(cache, missed));
+      const due = Math.min(Math.max(0, held) + entering, share);
       const isCopied = copiesItsFills(cache.getQueryData(primaryBrokerKey));
       const terms = { ofPrimary, atPrimary, isPrimary: false, isCopied, since: performance.now(), spare: 0 };
       if (due > 0) leaveToPayer(cache, exit, { ...option, ...terms, goal: closed + due, opened, entering });
