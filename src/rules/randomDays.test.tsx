@@ -97,9 +97,10 @@ const closeOption = async (play: Play) => {
   if (!closed) return;
   // Beside a primary that takes no orders the rules trade at the others alone.
   const leader = takers[0]!;
-  const isOpenedAnew = leader
-    .orders()
-    .some((order) => order.symbol === leader.copyOf(closed) && order.placedAt > since && opens(order));
+  // The others may have sold what its broker has refused.
+  const isOpenedAnew = [...leader.orders(), ...leader.refused()].some(
+    (order) => order.symbol === leader.copyOf(closed) && order.placedAt > since && opens(order),
+  );
   if (!isOpenedAnew) laws.isFlatOrNamed(since, takers, closed);
 };
 

@@ -26,7 +26,7 @@ import { decideOrders } from './decide/decideOrders';
 import { takeSnapshot } from './decide/snapshot';
 import { registerBookReader, sideOrdersOf } from './underway/accountOrders';
 import { registerOrdersLeft } from './underway/exitsLeft';
-import { settleOrders } from './underway/ordersOnTheirWay';
+import { openedSince, settleOrders } from './underway/ordersOnTheirWay';
 
 vi.mock('notistack', () => ({ closeSnackbar: vi.fn(), enqueueSnackbar: vi.fn() }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn() }));
@@ -212,6 +212,37 @@ describe('live orders', () => {
     await place(cache, { orderSide: 'SELL', isForeseen: true, isSingleOrder: true, positionBroker });
     await place(cache, { isExit: true });
     expect(sent()).toEqual(['1:65', '2:130']);
+  });
+
+  it('what a price rule sells is as old as its exit, also where that has waited for its entry', async () => {
+    vi.useFakeTimers({ now: new Date('2026-12-28T12:00:00') });
+    const positionBroker = primaryAccount();
+    const cache = cacheWith([positionBroker]);
+    const next = CALL.replace('24500', '24550');
+    const show = (sold: number, bought: number) => {
+      const totals = { closedSellQuantity: sold, closedBuyQuantity: bought, netQuantity: bought - sold };
+      cache.setQueryData(positionsStoryKey(1), {
+        data: [{ tradingSymbol: CALL, ...totals } as PositionsStoryRow],
+      });
+      settleOrders(cache, 1);
+    };
+    show(65, 0);
+    void place(cache, { orderSide: 'SELL' });
+    void place(cache, {
+      orderQuantity: 130,
+      isExit: true,
+      logContext: { strategy: 'PA', targetStrike: 24550 },
+    });
+    await vi.advanceTimersByTimeAsync(100);
+    const sale = { orderSide: 'SELL', tradingSymbol: next, isSingleOrder: true, positionBroker } as const;
+    // An exit of the new option closes all that the rule opens there.
+    const exitedAt = performance.now();
+    await vi.advanceTimersByTimeAsync(100);
+    show(130, 65);
+    await vi.advanceTimersByTimeAsync(100);
+    for (const orderQuantity of [65, 65]) void place(cache, { ...sale, isForeseen: true, orderQuantity });
+    const exit = ticketOf({ queryClient: cache, tradingSymbol: next, isExit: true });
+    expect(openedSince(exit, 1, next, exitedAt).newer).toBe(0);
   });
 
   it.each([

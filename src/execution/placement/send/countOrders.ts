@@ -20,13 +20,14 @@ const SALE_PATIENCE_MS = 3000;
 const foreseeSale = (
   ticket: OrderTicket,
   { account, tradingSymbol, quantity }: OrderSlice,
+  decidedAt: number | undefined,
 ): (() => void) | undefined => {
   const { priceRule } = readOrderTag(tagOf(ticket));
   const { queryClient: cache, orderSide } = ticket;
   if (!priceRule || orderBookOf(cache, account.id)?.sellsAgain() === false) return undefined;
   const ofPrimary = atStrike(tradingSymbol, priceRule.strike);
   const sold = account.role === 'primary' ? ofPrimary : shiftedSymbol(account, ofPrimary);
-  const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity);
+  const callOff = sideOrdersOf(cache, account.id, sold, 'SELL').foresee(quantity, decidedAt);
   const exits = sideOrdersOf(cache, account.id, tradingSymbol, orderSide);
   void exits
     .ended()
@@ -81,8 +82,8 @@ const purposeOf = ({ logContext }: OrderTicket): string | undefined => {
   return message.length > 0 && message.length < 60 ? message : undefined;
 };
 
-/** Counts an order as on its way. */
-export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder => {
+/** Counts an order as on its way. One that has waited may have been decided a while ago, on the page's clock. */
+export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: number): CountedOrder => {
   if (isStopLoss(ticket)) return countStop(ticket, slice);
   const isAtOwnPrice = isPricedByTrader(ticket);
   const { account, tradingSymbol, quantity } = slice;
@@ -110,7 +111,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice): CountedOrder
   });
   if (ticket.isExit && !isAtOwnPrice) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);
-  const callOffSale = isExit ? foreseeSale(ticket, slice) : undefined;
+  const callOffSale = isExit ? foreseeSale(ticket, slice, decidedAt) : undefined;
   if (!callOffSale) return counted;
   return {
     ...counted,

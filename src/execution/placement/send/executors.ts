@@ -137,7 +137,8 @@ const executorOf = (
 ): OrderExecutor => {
   const { account, tradingSymbol, quantity, after } = slice;
   // What stands in for other orders is on its way with those.
-  const counted = after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice);
+  const counted =
+    after === 'exits' || after === 'reading' ? undefined : countOrder(ticket, slice, waited?.since);
   const isStopped = watchForStop(ticket.queryClient, account.id);
   const order: Order = {
     ticket,

@@ -214,14 +214,14 @@ export class SideOrders {
   }
 
   /**
-   * Counts an order that is yet to follow another one, until it is placed. Answers what calls it off, and tells then how
-   * much of it was not placed.
+   * Counts an order that is yet to follow another one, until it is placed, and was decided with that. Answers what calls it
+   * off, and tells then how much of it was not placed.
    */
-  foresee(quantity: number): () => number {
+  foresee(quantity: number, begunAt = performance.now()): () => number {
     this.#isKept = true;
     this.books.changed?.();
     if (this.inFlight() === 0) this.#beginFlight();
-    const order: TrackedOrder = { quantity, isQueued: true, open: quantity, begunAt: performance.now() };
+    const order: TrackedOrder = { quantity, isQueued: true, open: quantity, begunAt };
     this.#flying.push(order);
     this.#foreseen.push(order);
     this.#ordered += quantity;
@@ -782,8 +782,7 @@ export class SideOrders {
 
   /** An order that has been foreseen is there. Answers since when it has been counted as such. */
   #fulfil(quantity: number): number | undefined {
-    if (this.#foreseen.length === 0) return undefined;
-    const [{ begunAt }] = this.#foreseen as [TrackedOrder];
+    const begunAt = this.#foreseen.find(({ open }) => open > 0)?.begunAt;
     let units = quantity;
     for (const order of this.#foreseen) {
       const placed = Math.min(order.open, units);

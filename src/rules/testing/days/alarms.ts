@@ -44,7 +44,7 @@ const isAnythingWrong = ({ books }: DayDesk, { accounts }: Day, place: number, a
   if (alarm.includes('No rule watches') && named?.some((symbol) => held[symbol])) return true;
   const isAnyOff = (named ?? Object.keys({ ...held, ...shares })).some(isOff);
   const isWaiting = ({ symbol, open }: BookedOrder) => open > 0 && (named?.includes(symbol) ?? true);
-  return isAnyOff || book.hasRejected() || book.orders().some(isWaiting);
+  return isAnyOff || book.refused().length > 0 || book.orders().some(isWaiting);
 };
 
 /** On paper he may order an option whose price the page does not have yet, and has to hear that nothing was ordered. */

@@ -24,7 +24,7 @@ export interface Book {
   copyOf(symbol: string): string;
   /** Without those that were refused. */
   orders(): BookedOrder[];
-  hasRejected(): boolean;
+  refused(): Pick<BookedOrder, 'symbol' | 'side' | 'placedAt'>[];
   lastOrderAt(): number;
   /** How long an order may have waited its turn before the broker saw it, in milliseconds. */
   longestWait: number;
@@ -53,7 +53,10 @@ export const bookOf = (
         const rest = isOver ? { endedAt: changedAt, open: 0, withdrawn: unfilled } : { open: unfilled };
         return { id, symbol: contract.symbol, side, placedAt, ...rest };
       }),
-  hasRejected: () => client.orders.some(({ status }) => status === 'rejected'),
+  refused: () =>
+    client.orders
+      .filter(({ status }) => status === 'rejected')
+      .map(({ contract, side, placedAt }) => ({ symbol: contract.symbol, side, placedAt })),
   lastOrderAt: () => client.orders.at(-1)?.placedAt ?? 0,
   longestWait: rate_limit ? 5000 : 0,
   holdings: () => client.holdings(),
@@ -86,7 +89,7 @@ export const paperBookOf = ({ store }: Sandbox['accountService'], user: User): B
         ...times.get(order.order_id)!,
         open: order.status === 'New' ? Number(order.quantity) : 0,
       })),
-    hasRejected: () => false,
+    refused: () => [],
     lastOrderAt: () => Math.max(0, ...[...times.values()].map(({ placedAt }) => placedAt)),
     longestWait: 0,
     holdings: () => {

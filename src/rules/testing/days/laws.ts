@@ -172,7 +172,7 @@ export const watchLaws = (
     );
   /** Whether nothing but the program can have kept an exit from closing all. */
   const isSound = (exitAt: number) =>
-    isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.hasRejected());
+    isFair && outside.length === 0 && !hasRested(exitAt) && !books.some((book) => book.refused().length > 0);
 
   /** What a stop loss is for must have left by now, whatever else is leaving. */
   const judgeStop = (symbol: string, passedAt: number): boolean => {
