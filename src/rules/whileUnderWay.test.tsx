@@ -111,6 +111,23 @@ const exitUnseen = async (play: Scene, delay: number) => {
 
 prepareDays();
 playMoments({
+  'after an exit of everything no price rule sells anew, also where its own exit has waited for a late entry':
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+      holds: [{}],
+      happens: async (play) => {
+        const end = play.rest(FAMILY);
+        play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+        await pass(1500);
+        play.act((page) => page.addPriceAction(10));
+        play.moveTo(24_560);
+        await pass(1500);
+        play.act((page) => page.exitAll());
+        await pass(1500);
+        end();
+        await pass(10_000);
+      },
+    },
   'where a broker lists a closed position no more, what it has brought counts in the MTM all day, also on the next page':
     {
       ...listsOnlyHeld,

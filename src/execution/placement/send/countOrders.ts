@@ -108,6 +108,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: n
     ownPrice: isAtOwnPrice ? ticket.limitPrice : undefined,
     purpose: purposeOf(ticket),
     rule: ticket.rule,
+    decidedAt,
   });
   if (ticket.isExit && !isAtOwnPrice) tellOfExit(ticket.queryClient, account.id, tradingSymbol);
   if (!isExit && !isSafeExit) tellOfEntry(ticket.queryClient, account.id, tradingSymbol, counted);

@@ -477,6 +477,17 @@ it('counts what is foreseen until it is placed, though the books for an earlier 
   expect(orders.inFlight()).toBe(0);
 });
 
+it('counts a sale until its own answer, also where it has been foreseen anew', async () => {
+  const callOff = orders.foresee(130);
+  orders.foresee(130);
+  callOff();
+  const sales = [65, 65].map((quantity) => orders.add({ quantity, isForeseen: true }));
+  sales[0]!.answered('1');
+  shown = 325;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(orders.inFlight()).toBe(65);
+});
+
 it('remembers what was on its way at a moment, though the story shows it since', () => {
   orders.add({ quantity: 65 }).answered('1');
   shown = 325;

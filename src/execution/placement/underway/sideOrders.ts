@@ -156,7 +156,7 @@ export class SideOrders {
     const replaced = isRetry ? this.day.newestFirst.find(({ open, quantity }) => open < quantity) : undefined;
     const begunAt = isRetry
       ? (replaced?.begunAt ?? 0)
-      : (recounted?.begunAt ?? foreseenAt ?? performance.now());
+      : (recounted?.begunAt ?? foreseenAt ?? terms.decidedAt ?? performance.now());
     // What takes the place of an order that has failed goes on with the same exit.
     const exitId = replaced?.exitId ?? terms.exitId;
     const order: TrackedOrder = {
@@ -782,9 +782,10 @@ export class SideOrders {
 
   /** An order that has been foreseen is there. Answers since when it has been counted as such. */
   #fulfil(quantity: number): number | undefined {
-    const begunAt = this.#foreseen.find(({ open }) => open > 0)?.begunAt;
+    // What has been called off is counted no more.
+    const due = this.#foreseen.filter(({ open }) => open > 0);
     let units = quantity;
-    for (const order of this.#foreseen) {
+    for (const order of due) {
       const placed = Math.min(order.open, units);
       this.#reduce(order, placed);
       units -= placed;
@@ -792,8 +793,8 @@ export class SideOrders {
       order.id = '';
       this.#unanswered -= 1;
     }
-    this.#foreseen = this.#foreseen.filter(({ open }) => open > 0);
-    return begunAt;
+    this.#foreseen = due.filter(({ open }) => open > 0);
+    return due[0]?.begunAt;
   }
 
   /**

@@ -42,6 +42,8 @@ export interface OrderTerms {
   purpose?: string;
   /** The rule that opens by it. */
   rule?: string;
+  /** On the page's clock, where it has waited since. */
+  decidedAt?: number;
 }
 
 /** What has become of it. */

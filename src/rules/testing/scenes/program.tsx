@@ -5,6 +5,7 @@ import { mtmKey } from '../../../execution';
 import { useCustomBuy } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
+import { initialPriceRule } from '../../../model/page';
 import { cancelOrder, clearedSlTarget, readSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { useSingleLegOrders } from '../../../trading/chain/singleLegOrders';
 import type { ShiftDirection } from '../../../trading/positions/positionLegs';
@@ -16,6 +17,7 @@ import { TimeBasedExitAll } from '../../../trading/timedExit/TimeBasedExitAll';
 import { writeSpotLevel } from '../../engines/spotWise';
 import { useLegsPage } from '../../engines/steps/legsPage';
 import {
+  addPriceRule,
   changeMtmRecord,
   clearMtmLimit,
   pairRules,
@@ -140,6 +142,12 @@ export const open = (address?: Address) => ({
     const rule = pairRuleOf({ positions: legs, avgQty: '', bookProfit: false });
     pairRules.add(hands.cache, rule);
     void placePairEntryOrders(trades.legsPage, rule);
+  },
+  /** A price action moves whatever is sold by then to the next strike, once its price has changed by so much. */
+  addPriceAction: (width: number) => {
+    const bounds = { upperBound: String(width), lowerBound: String(width) };
+    const row = { ...initialPriceRule, selectedRollingOption: '2', ...bounds };
+    addPriceRule(row, { cache: hands.cache, positions: story() ?? [], setRows: () => {} });
   },
   reconcile: () => trades.reconcile(),
   exitAll: () => fireEvent.click(screen.getByText('Exit')),
