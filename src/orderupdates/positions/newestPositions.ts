@@ -102,21 +102,23 @@ export const fetchNewestPositions = async (
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();
   // Brokers list nothing now and then, and whole positions would be opened or closed by that.
-  if (
+  const lacksAll = () =>
     !positionsFormats[account.brokerName].rowsOf(answer)?.length &&
-    (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isAnyOwedAt(cache, account.id))
-  ) {
+    (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isAnyOwedAt(cache, account.id));
+  if (lacksAll()) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
   }
+  // Some do so twice. Then it counts, and is read again soon.
+  const isDoubtful = lacksAll();
   await awaitOrderBook(cache, account, answer);
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
   const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
-  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay };
+  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay, isBehind: isDoubtful };
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
   const newest = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
   const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);
-  return { data, list, tradingDay, isBehind: newest !== listed };
+  return { data, list, tradingDay, isBehind: isDoubtful || newest !== listed };
 };
