@@ -488,6 +488,17 @@ it('counts a sale until its own answer, also where it has been foreseen anew', a
   expect(orders.inFlight()).toBe(65);
 });
 
+it('expects no fill of an exit that the story shows, though another part of it still waits', () => {
+  const sent = orders.add({ quantity: 65, isExit: true });
+  sent.leaves();
+  sent.answered('1');
+  orders.add({ quantity: 65, isExit: true, awaitsOccasion: true });
+  const mayFill = orders.watchSent();
+  expect(mayFill()).toBe(true);
+  shown = 325;
+  expect(mayFill()).toBe(false);
+});
+
 it('remembers what was on its way at a moment, though the story shows it since', () => {
   orders.add({ quantity: 65 }).answered('1');
   shown = 325;

@@ -588,7 +588,13 @@ export class SideOrders {
   watchSent(): () => boolean {
     this.inFlight();
     const sent = this.#flying.filter(({ isExit, hasLeft }) => isExit && hasLeft);
-    return () => this.inFlight() > 0 && sent.some(({ open, endedAt }) => open > 0 && endedAt === undefined);
+    // A part that has not left keeps the flight from ending.
+    const isAnyUnshown = () =>
+      openUnits(this.#flying.filter(({ hasLeft, isOutside }) => hasLeft || isOutside)) > this.#gained;
+    return () =>
+      this.inFlight() > 0 &&
+      isAnyUnshown() &&
+      sent.some(({ open, endedAt }) => open > 0 && endedAt === undefined);
   }
 
   /** The units of exits that have not left, or are not answered yet. */
