@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
+import { type OwedExit, owedExits } from '../execution/placement/underway/owedExits';
 import { quoteKey } from '../marketdata';
 import { type BrokerAccount, type BrokersAlias, userSettingsKey } from '../model';
 import { askBroker } from '../shell/gateway/page';
 import { logWarn } from '../shell/logging/page';
 import { rowsIn } from './brokerAnswers';
+import { memoryOf } from './duties/memory';
 import { readPositions } from './freshReading';
 import { positionsKey } from './keys';
 import { cancellableIds, hasPendingOrders, ownPendingOrders } from './orderRows/openOrders';
@@ -82,6 +84,28 @@ it.each([
   await read('12:00', netListed);
   const rows = heldOptions('xts', cache.getQueryData(positionsKey(2))?.data);
   expect(rows.find(({ tradingSymbol }) => tradingSymbol.endsWith('24500'))?.netQuantity).toBe(expected);
+});
+
+it.each([
+  ['once more where some were known', '08:50', -65, [true, false]],
+  ['again and again while an exit is owed', '10:00', 0, [true, true]],
+  ['not all night for an exit that is owed', '08:50', 0, [false, false]],
+])('has a list that stays empty read %s', async (_, time, known, expected) => {
+  vi.useFakeTimers({ now: new Date(`2026-08-10T${time}`) });
+  const cache = new QueryClient();
+  memoryOf(cache, 2).tradedAt = Number.NEGATIVE_INFINITY;
+  const account = { id: 2, brokerName: 'xts' } as BrokerAccount;
+  const row = { TradingSymbol: 'NIFTY 18AUG2026 CE 24500', ProductType: 'NRML', ExchangeSegment: 'NSEFO' };
+  const positionList = [{ ...row, Quantity: known, OpenBuyQuantity: 65 + known, OpenSellQuantity: 65 }];
+  cache.setQueryData(positionsKey(2), { data: { result: { positionList } } });
+  if (known === 0) owedExits(cache).set('1', { debts: new Set([{ accountId: 2 }]) } as OwedExit);
+  vi.mocked(askBroker).mockResolvedValue({ data: { type: 'success', result: {} } });
+  for (const isBehind of expected) {
+    const reading = fetchNewestPositions(cache, account);
+    await vi.advanceTimersByTimeAsync(1000);
+    cache.setQueryData(positionsKey(2), await reading);
+    expect(cache.getQueryData(positionsKey(2))?.isBehind).toBe(isBehind);
+  }
 });
 
 it.each<[BrokersAlias, answer: unknown, rows: number | 'fails']>([

@@ -102,15 +102,16 @@ export const fetchNewestPositions = async (
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();
   // Brokers list nothing now and then, and whole positions would be opened or closed by that.
+  const isAnyKnown = () => isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data);
   const lacksAll = () =>
     !positionsFormats[account.brokerName].rowsOf(answer)?.length &&
-    (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isAnyOwedAt(cache, account.id));
+    (isAnyKnown() || isAnyOwedAt(cache, account.id));
   if (lacksAll()) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
   }
-  // Some do so twice. Then it counts, and is read again soon.
-  const isDoubtful = lacksAll();
+  // Some do so twice. Then it counts, and is read again soon. An exit may be owed all night: that alone is no reason then.
+  const isDoubtful = lacksAll() && (isAnyKnown() || isMarketOpen());
   await awaitOrderBook(cache, account, answer);
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
