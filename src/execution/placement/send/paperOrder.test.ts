@@ -4,7 +4,7 @@ import type { OrderRequest } from '../../../gateway';
 import { PAPER_ACCOUNT_ID } from '../../../model';
 import { orderBookKey } from '../../keys';
 import { CALL } from '../../testing/market';
-import { appendPaperOrderToBook } from './paperOrder';
+import { appendPaperOrderToBook, leftOnPaper } from './paperOrder';
 
 it('takes out each order that is refused, though others have gone before it', () => {
   const cache = new QueryClient();
@@ -14,4 +14,11 @@ it('takes out each order that is refused, though others have gone before it', ()
   );
   for (const end of ends) end();
   expect(cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data).toEqual({ data: [] });
+});
+
+it('closes nothing of an entry that has just been refused, though the positions still show it', async () => {
+  const cache = new QueryClient();
+  const entry = { tradingSymbol: CALL, orderSide: 'SELL', orderType: 'MARKET', orderQuantity: 65 };
+  appendPaperOrderToBook(entry as OrderRequest, cache)();
+  expect(await leftOnPaper(cache, { tradingSymbol: CALL, orderSide: 'BUY' })).toBe(0);
 });

@@ -90,18 +90,17 @@ const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL')
 
 /**
  * How much a paper exit finds to close. An entry may only pass for executed until its last try is answered: the exit waits
- * for that. Nothing where there is none.
+ * for that. The positions may lack what its book tells already.
  */
 export const leftOnPaper = async (
   cache: QueryClient,
   { tradingSymbol, orderSide }: Ordered,
-): Promise<number | undefined> => {
+): Promise<number> => {
   // Of another exit only the answer: between its tries it may itself wait for this one.
   const awaited = [...unanswered, ...[...tried].filter(([, { isExit }]) => !isExit)];
   const entries = awaited.filter(
     ([, order]) => order.tradingSymbol === tradingSymbol && order.orderSide !== orderSide,
   );
-  if (entries.length === 0) return undefined;
   await Promise.allSettled(entries.map(([answer]) => answer));
   const bought = executedUnits(cache, tradingSymbol, 'BUY') - executedUnits(cache, tradingSymbol, 'SELL');
   return Math.max(0, orderSide === 'SELL' ? bought : -bought);
