@@ -28,7 +28,7 @@ await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
 const SPOT = 24_500;
 const CALL = 'NIFTY 11AUG2026 CE 24500';
 
-const seeds = chosenSeeds('3,7-10,16,28,31,55,115,131,134,30005,55818,61043,61348,90112,197095');
+const seeds = chosenSeeds('3,7-10,16,28,31,55,115,131,134,30005,55818,61043,61348,90112,197095,198038');
 
 prepareDays();
 test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {

@@ -3,7 +3,6 @@ import {
   type BrokerAccount,
   getInstrumentDetails,
   indexContractExpirationsKey,
-  PAPER_ACCOUNT_ID,
   perPage,
   primaryBrokerKey,
   readSymbol,
@@ -21,6 +20,7 @@ import {
   debtsOf,
   hasExitFailed,
   type IsMeant,
+  isPaperUnanswered,
   isRepeatedNow,
   newExit,
   type OwedExit,
@@ -142,13 +142,6 @@ const dueBeside = (
   const least = Math.max(quantity, others + Math.min(quantity, added));
   return Math.max(least, Math.min(others + quantity, most - upToLots(kept * factor, LotSize)));
 };
-
-/** On paper an exit passes for executed until it is answered: the positions may show it as closed for nothing. */
-const isPaperUnanswered = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): boolean =>
-  accountId === PAPER_ACCOUNT_ID &&
-  sideOrdersOf(cache, accountId, tradingSymbol, side).day.newestFirst.some(
-    ({ isExit, id }) => isExit && id === undefined,
-  );
 
 /** What an exit was to close already: its id does not tell the orders of its second part from those of its first. */
 const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): number => {

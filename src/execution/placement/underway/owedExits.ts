@@ -1,5 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { now, perPage, primaryBrokerKey, setting, userSettingsKey, utcDay } from '../../../model';
+import {
+  now,
+  PAPER_ACCOUNT_ID,
+  perPage,
+  primaryBrokerKey,
+  setting,
+  userSettingsKey,
+  utcDay,
+} from '../../../model';
 import { stories } from '../../accounts/stories';
 import { sideOrdersOf } from './accountOrders';
 import { type ExitedOption, entriesOf, figuresOf, openedLater } from './exitedOption';
@@ -282,13 +290,24 @@ export interface KeptExits {
   exits: (Omit<OwedExit, 'debts' | 'kept'> & { debts: (Debt & { left: Left })[] })[];
 }
 
+/** On paper an exit passes for executed until it is answered: the positions may show it as closed for nothing. */
+export const isPaperUnanswered = (
+  cache: QueryClient,
+  { accountId, tradingSymbol, side }: ExitedOption,
+): boolean =>
+  accountId === PAPER_ACCOUNT_ID &&
+  sideOrdersOf(cache, accountId, tradingSymbol, side).day.newestFirst.some(
+    ({ isExit, id }) => isExit && id === undefined,
+  );
+
 export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
     const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
     const dated = due.map((debt) => {
       const { accountId, tradingSymbol, side, since, closedBefore = 0 } = debt;
-      const { closed } = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exit.exitId);
+      const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exit.exitId);
+      const closed = isPaperUnanswered(cache, debt) ? 0 : outcome.closed;
       const left = leftToPay(cache, debt);
       return { ...debt, since: since + toDate, closedBefore: closedBefore + closed, left };
     });
