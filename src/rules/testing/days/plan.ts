@@ -113,9 +113,15 @@ const widened = (day: Day): Day => {
   };
 };
 
+/** Reconciling closes what is opened beside a primary that takes no orders, and auto delta opens that again. */
+const withoutQuarrel = (day: Day): Day => {
+  const isUndone = day.automatic.includes('disabled primary') && day.settings.autoReconcile;
+  return isUndone ? { ...day, automatic: day.automatic.filter((name) => name !== 'auto delta') } : day;
+};
+
 export const drawDay = (seed: number): Day => {
   const day = drawAnyDay(seed);
-  return widened(diceFor('calm', seed).chance(0.3) ? calmed(day) : day);
+  return withoutQuarrel(widened(diceFor('calm', seed).chance(0.3) ? calmed(day) : day));
 };
 
 /** Nothing goes wrong, and no order waits for its price: whoever is warned on it is warned for nothing. */
