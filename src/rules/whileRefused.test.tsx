@@ -674,6 +674,22 @@ scene(
   },
 );
 
+scene(
+  'a paper exit that is carried out after its page has ended is not sent again',
+  onPaper,
+  async (play) => {
+    setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+    await pass(1000);
+    play.failPaperOrders({ kind: 'slow', delay: 3000, times: 1 });
+    passLevel(play, 'stop loss');
+    await pass(1000);
+    await play.reload();
+    await pass(20_000);
+    expect(play.holdings()).toEqual([{ [CE]: (-HELD / 2) * LOT }]);
+    expect(play.standing()).toEqual([]);
+  },
+);
+
 scene('nothing is said of two paper exits that leave before one is answered', onPaper, async (play) => {
   play.failPaperOrders({ kind: 'late', delay: 400 });
   play.act((page) => page.exit(symbolOf(CE), LOT));

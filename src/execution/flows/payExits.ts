@@ -48,7 +48,7 @@ import {
   sumOfDebts,
   unitsOwed,
 } from '../placement/underway/owedExits';
-import type { ExitOutcome } from '../placement/underway/sideOrders';
+import { type ExitOutcome, UNANSWERED_READ_AFTER } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';
 import { decisionsMade } from './decisions';
@@ -296,7 +296,9 @@ const judge = (cache: QueryClient, claim: Claim, account: BrokerAccount): Verdic
   if (isGivenUp || exit.kept.has(ofPrimary)) return { end: exit.name === undefined ? 'left' : 'kept' };
   debt.isInDoubt = isInDoubt(cache, claim);
   debt.isWaiting = debt.isInDoubt;
-  return debt.isWaiting ? {} : judgeOpen(cache, claim, account);
+  if (debt.isWaiting) return {};
+  if (debt.isUnanswered) return { trouble: age >= nextPause() ? 'unknown' : undefined };
+  return judgeOpen(cache, claim, account);
 };
 
 /** What is to be done for a debt that is neither paid nor given up. */
@@ -388,6 +390,14 @@ const beginDay = async (cache: QueryClient, claim: Claim): Promise<void> => {
   debt.since = performance.now();
 };
 
+/** The account service may carry out the last page's exit late. Sent again before the book tells of that, it would close twice. */
+const readAnswer = async (cache: QueryClient, claim: Claim): Promise<void> => {
+  const { debt } = claim;
+  if (!(await readPositionsAnew(cache, debt.accountId).catch(() => false))) return;
+  debt.isUnanswered = false;
+  claim.triedAt = debt.since;
+};
+
 /** He has taken the level away, but the order book still has its exit. */
 const nameWaiting = (account: BrokerAccount, { tradingSymbol }: Debt): void => {
   const brokerId = accountLabel(account);
@@ -447,6 +457,8 @@ const look = (cache: QueryClient, claim: Claim): void => {
   if ('end' in verdict) return void end(cache, claim, account, verdict.end);
   if (!account) return;
   tell(claim, account, verdict.trouble);
+  if (debt.isUnanswered && performance.now() >= debt.since + UNANSWERED_READ_AFTER)
+    return void whileBusy(claim, readAnswer(cache, claim));
   if (!verdict.units) return;
   const copyDelay = debt.isCopied ? setting(cache.getQueryData(userSettingsKey), 'copyDelay') : 0;
   claim.triedAt ??= performance.now() + copyDelay;

@@ -52,6 +52,8 @@ export interface Debt extends ExitedOption {
   isHeldToPrimary?: boolean;
   /** Of an earlier page, whose entries the positions may still lack. */
   isUnread?: boolean;
+  /** On paper: an exit of the option had no answer when its page ended, and may be carried out yet. */
+  isUnanswered?: boolean;
 }
 
 /** An exit that each account owes: what it was to close there. */
@@ -307,9 +309,15 @@ export const keepExits = (cache: QueryClient): KeptExits => {
     const dated = due.map((debt) => {
       const { accountId, tradingSymbol, side, since, closedBefore = 0 } = debt;
       const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exit.exitId);
-      const closed = isPaperUnanswered(cache, debt) ? 0 : outcome.closed;
-      const left = leftToPay(cache, debt);
-      return { ...debt, since: since + toDate, closedBefore: closedBefore + closed, left };
+      const hasNoAnswer = isPaperUnanswered(cache, debt);
+      const closed = hasNoAnswer ? 0 : outcome.closed;
+      return {
+        ...debt,
+        since: since + toDate,
+        closedBefore: closedBefore + closed,
+        isUnanswered: debt.isUnanswered || hasNoAnswer,
+        left: leftToPay(cache, debt),
+      };
     });
     return dated.length > 0 ? { ...exit, debts: dated } : [];
   });

@@ -19,7 +19,7 @@ const READ_AFTER = 4000;
 const END_AFTER = 10_000;
 
 /** For so long after it was sent, an order of the last page that had no answer may still reach its broker. */
-const UNANSWERED_READ_AFTER = 8000;
+export const UNANSWERED_READ_AFTER = 8000;
 
 /** For so long after an order a broker's positions may lack its fill. */
 const LATE_POSITIONS_MS = 60_000;
