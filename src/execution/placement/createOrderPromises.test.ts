@@ -632,6 +632,24 @@ describe('paper orders', () => {
     });
   });
 
+  it('close no more than there is, where two exits have waited for the same entry', async () => {
+    const cache = paper();
+    await place(cache, { orderSide: 'SELL' });
+    invoke.mockImplementation(async (_channel, { reqPayload }) => {
+      if (reqPayload.orderSide === 'BUY') return taken;
+      await new Promise((later) => setTimeout(later, 200));
+      throw failure({ statusCode: 400, errorData: { description: 'Order refused' } });
+    });
+    const entry = place(cache, { orderSide: 'SELL' });
+    await vi.waitFor(() => expect(sent()).toHaveLength(2));
+    cache.setQueryData(positionsStoryKey(-1), {
+      data: [{ tradingSymbol: CALL, netQuantity: -130 } as PositionsStoryRow],
+    });
+    await Promise.all([entry, place(cache, { isExit: true }), place(cache, { isExit: true })]);
+    const bought = invoke.mock.calls.filter(([, { reqPayload }]) => reqPayload.orderSide === 'BUY');
+    expect(bought).toHaveLength(1);
+  });
+
   it('are not undone by a book that was asked for before them', async () => {
     const cache = paper();
     const books = [{ data: [] }, { data: [{ order_id: 17 }] }].map((data) => ({ data }));

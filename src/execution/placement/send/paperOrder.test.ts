@@ -16,9 +16,9 @@ it('takes out each order that is refused, though others have gone before it', ()
   expect(cache.getQueryData(orderBookKey(PAPER_ACCOUNT_ID))?.data).toEqual({ data: [] });
 });
 
-it('closes nothing of an entry that has just been refused, though the positions still show it', async () => {
+it('closes nothing of an entry that has just been refused, though the positions still show it', () => {
   const cache = new QueryClient();
   const entry = { tradingSymbol: CALL, orderSide: 'SELL', orderType: 'MARKET', orderQuantity: 65 };
   appendPaperOrderToBook(entry as OrderRequest, cache)();
-  expect(await leftOnPaper(cache, { tradingSymbol: CALL, orderSide: 'BUY' })).toBe(0);
+  expect(leftOnPaper(cache, { tradingSymbol: CALL, orderSide: 'BUY' })).toBe(0);
 });

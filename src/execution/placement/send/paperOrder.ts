@@ -88,20 +88,18 @@ const executedUnits = (cache: QueryClient, option: string, side: 'BUY' | 'SELL')
     .reduce((sum, { quantity }) => sum + Number(quantity), 0);
 };
 
-/**
- * How much a paper exit finds to close. An entry may only pass for executed until its last try is answered: the exit waits
- * for that. The positions may lack what its book tells already.
- */
-export const leftOnPaper = async (
-  cache: QueryClient,
-  { tradingSymbol, orderSide }: Ordered,
-): Promise<number> => {
+/** An entry may only pass for executed until its last try is answered: a paper exit waits for that. */
+export const areEntriesAnswered = async ({ tradingSymbol, orderSide }: Ordered): Promise<void> => {
   // Of another exit only the answer: between its tries it may itself wait for this one.
   const awaited = [...unanswered, ...[...tried].filter(([, { isExit }]) => !isExit)];
   const entries = awaited.filter(
     ([, order]) => order.tradingSymbol === tradingSymbol && order.orderSide !== orderSide,
   );
   await Promise.allSettled(entries.map(([answer]) => answer));
+};
+
+/** How much a paper exit finds to close. The positions may lack what its book tells already. */
+export const leftOnPaper = (cache: QueryClient, { tradingSymbol, orderSide }: Ordered): number => {
   const bought = executedUnits(cache, tradingSymbol, 'BUY') - executedUnits(cache, tradingSymbol, 'SELL');
   return Math.max(0, orderSide === 'SELL' ? bought : -bought);
 };

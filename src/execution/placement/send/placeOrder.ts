@@ -32,7 +32,13 @@ import type { CountedOrder } from '../underway/sideOrders';
 import { buildRequest, type ListOf, listedOption } from './buildRequest';
 import { countOrder } from './countOrders';
 import { orderQueueManager } from './orderLanes';
-import { appendPaperOrderToBook, countTries, leftOnPaper, sendPaperOrder } from './paperOrder';
+import {
+  appendPaperOrderToBook,
+  areEntriesAnswered,
+  countTries,
+  leftOnPaper,
+  sendPaperOrder,
+} from './paperOrder';
 import { type OrderFailure, retryOrderCall } from './retryOrderCall';
 import { sendOrder } from './sendOrder';
 
@@ -148,7 +154,9 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
   const { brokerName } = primary;
   const { id } = listedOption(ticket, tradingSymbol, brokerName, brokerName, await loadLists());
-  const left = ticket.isExit ? await leftOnPaper(cache, decision.request) : undefined;
+  if (ticket.isExit) await areEntriesAnswered(decision.request);
+  // From here to its row in the book nothing may come between: another exit may have waited for the same answer.
+  const left = ticket.isExit ? leftOnPaper(cache, decision.request) : undefined;
   if (left === 0) throw NOTHING_LEFT;
   if (left && left < slice.quantity) {
     order.counted?.cutTo(left);
