@@ -46,9 +46,12 @@ for (const seed of chosenSeeds(
     await pass(5000, () => asked.some(({ length }) => length > 0));
     await pass(at);
 
-    // The copy of a fill may be on its way.
+    // The copy of a fill may be on its way. Where brokers tell of it out of turn the program closes that part itself, later.
     if (plan.isDirectCopy)
-      await pass(2500, () => !positionsOf(play, plan).some((each) => isHeldUp(each, plan)));
+      await pass(
+        plan.opening.habit ? LONGEST_PAUSE_MS : 2500,
+        () => !positionsOf(play, plan).some((each) => isHeldUp(each, plan)),
+      );
     const positions = positionsOf(play, plan);
     expect(positions.filter((each) => isHeldUp(each, plan))).toEqual([]);
     const silent = positions.filter((each) => mustBeNamed(each, plan) && !isNamed(each));
