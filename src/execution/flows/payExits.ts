@@ -457,7 +457,7 @@ const look = (cache: QueryClient, claim: Claim): void => {
   if ('end' in verdict) return void end(cache, claim, account, verdict.end);
   if (!account) return;
   tell(claim, account, verdict.trouble);
-  if (debt.isUnanswered && performance.now() >= debt.since + UNANSWERED_READ_AFTER)
+  if (debt.isUnanswered && performance.now() >= claim.begunAt + UNANSWERED_READ_AFTER)
     return void whileBusy(claim, readAnswer(cache, claim));
   if (!verdict.units) return;
   const copyDelay = debt.isCopied ? setting(cache.getQueryData(userSettingsKey), 'copyDelay') : 0;
