@@ -54,6 +54,8 @@ for (const seed of chosenSeeds('7,8,13,14,20,32,39,50,20021,41029,41119,50008,81
     await pass(10_000);
     expect(hasTurned(), 'an account was turned round').toBe(false);
     expect(faultsOf(play, deed, isSaid)).toEqual([]);
+    // A new page whose broker is half a minute behind learns only then that the position is closed.
+    await pass(25_000, () => unnamedOrders(play, CE).length === 0);
     expect(unnamedOrders(play, CE), 'an order would open it again').toEqual([]);
   });
 }
