@@ -87,9 +87,9 @@ it.each([
 });
 
 it.each([
-  ['once more where some were known', '08:50', -65, [true, false]],
-  ['again and again while an exit is owed', '10:00', 0, [true, true]],
-  ['not all night for an exit that is owed', '08:50', 0, [false, false]],
+  ['for some minutes where some were known', '08:50', -65, [true, true, false]],
+  ['again and again while an exit is owed', '10:00', 0, [true, true, true]],
+  ['not all night for an exit that is owed', '08:50', 0, [false, false, false]],
 ])('has a list that stays empty read %s', async (_, time, known, expected) => {
   vi.useFakeTimers({ now: new Date(`2026-08-10T${time}`) });
   const cache = new QueryClient();
@@ -105,6 +105,7 @@ it.each([
     await vi.advanceTimersByTimeAsync(1000);
     cache.setQueryData(positionsKey(2), await reading);
     expect(cache.getQueryData(positionsKey(2))?.isBehind).toBe(isBehind);
+    await vi.advanceTimersByTimeAsync(150_000);
   }
 });
 

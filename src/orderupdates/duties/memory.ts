@@ -34,6 +34,8 @@ export interface StreamMemory {
   leftOfStops: Map<string, number>;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
+  /** When the broker has begun to list nothing where positions were known, until he lists some again. */
+  emptySince?: number;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */

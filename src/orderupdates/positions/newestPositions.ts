@@ -25,6 +25,8 @@ import { positionsFormats } from './table';
 export const LATE_MS = 10_000;
 /** On a busy day it takes longer. So long the trades of an option that the page knows of count for more than the answer. */
 export const STALE_MS = 60_000;
+/** A broker that lists no positions any more may find them again within that. */
+const EMPTY_MS = 300_000;
 const ASK_AGAIN_MS = 1000;
 const ORDER_BOOK_MS = 500;
 
@@ -101,23 +103,25 @@ export const fetchNewestPositions = async (
     heldOptions(account.brokerName, body).some(({ netQuantity }) => netQuantity !== 0);
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();
+  const isEmpty = () => !positionsFormats[account.brokerName].rowsOf(answer)?.length;
+  const isOwed = () => isAnyOwedAt(cache, account.id);
   // Brokers list nothing now and then, and whole positions would be opened or closed by that.
-  const isAnyKnown = () => isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data);
-  const lacksAll = () =>
-    !positionsFormats[account.brokerName].rowsOf(answer)?.length &&
-    (isAnyKnown() || isAnyOwedAt(cache, account.id));
-  if (lacksAll()) {
+  if (isEmpty() && (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isOwed())) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
   }
-  // Some do so twice. Then it counts, and is read again soon. An exit may be owed all night: that alone is no reason then.
-  const isDoubtful = lacksAll() && (isAnyKnown() || isMarketOpen());
   await awaitOrderBook(cache, account, answer);
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
   const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
-  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay, isBehind: isDoubtful };
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
+  // Some do so for longer. Then it counts, and is read again for a while.
+  if (!isEmpty()) memory.emptySince = undefined;
+  else if (isAnyOpen(known)) memory.emptySince = askedAt;
+  const mayComeBack = memory.emptySince !== undefined && askedAt < memory.emptySince + EMPTY_MS;
+  // An exit may be owed all night: that alone is no reason then.
+  const isDoubtful = isEmpty() && (mayComeBack || (isMarketOpen() && isOwed()));
+  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay, isBehind: isDoubtful };
   const newest = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
   const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);
