@@ -47,7 +47,10 @@ export const drawTwists = (seed: number, course: Course): Partial<Course> & Twis
       if (level === 'MTM limit' || (name === 'moves the level' && !next)) return {};
       const account = pick([0, 0, 1, 2]);
       const resting = { account, until: at + between(2, 20) * 1000 };
-      return { ...next, resting, troubles: troubles.with(account, undefined) };
+      // It is withdrawn to be sent anew. Where the page goes just then, a family account keeps it, as does a primary that refuses.
+      const isLeftOpen = name === 'exits all' && account > 0 && troubles[0] !== undefined;
+      const reload = isLeftOpen ? undefined : course.reload;
+      return { ...next, resting, reload, troubles: troubles.with(account, undefined) };
     }
     case 'limit': {
       const refuses = pick(['in words', 'by status'] as const);
