@@ -335,7 +335,7 @@ const decideAccount = (
     smallestLots > 0 &&
     wholeLots * smallestLots * lotSize !== market.toWholeLots(smallestLeg, lotSize) * ticket.orderQuantity;
   const slices = slicesFor(account, tradingSymbol, plan.parts, sizes.sliceSize);
-  return { ...nothing, slices, isOutOfRatio };
+  return { slices, remarks, planned, keeps, toWatch: nothing.toWatch, isOutOfRatio };
 };
 
 /**
