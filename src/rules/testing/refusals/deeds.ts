@@ -138,7 +138,7 @@ export const deeds: Record<string, Deed> = {
     do: async ({ sleepUntil }) => {
       // What his brokers still have to tell comes in the evening.
       sleepUntil('2026-08-10T15:35');
-      await pass(3000);
+      await pass(10_000);
       sleepUntil('2026-08-11T09:20');
     },
     leaves: (position, { level }) => (level === 'scheduled exit' ? whereItEnds(position) : position.due),
