@@ -225,12 +225,17 @@ const nameUnheld = (ticket: OrderTicket, parts: OrderSlice[], variant: 'warning'
 
 const askWhoHolds = async (ticket: OrderTicket, parts: OrderSlice[]): Promise<void> => {
   const { queryClient: cache, tradingSymbol: ofPrimary } = ticket;
+  const begunAt = performance.now();
   const areWithout = await Promise.all(parts.map((part) => exitIfHeld(ticket, part)));
   const without = parts.filter((_, place) => areWithout[place]);
   const isMissed = ({ account, tradingSymbol }: OrderSlice) =>
     mayHoldUnseen(cache, { accountId: account.id, tradingSymbol, ofPrimary, side: openingSide(ticket) });
   const areMissed = await Promise.all(without.map(isMissed));
-  const partsOf = (wasMissed: boolean) => without.filter((_, place) => areMissed[place] === wasMissed);
+  // What has been ordered meanwhile would pass for what the account should have held.
+  const isNewer = ({ account, tradingSymbol }: OrderSlice) =>
+    quantityOrderedSince(cache, account.id, tradingSymbol, openingSide(ticket), begunAt) > 0;
+  const partsOf = (wasMissed: boolean) =>
+    without.filter((part, place) => areMissed[place] === wasMissed && !isNewer(part));
   nameUnheld(ticket, partsOf(true), 'warning');
   nameUnheld(ticket, partsOf(false), 'info');
 };
