@@ -113,7 +113,8 @@ export const turns: Deeds = {
     const session = await mainPage.createCDPSession();
     session.send('Page.crash').catch(() => {});
     await hasCrashed;
-    await press(mainPage, 'dialog button');
+    // Not "Sign in again", where the page tells that the account service cannot be reached.
+    await press(mainPage, 'html > dialog button');
   },
   'a hidden window': async ({ mainPage, lasts }) => {
     const session = await mainPage.createCDPSession();
