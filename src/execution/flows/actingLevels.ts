@@ -11,9 +11,11 @@ import {
   readKeptExits,
 } from '../placement/underway/owedExits';
 import { keptExits, keptPaperExits } from '../storedKeys';
+import type { End, ExitWishes } from './claims';
+import { isFamilyAlone, isLeading } from './debtFacts';
 import { decisionsMade } from './decisions';
 import { nextPause } from './nextPause';
-import { claimDebt, type End, type ExitWishes, isFamilyAlone, isLeading } from './payExits';
+import { claimDebt } from './payExits';
 
 /** A level, or a rule, whose exit is decided. Its record stands until the exit is paid. */
 export interface ActingLevel extends ExitWishes {

@@ -85,8 +85,8 @@ export const owedByPrimary = (
   { action, tradingSymbol }: OrderLeg,
   { account, primaryId }: { account: BrokerAccount; primaryId: number },
 ): number => {
-  const isMeant = ({ side, isWaiting }: { side: OrderLeg['action']; isWaiting?: boolean }) =>
-    side === opposite[action] && !isWaiting;
+  const isMeant = ({ side, waitsFor }: { side: OrderLeg['action']; waitsFor?: string }) =>
+    side === opposite[action] && !waitsFor;
   const owed = quantityOwed(cache, primaryId, symbolAtPrimary(account, tradingSymbol), isMeant);
   return owed * multiplierOf(account, readSymbol(tradingSymbol).underlying);
 };

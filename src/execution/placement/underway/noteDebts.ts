@@ -48,12 +48,12 @@ const leaveToPayer = (cache: QueryClient, ...noted: Parameters<Payer>): void => 
 
 const awaitsPrimary: IsMeant = ({ isPrimary, ofPrimary }, { debts }) =>
   !isPrimary &&
-  [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.isWaiting);
+  [...debts].some((other) => other.isPrimary && other.ofPrimary === ofPrimary && !other.waitsFor);
 /** Later ones come on top of these. One by hand waits for the primary, or rests there. */
 const isStacked: IsMeant = (debt, exit) =>
   isRepeatedNow(debt, exit) ||
   exit.name === undefined ||
-  debt.isInDoubt === true ||
+  debt.waitsFor === 'fills' ||
   awaitsPrimary(debt, exit);
 
 /** What an account is to close by an exit, whether it can take the order now or not. */
@@ -220,8 +220,8 @@ export const noteOwedAgain = (ticket: OrderTicket): void => {
   const option: ExitedOption = { accountId: account.id, tradingSymbol, side: openingSide(ticket) };
   const { closed, opened, held } = figuresOf(cache, option);
   const entering = entriesOf(cache, option).inFlight();
-  const isMissed = ({ isPrimary, isWaiting, side, ofPrimary }: Debt) =>
-    isPrimary && isWaiting && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
+  const isMissed = ({ isPrimary, waitsFor, side, ofPrimary }: Debt) =>
+    isPrimary && waitsFor && side === option.side && shiftedSymbol(account, ofPrimary) === tradingSymbol;
   for (const exit of owedExits(cache).values())
     for (const missed of [...exit.debts].filter(isMissed)) {
       const { ofPrimary, atPrimary } = missed;

@@ -44,10 +44,11 @@ export interface Debt extends ExitedOption {
   keeps?: number;
   /** Why the last try has failed, in the broker's words. */
   reason?: string;
-  /** It is not sent for now, and holds nothing back. */
-  isWaiting?: boolean;
-  /** He has taken the level away, and what the primary has sent by then may still carry it out. */
-  isInDoubt?: boolean;
+  /**
+   * Why it is not sent for now; it holds nothing back then. It waits for the primary's own exit, for its price, or for the
+   * fills of what was sent before the trader has taken the level away.
+   */
+  waitsFor?: 'primary' | 'price' | 'fills';
   /** It was owed while an exit waited at the primary that is paid there by others: the account closes no more than the primary. */
   isHeldToPrimary?: boolean;
   /** Of an earlier page, whose entries the positions may still lack. */
@@ -153,7 +154,7 @@ export const debtsOf = (
   owedOf(cache, accountId, tradingSymbol).flatMap(([debt, exit]) => (isMeant(debt, exit) ? [debt] : []));
 
 const isRepeated: IsMeant = ({ isPrimary }, { name }) => !isPrimary || name !== undefined;
-export const isRepeatedNow: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.isWaiting;
+export const isRepeatedNow: IsMeant = (debt, exit) => isRepeated(debt, exit) && !debt.waitsFor;
 
 export const sumOfDebts = (
   cache: QueryClient,
@@ -186,8 +187,8 @@ export const quantityOwed = (
 
 /** What is on its way of exits that nobody wants any more. It may fill all the same. */
 export const quantityUnwanted = (cache: QueryClient, accountId: number, tradingSymbol: string): number =>
-  sumOfDebts(cache, accountId, tradingSymbol, ({ isWaiting, side }, { exitId }) =>
-    isWaiting ? sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId).leaving : 0,
+  sumOfDebts(cache, accountId, tradingSymbol, ({ waitsFor, side }, { exitId }) =>
+    waitsFor ? sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId).leaving : 0,
   );
 
 /** What an account owes of an option and has not sent yet, or not again. Stop orders give way to an exit. */
@@ -211,7 +212,7 @@ export const isPaidByLater = (cache: QueryClient, debt: Debt): boolean =>
 /** Whether another exit that is repeated closes as much, if need be with the copy of the primary's. */
 export const isCovered = (cache: QueryClient, debt: Debt): boolean =>
   debtsOf(cache, debt.accountId, debt.tradingSymbol, isRepeated).some(
-    (other) => other !== debt && other.goal >= debt.goal && (other.isCopied || !other.isWaiting),
+    (other) => other !== debt && other.goal >= debt.goal && (other.isCopied || !other.waitsFor),
   );
 
 /** The debt ends unpaid. The later ones stood on top of it. */

@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest';
+import type { DebtFacts } from './debtFacts';
+import { type Verdict, verdictOn } from './debtVerdict';
+
+/** The primary's broker has refused the exit of a level, and nothing else goes on. */
+const refused: DebtFacts = {
+  before: {},
+  isPrimary: true,
+  isByHand: false,
+  isLate: true,
+  isBound: true,
+  isKnown: true,
+  hasClosedItsPart: false,
+  isPaid: false,
+  isOvertaken: false,
+  isLaterLeaving: false,
+  isKept: false,
+  isUnwanted: false,
+  maySentFill: false,
+  isPrimaryInDoubt: false,
+  isUnanswered: false,
+  owed: 130,
+  isAnyDoubtful: false,
+  leaving: 0,
+  resting: 0,
+  mayRestFill: false,
+  awaited: undefined,
+  isRefusedAlone: true,
+  isHeldToPrimary: undefined,
+  beyondPrimary: 0,
+  isPrimaryClosing: false,
+  isTakenBack: false,
+  isGoneBack: false,
+  isPaidByLater: false,
+  ownPart: Infinity,
+  hasFailed: true,
+  isFailureTold: false,
+};
+const mayFill = { isUnwanted: true, maySentFill: true };
+const resting = { resting: 130, mayRestFill: true };
+const byHand = { isByHand: true };
+const ofFamily = { isPrimary: false, isByHand: true };
+const held = { ...ofFamily, isHeldToPrimary: true };
+
+const half = { trouble: 'failed', units: 65 } as const;
+const waits = { waitsFor: 'price' } as const;
+const follows = { waitsFor: 'primary', trouble: 'following' } as const;
+
+it.each<[string, Partial<DebtFacts>, Verdict]>([
+  ['is sent again', {}, { trouble: 'failed', units: 130 }],
+  ['is sent for what neither leaves nor rests', { leaving: 35, resting: 30 }, half],
+  ['is sent for its own part', { ownPart: 65 }, half],
+  ['is left to a later one', { isPaidByLater: true }, {}],
+  ['waits for its price rather than for a later one', { isGoneBack: true, isPaidByLater: true }, waits],
+  ['rests after all', resting, { trouble: 'resting', isTaken: true }],
+  ['has failed until it is answered', { isAnyDoubtful: true, isFailureTold: true }, { trouble: 'failed' }],
+  ['is over where the account is switched off', { isBound: false, isKnown: false }, { end: 'left' }],
+  ['may be paid while no positions are known', { isKnown: false }, { trouble: 'unknown' }],
+  ['waits on meanwhile', { isKnown: false, isLate: false, before: waits }, waits],
+  ['is paid, whether he still wants it or not', { isPaid: true, isUnwanted: true }, { end: 'paid' }],
+  ['only looks paid while a later one leaves', { isPaid: true, isLaterLeaving: true }, {}],
+  ['ends with its level', { isUnwanted: true }, { end: 'kept' }],
+  ['may fill without its level', mayFill, { waitsFor: 'fills', isUnwanted: true }],
+  ['ends where the primary keeps the option', { ...mayFill, isKept: true }, { end: 'kept' }],
+  ['by hand is left to him at the primary', byHand, { end: 'left' }],
+  ['by hand may rest there', { ...byHand, ...resting }, { trouble: 'resting' }],
+  ['follows one that rests at the primary', { ...ofFamily, awaited: 'resting' }, follows],
+  ['waits for an open one', { ...ofFamily, awaited: 'open' }, { waitsFor: 'primary', trouble: 'failed' }],
+  ['closes no more than the primary', { ...held, beyondPrimary: 65 }, { ...half, isHeldToPrimary: true }],
+  ['ends where the primary holds as much', held, { end: 'left' }],
+])('a refused exit %s', (_, facts, verdict) => {
+  expect(verdictOn({ ...refused, ...facts })).toEqual(verdict);
+});

@@ -1,0 +1,63 @@
+import type { End, Trouble } from './claims';
+import type { DebtFacts, Standing } from './debtFacts';
+
+export type Verdict =
+  | {
+      end: End;
+      /** Its own orders have closed it. What it stood on is still owed. */
+      isByItself?: boolean;
+    }
+  | (Standing & {
+      trouble?: Trouble;
+      /** To be sent again. */
+      units?: number;
+      /** Its broker has taken it after all. */
+      isTaken?: boolean;
+      isHeldToPrimary?: boolean;
+    });
+
+/** What is to be done about a debt now. Each line takes for granted that none above it applies. */
+export const verdictOn = (facts: DebtFacts): Verdict => {
+  const { before, isByHand } = facts;
+  const unknown: Verdict = { trouble: facts.isLate ? 'unknown' : undefined };
+  const givenUp: Verdict = { end: isByHand ? 'left' : 'kept' };
+  if (!facts.isBound) return { end: 'left' };
+  if (!facts.isKnown) return { ...before, ...unknown };
+  if (facts.hasClosedItsPart) return { end: 'paid', isByItself: true };
+  if (facts.isOvertaken) return { ...before, waitsFor: before.waitsFor ?? 'price' };
+  if (facts.isPaid) return facts.isLaterLeaving ? before : { end: 'paid' };
+  if (facts.isKept) return givenUp;
+  if (facts.isUnwanted) return facts.maySentFill ? { waitsFor: 'fills', isUnwanted: true } : givenUp;
+  if (facts.isPrimaryInDoubt) return { waitsFor: 'fills' };
+  if (facts.isUnanswered) return unknown;
+  return verdictOnOpen(facts);
+};
+
+/** The same for a debt that is neither paid nor given up. */
+const verdictOnOpen = (facts: DebtFacts): Verdict => {
+  const { isPrimary, isByHand, owed } = facts;
+  // What it is to close is about to be opened.
+  if (owed === 0) return {};
+  // Whoever watches the exit says that its answer is late.
+  if (facts.isAnyDoubtful) return { trouble: facts.isFailureTold ? 'failed' : undefined };
+  const { leaving } = facts;
+  // It is paid, and only the positions lack that.
+  if (leaving >= owed) return {};
+  const due = Math.max(0, owed - leaving - facts.resting);
+  const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
+  if (isPrimary && isByHand) return due > 0 ? { end: 'left' } : resting;
+  const { awaited } = facts;
+  if (awaited === 'open')
+    return { waitsFor: 'primary', trouble: facts.isRefusedAlone ? 'failed' : undefined };
+  if (awaited === 'resting' && due > 0) return { waitsFor: 'primary', trouble: 'following' };
+  const { isHeldToPrimary } = facts;
+  if (due === 0) return { ...resting, isTaken: true, isHeldToPrimary };
+  if (facts.isTakenBack) return { end: 'left' };
+  const most = isHeldToPrimary ? facts.beyondPrimary : due;
+  if (most <= 0 && !facts.isPrimaryClosing) return { end: 'left' };
+  if (most <= 0) return { waitsFor: 'primary', trouble: 'following', isHeldToPrimary };
+  if (facts.isGoneBack) return { waitsFor: 'price' };
+  if (facts.isPaidByLater) return { isHeldToPrimary };
+  const units = Math.max(0, Math.min(due, most, facts.ownPart));
+  return { trouble: facts.hasFailed ? 'failed' : undefined, units, isHeldToPrimary };
+};
