@@ -26,6 +26,7 @@ export type {
   BrokerMultiplierUpdate,
   BrokerWisePositions,
   CustomOrderLeg,
+  ExitOwner,
   FailedBrokerEntry,
   FlowResult,
   OrderExecutor,

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { LogContext, OrderRequest } from '../gateway';
-import type { BrokersAlias, InstrumentId, TradingSymbol } from '../model';
+import type { BrokersAlias, InstrumentId, PriceRuleCode, TradingSymbol } from '../model';
 import type { BrokerAccount, PositionsStoryRow, ShownAccount } from '../model/records';
 
 /** At which price an order may trade. */
@@ -42,9 +42,12 @@ export interface OrderTicket {
   order_id?: number;
   /** Underlying, expiry (DDMONYYYY), CE or PE and strike, separated by single blanks. */
   tradingSymbol: string;
+  /** What the log writes of the action behind the order. Nothing is decided by it. */
   logContext?: LogContext;
   /** An order tag to use unchanged. */
   orderUniqueIdentifier?: string;
+  /** Of a price rule's exit: its tag names the rule, and the strike that is sold when it has filled. */
+  priceRule?: { code: PriceRuleCode; strike: number };
   /** Hand back executors that the caller runs, in place of orders that are already on their way. */
   returnExecutors?: boolean;
   /** Exits a family account: passes the account's order stop and the one-lot minimum. */
@@ -58,6 +61,13 @@ export interface OrderTicket {
   corrects?: { held: number };
   /** Meant to close or reduce a position: on each account it is cut to what is left to close. */
   isExit?: boolean;
+  /**
+   * Of what a level does, also of what it opens: the exit that each account owes until it has closed its share. `exitByLevel`
+   * gives the id.
+   */
+  exitId?: string;
+  /** Of such an exit: it has failed before, and a standing notice says so. */
+  isRepeat?: boolean;
   /** Of an exit: what it closes is opened at another strike. */
   isPartOfRoll?: boolean;
   /** Of an exit: meant to leave nothing of a position, or of a rule's leg, on any account that takes it. */
@@ -69,6 +79,10 @@ export interface OrderTicket {
   /** The sale that a price rule's exit has announced by its tag. */
   isForeseen?: boolean;
 }
+
+/** Whoever places legs says whose exit they are. The exits of a roll go with what it opens, unless a level has asked for it. */
+export type ExitOwner =
+  { isRoll: true; isLevel?: false; exitId?: undefined } | { exitId: string | undefined };
 
 /**
  * What an action has come to: every leg gave an order and all went through; no order was taken and none is unclear;

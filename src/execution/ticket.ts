@@ -53,10 +53,9 @@ export const isPricedByTrader = (ticket: OrderTicket): boolean => ticket.orderTy
 export const isStopLoss = (ticket: OrderTicket): boolean => ticket.orderType === 'SL';
 
 /** Tells the broker, and whoever reads its books, what the order is for. */
-export const tagOf = ({ orderUniqueIdentifier, logContext }: OrderTicket): string => {
+export const tagOf = ({ orderUniqueIdentifier, priceRule }: OrderTicket): string => {
   if (orderUniqueIdentifier) return orderUniqueIdentifier;
-  const { strategy, targetStrike } = logContext ?? {};
-  return strategy === 'PC' || strategy === 'PA' ? priceRuleTag(strategy, String(targetStrike)) : ORDER_TAG;
+  return priceRule ? priceRuleTag(priceRule.code, priceRule.strike) : ORDER_TAG;
 };
 
 /** Of a roll the exit goes with what it opens, and a tag names an order that follows another. */
@@ -69,9 +68,8 @@ export const isByHand = (ticket: OrderTicket): boolean =>
 
 /** Whether each account owes its share of what an exit is to close. A single order with an id pays such a share. */
 export const isOwed = (ticket: OrderTicket): boolean =>
-  ticket.isExit === true &&
-  (ticket.logContext?.exitId !== undefined || (!ticket.isSingleOrder && isByHand(ticket)));
+  ticket.isExit === true && (ticket.exitId !== undefined || (!ticket.isSingleOrder && isByHand(ticket)));
 
 /** Whether the trader closes by the order himself: no level repeats it, and no copy. */
 export const isExitByHand = (ticket: OrderTicket): boolean =>
-  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.logContext?.exitId && isByHand(ticket);
+  ticket.isExit === true && !ticket.isThirdPartyOrder && !ticket.exitId && isByHand(ticket);

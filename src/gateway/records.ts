@@ -78,10 +78,6 @@ export interface LogContext {
   executedAt?: number;
   /** The user action. */
   message?: string;
-  /** Tells the orders of one exit from all others. */
-  exitId?: string;
-  /** An exit has failed before, and a standing notice says so. */
-  isRepeat?: boolean;
   /** Milliseconds between request and reply. */
   latency?: number;
   /** Milliseconds between the action and the request. */

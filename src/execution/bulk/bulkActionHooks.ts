@@ -1,14 +1,13 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { LogContext } from '../../gateway';
 import { type BrokerAccount, positionsStoryKey } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { useOrderLatency } from '../flows/orderLatency';
 import { bulkActionMutationKey } from '../keys';
+import type { OrderTicket } from '../records';
 import { addAll, exitAllPositions, matchPositions, runBatch } from './bulkActions';
 
-interface BulkInput {
-  logContext?: LogContext;
+interface BulkInput extends Pick<OrderTicket, 'logContext' | 'exitId'> {
   /** Leave out the positions that the screen hides. */
   isFilterPositions?: boolean;
   /** The quantity is a fraction of each position (default), else a number of units. */
@@ -44,7 +43,7 @@ type BulkSurroundings = ReturnType<typeof useBulkSurroundings>;
 
 const actionOf = (
   { cache, setTimestamp, primaryBroker, filters }: BulkSurroundings,
-  { logContext, isFilterPositions, isPercentage = true }: BulkInput,
+  { logContext, exitId, isFilterPositions, isPercentage = true }: BulkInput,
   quantity = 1,
   only?: BrokerAccount,
 ) => ({
@@ -54,6 +53,7 @@ const actionOf = (
   isSingleOrder: only !== undefined,
   filters: isFilterPositions ? filters : undefined,
   logContext,
+  exitId,
   quantity: Number(quantity),
   isPercentage,
 });
@@ -113,11 +113,10 @@ export const useExitAddSelectedPosition = () => {
   return { exit, add };
 };
 
-interface MatchInput {
+interface MatchInput extends Pick<OrderTicket, 'logContext'> {
   targetQty: number;
   /** All positions when none is named. */
   tradingSymbols?: string[];
-  logContext?: LogContext;
 }
 
 export const useMatchPositions = () => {

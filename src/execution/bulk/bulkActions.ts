@@ -1,6 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
   findNearestMultiple,
@@ -20,7 +19,7 @@ import { takeSnapshot } from '../placement/decide/snapshot';
 import type { Side } from '../placement/underway/accountOrders';
 import { listenForEntries, tellOfExit } from '../placement/underway/orderNews';
 import { callOffEntries, queuedEntries } from '../placement/underway/ordersOnTheirWay';
-import type { FlowResult } from '../records';
+import type { FlowResult, OrderTicket } from '../records';
 import { copiedSymbol } from '../ticket';
 import { afterExits } from './afterExits';
 import { exitCopies } from './exitCopies';
@@ -42,7 +41,7 @@ import {
   selectedPositions,
 } from './positionActions';
 
-interface BulkAction {
+interface BulkAction extends Pick<OrderTicket, 'logContext' | 'exitId'> {
   cache: QueryClient;
   setTimestamp: SetTimestamp;
   /** The account whose positions are acted on. */
@@ -51,7 +50,6 @@ interface BulkAction {
   isSingleOrder?: boolean;
   /** Leave out the positions that the screen hides. */
   filters?: PositionFilters;
-  logContext?: LogContext;
 }
 
 interface SizedAction extends BulkAction, ActionSize {}
@@ -75,7 +73,7 @@ const lotsOf = (cache: QueryClient): Lots => {
 
 const placeOrders = (
   orders: PositionOrder[],
-  { cache, setTimestamp, account, isSingleOrder, logContext }: BulkAction,
+  { cache, setTimestamp, account, isSingleOrder, logContext, exitId }: BulkAction,
   isExitSecondary = false,
 ): Promise<FlowResult> => {
   const executorsFor = (side: PositionOrder['orderSide']) =>
@@ -93,6 +91,7 @@ const placeOrders = (
           orderSide,
           tradingSymbol: row.tradingSymbol,
           logContext,
+          exitId,
           isSingleOrder,
           isExitSecondary,
           // A safe exit is sized from a reading of its own.
@@ -138,7 +137,7 @@ const tellOfClosed = (action: BulkAction): void => {
  * when the copies are exited that have left before the primary's own order; nothing where there are none.
  */
 const callOffWaiting = (action: BulkAction): Promise<FlowResult> | undefined => {
-  const { cache, account, isSingleOrder, filters, setTimestamp, logContext } = action;
+  const { cache, account, isSingleOrder, filters, setTimestamp, logContext, exitId } = action;
   const market = takeSnapshot(cache);
   const exited = storyOf(action).filter((row) => row.netQuantity !== 0);
   const isMeant = (tradingSymbol: string) =>
@@ -176,7 +175,7 @@ const callOffWaiting = (action: BulkAction): Promise<FlowResult> | undefined => 
   const calledOff = queued.filter(
     ({ tradingSymbol }) => ![...exited, ...coming].some((row) => row.tradingSymbol === tradingSymbol),
   );
-  return exitCopies({ cache, setTimestamp, logContext, primary: account, family: others, calledOff });
+  return exitCopies({ cache, setTimestamp, logContext, exitId, primary: account, family: others, calledOff });
 };
 
 interface ExitAll extends SizedAction {

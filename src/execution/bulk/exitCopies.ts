@@ -4,13 +4,14 @@ import type { FlowPage } from '../flows/runExecutors';
 import { takeSnapshot } from '../placement/decide/snapshot';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
 import type { QueuedEntry } from '../placement/underway/ordersOnTheirWay';
-import type { FlowResult, OrderLeg } from '../records';
+import type { FlowResult, OrderLeg, OrderTicket } from '../records';
 import { copiedSymbol, openingSide } from '../ticket';
 
 /** The orders of all accounts are decided one after the other. */
 const TOGETHER_MS = 100;
 
-interface CopiesExit extends FlowPage, Pick<Parameters<typeof exitMultiplePositions>[0], 'logContext'> {
+interface CopiesExit extends FlowPage, Pick<OrderTicket, 'logContext'> {
+  exitId: string | undefined;
   primary: BrokerAccount;
   family: readonly BrokerAccount[];
   /** Of options that the primary does not hold. */

@@ -1,12 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { LogContext } from '../../gateway';
 import { type BrokerAccount, primaryBrokerKey } from '../../model';
 import { decisionsMade } from '../flows/decisions';
 import { exitMultiplePositions } from '../flows/exitMultiplePositions';
 import type { SetTimestamp } from '../flows/runExecutors';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { positionsToCome } from '../placement/underway/ordersOnTheirWay';
-import type { FlowResult, OrderLeg } from '../records';
+import type { FlowResult, OrderLeg, OrderTicket } from '../records';
 import { openingSide } from '../ticket';
 import {
   type ActionSize,
@@ -17,12 +16,11 @@ import {
   positionOf,
 } from './positionActions';
 
-export interface WholeExit extends ActionSize {
+export interface WholeExit extends ActionSize, Pick<OrderTicket, 'logContext' | 'exitId'> {
   cache: QueryClient;
   setTimestamp: SetTimestamp;
   account: BrokerAccount;
   isSingleOrder?: boolean;
-  logContext?: LogContext;
   lots: Lots;
   /** Which positions the exit means. */
   choose: (rows: Position[]) => Position[];
@@ -66,7 +64,7 @@ export const exitWhatComes = async (exit: WholeExit): Promise<FlowResult | undef
     ];
   });
   if (legs.length === 0) return undefined;
-  const { setTimestamp, logContext } = exit;
+  const { setTimestamp, logContext, exitId } = exit;
   const primaryBroker = cache.getQueryData(primaryBrokerKey) ?? account;
-  return exitMultiplePositions({ legs, cache, setTimestamp, logContext, primaryBroker });
+  return exitMultiplePositions({ legs, cache, setTimestamp, logContext, exitId, primaryBroker });
 };

@@ -10,7 +10,7 @@ import { ordersFor } from './positionActions';
 
 /** Closes the level's share of so many more units. What has been opened since the level acted stays. */
 const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Promise<FlowResult>) => {
-  const { cache, account, lots, served, logContext, setTimestamp } = exit;
+  const { cache, account, lots, served, logContext, exitId, setTimestamp } = exit;
   const { tradingSymbol } = row;
   const side = closingSide(row);
   const option = { accountId: account.id, tradingSymbol, side };
@@ -27,7 +27,7 @@ const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Pr
     // The family may have closed its share by the exit that has come to nothing at the primary.
     const leg = { tradingSymbol, netQuantity: more, action: side, isExit: true, isLate: true };
     const primaryBroker = cache.getQueryData(primaryBrokerKey) ?? account;
-    return exitMultiplePositions({ legs: [leg], cache, setTimestamp, logContext, primaryBroker });
+    return exitMultiplePositions({ legs: [leg], cache, setTimestamp, logContext, exitId, primaryBroker });
   };
 };
 
@@ -36,8 +36,7 @@ const moreOf = (exit: WholeExit, row: PositionsStoryRow): ((units: number) => Pr
  * moved it: should its last order come to nothing, the new one closes its share of that as well.
  */
 export const exitWhatStays = (exit: WholeExit, positions: readonly PositionsStoryRow[]): void => {
-  const { cache, account, logContext } = exit;
-  const exitId = logContext?.exitId;
+  const { cache, account, exitId } = exit;
   if (!exitId) return;
   for (const row of positions) {
     const { tradingSymbol } = row;

@@ -64,7 +64,7 @@ afterEach(async () => {
 
 /** An exit of so many units that leaves no trace at any broker. */
 const exit = (quantity: number, exitId?: string) => {
-  const ticket = ticketOf({ queryClient: cache, orderSide: 'BUY', isExit: true, logContext: { exitId } });
+  const ticket = ticketOf({ queryClient: cache, orderSide: 'BUY', isExit: true, exitId });
   const share = { tradingSymbol: CALL, quantity, isCopied: false };
   noteDebts(ticket, [
     { ...share, account: primary, isPrimary: true },
@@ -150,7 +150,7 @@ it('waits on paper for the account service, though the order passes for executed
   show(PAPER_ACCOUNT_ID, 0);
   let refuse = () => {};
   void exitByLevel(cache, terms, level, async (exitId) => {
-    const ticket = ticketOf({ queryClient: cache, isExit: true, logContext: { exitId } });
+    const ticket = ticketOf({ queryClient: cache, isExit: true, exitId });
     const share = { tradingSymbol: CALL, quantity: SOLD, isCopied: false, isPrimary: true };
     noteDebts(ticket, [{ ...share, account: { ...primary, id: PAPER_ACCOUNT_ID } }]);
     show(PAPER_ACCOUNT_ID, SOLD);

@@ -146,8 +146,7 @@ export const closeMoreLater = (
 };
 
 /**
- * Carries out the exit of a level, and sees to it that each account pays it. `send` places the orders, with this id in their
- * log context.
+ * Carries out the exit of a level, and sees to it that each account pays it. `send` places the orders, under this id.
  */
 export const exitByLevel = <Result>(
   cache: QueryClient,

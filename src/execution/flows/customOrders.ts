@@ -39,7 +39,10 @@ export type NamedOption =
   { tradingSymbol: string } | { tradingSymbol?: undefined; strikePrice: number; type: OptionType };
 
 type CustomOrder = NamedOption &
-  Pick<OrderTicket, 'smallestLegLots' | 'orderType' | 'limitPrice' | 'order_id' | 'logContext'> & {
+  Pick<
+    OrderTicket,
+    'smallestLegLots' | 'orderType' | 'limitPrice' | 'order_id' | 'logContext' | 'exitId' | 'priceRule'
+  > & {
     quantity: number;
     /** Meant to close or reduce a position; a hedge never is. */
     isExit?: boolean;
@@ -47,6 +50,8 @@ type CustomOrder = NamedOption &
 
 export type CustomSell = CustomOrder &
   Pick<OrderTicket, 'isForeseen'> & {
+    /** Of the sale and of its hedge. */
+    multipliers?: { sell: number; buy: number };
     /** Buy the same option further out of the money as well. */
     isHedge?: boolean;
     /** In index points. */
@@ -88,6 +93,8 @@ const ticketFor = async (
     smallestLegLots: order.smallestLegLots,
     tradingSymbol,
     logContext: order.logContext,
+    exitId: order.exitId,
+    priceRule: order.priceRule,
     returnExecutors: true,
   };
 };
@@ -112,10 +119,9 @@ const orNotice = async (
 
 /** What a level opens with its exit moves what the accounts hold, as a roll does. The exit has been asked for before it. */
 const closedByLevel = async (
-  { isExit, logContext }: CustomOrder,
+  { isExit, exitId }: CustomOrder,
   { cache }: OrderSurroundings,
 ): Promise<OrderTicket['closedOn']> => {
-  const exitId = logContext?.exitId;
   if (isExit || !exitId) return undefined;
   await whileDeciding(cache, decisionsMade(cache));
   return (accountId) => {
@@ -141,12 +147,11 @@ const hedgeOf = (sold: TradingSymbol, distance: number, { cache }: OrderSurround
 /** Sells one option on every copying account, or on one alone, and buys its hedge where asked to. */
 export const placeCustomSell = (order: CustomSell, page: OrderSurroundings): Promise<FlowResult> =>
   orNotice('SELL', order, async () => {
-    const { sell_multiplier, buy_multiplier } = order.logContext ?? {};
     const sold = symbolOf(order, page);
-    const quantity = (multiplier: unknown) => order.quantity * (Number(multiplier) || 1);
+    const quantity = (side: 'buy' | 'sell') => order.quantity * (order.multipliers?.[side] || 1);
     const bought = order.isHedge && hedgeOf(sold, order.hedgeDistance, page);
-    const hedge = bought && (await ticketFor(order, page, 'BUY', bought, quantity(buy_multiplier)));
-    const sell = await ticketFor(order, page, 'SELL', sold, quantity(sell_multiplier));
+    const hedge = bought && (await ticketFor(order, page, 'BUY', bought, quantity('buy')));
+    const sell = await ticketFor(order, page, 'SELL', sold, quantity('sell'));
 
     const isSellFirst = setting(page.cache.getQueryData(userSettingsKey), 'isSellFirst');
     return runLegs({

@@ -1,5 +1,4 @@
 import { enqueueSnackbar } from 'notistack';
-import type { LogContext } from '../../gateway';
 import {
   type BrokerAccount,
   getInstrumentDetails,
@@ -13,20 +12,23 @@ import { getExchangeId } from '../../model/page';
 import { createOrderPromises } from '../placement/createOrderPromises';
 import { strikeLimitRefusal } from '../placement/decide/orderLimits';
 import { announceOrders } from '../placement/send/countOrders';
-import type { FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
+import type { ExitOwner, FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
 import { whileDeciding } from './decisions';
 import { type FlowPage, isOnPaper, runLegs } from './runExecutors';
 import { runRoll } from './runRoll';
 
-interface LegOrders extends FlowPage {
-  legs: OrderLeg[];
-  primaryBroker: BrokerAccount;
-  logContext?: LogContext;
-  /** On each account the sells wait for all its buys, and are not sent without them. */
-  isRoll?: boolean;
-  /** The roll of a stop loss or a target: it closes, whatever becomes of the new strike. */
-  isLevel?: boolean;
-}
+type LegOrders = ExitOwner &
+  FlowPage &
+  Pick<OrderTicket, 'logContext' | 'isRepeat'> & {
+    legs: OrderLeg[];
+    primaryBroker: BrokerAccount;
+    /** On each account the sells wait for all its buys, and are not sent without them. */
+    isRoll?: boolean;
+    /** The roll of a stop loss or a target: it closes, whatever becomes of the new strike. */
+    isLevel?: boolean;
+    /** The sells may go first, if the user has set it so. */
+    isSellFirstCheck?: boolean;
+  };
 
 /** Of the legs that open together with this one, by underlying: the lots of the smallest. */
 const smallestLegsOf = (
@@ -63,6 +65,8 @@ const ticketOf = async (
     orderSide: leg.action,
     tradingSymbol,
     logContext: orders.logContext,
+    exitId: orders.exitId,
+    isRepeat: orders.isRepeat,
     isExit: leg.isExit,
     smallestLegLots: smallestLegsOf(leg, orders),
     isWhole: leg.isWhole,
@@ -105,7 +109,7 @@ const decideRoll = (tickets: readonly LegTicket[]): Map<OrderLeg, OrderExecutor[
 };
 
 const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
-  const { cache, legs, setTimestamp, logContext } = orders;
+  const { cache, legs, setTimestamp } = orders;
   // All tickets come first: an order counts from its decision, and nothing may fail between that and its run.
   const tickets = await whileDeciding(
     cache,
@@ -137,7 +141,7 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
   return runLegs({
     buys: buys.map((buy) => buy.orders),
     sells: makeSells(),
-    sellFirst: isSellFirst && logContext?.isSellFirstCheck === true,
+    sellFirst: isSellFirst && orders.isSellFirstCheck === true,
     cache,
     setTimestamp,
   });

@@ -69,8 +69,10 @@ describe('custom orders', () => {
   });
 
   it('sell with a hedge before it, further out of the money', async () => {
-    const logContext = { sell_multiplier: 2, buy_multiplier: 3 };
-    await sell({ isHedge: true, logContext }, { nifty_hedge_roundoff: 100, isSellFirst: 1 });
+    await sell(
+      { isHedge: true, multipliers: { sell: 2, buy: 3 } },
+      { nifty_hedge_roundoff: 100, isSellFirst: 1 },
+    );
     expect(placed).toEqual(['BUY 195 NIFTY 29DEC2026 CE 24900 id of 24900', `SELL 130 ${CALL} 45`]);
     placed.length = 0;
     await sell({ isHedge: true, type: 'PE' }, { nifty_hedge_roundoff: 100 });
@@ -99,7 +101,7 @@ describe('ready-made legs', () => {
     ...fields,
   });
   const run = (...legs: ReturnType<typeof leg>[]) =>
-    exitMultiplePositions({ ...surroundings(), legs, primaryBroker: primaryAccount() });
+    exitMultiplePositions({ ...surroundings(), legs, primaryBroker: primaryAccount(), exitId: undefined });
 
   it('go out buys first, without the empty ones', async () => {
     const positionBroker = accountOf(2);
@@ -129,7 +131,7 @@ describe('ready-made legs', () => {
       leg('SELL', 650, { rule: 'alone' }),
       leg('BUY', 325, { isExit: true }),
     ];
-    await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount() });
+    await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), exitId: undefined });
     const smallest = order.mock.calls.map(([ticket]) => [ticket.orderQuantity, ticket.smallestLegLots]);
     expect(smallest).toEqual([
       [65, { NIFTY: 1 }],
@@ -143,7 +145,7 @@ describe('ready-made legs', () => {
 
   it.each([
     ['a roll sends nothing', {}, []],
-    ['a stop loss closes all the same', { isLevel: true }, [`BUY 65 ${CALL} id of 24500`]],
+    ['a stop loss closes all the same', { isLevel: true, exitId: '1' }, [`BUY 65 ${CALL} id of 24500`]],
   ])('whose new strike the trader has ruled out: %s', async (_, fields, orders) => {
     const page = surroundings({ max_strike: 2 });
     page.cache.setQueryData(atmValuesKey, { NIFTY: { atmPrice: 24_500 } });

@@ -1,16 +1,21 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import type { LogContext } from '../../gateway';
 import type { BrokerAccount } from '../../model';
 import { useInstrumentStoreContext, useOrderStoreContext } from '../../model/page';
 import { customOrderMutationKey, exitMultiplePositionsMutationKey } from '../keys';
 import type { OrderLeg, OrderTicket } from '../records';
-import { type NamedOption, type OrderSurroundings, placeCustomBuy, placeCustomSell } from './customOrders';
+import {
+  type CustomSell,
+  type NamedOption,
+  type OrderSurroundings,
+  placeCustomBuy,
+  placeCustomSell,
+} from './customOrders';
 import { exitMultiplePositions } from './exitMultiplePositions';
 import { useOrderLatency } from './orderLatency';
 
 /** What the screens and rules hand over; numbers may still be the text of a field. */
 type CustomOrderInput = NamedOption &
-  Pick<OrderTicket, 'smallestLegLots' | 'orderType' | 'logContext'> & {
+  Pick<OrderTicket, 'smallestLegLots' | 'orderType' | 'logContext' | 'exitId' | 'priceRule'> & {
     limitPrice?: number | string;
     /** Paper order that this one replaces. */
     order_id?: number | string;
@@ -22,7 +27,7 @@ type CustomOrderInput = NamedOption &
 export type CustomBuyInput = CustomOrderInput & { exitQty: number };
 
 export type CustomSellInput = CustomOrderInput &
-  Pick<OrderTicket, 'isForeseen'> & {
+  Pick<CustomSell, 'isForeseen' | 'multipliers'> & {
     orderQuantity: number;
     isHedge?: boolean;
     /** Place on `interactiveBroker` alone. */
@@ -31,13 +36,14 @@ export type CustomSellInput = CustomOrderInput &
     isSellFirstCheck?: boolean;
   };
 
-export interface LegsInput {
+export interface LegsInput extends Pick<OrderTicket, 'logContext' | 'exitId'> {
   orders?: OrderLeg[];
-  logContext?: LogContext;
   /** On each account the sells wait for all its buys, and are not sent without them. */
   isRoll?: boolean;
   /** The roll of a stop loss or a target: it closes, whatever becomes of the new strike. */
   isLevel?: boolean;
+  /** The sells may go first, if the user has set it so. */
+  isSellFirstCheck?: boolean;
 }
 
 const asNumbers = ({ limitPrice, order_id }: CustomOrderInput) => ({
@@ -82,7 +88,7 @@ export const useExitMultiplePositions = () => {
   const { primaryBroker } = useInstrumentStoreContext();
   return useMutation({
     mutationKey: exitMultiplePositionsMutationKey,
-    mutationFn: ({ orders = [], ...input }: LegsInput) =>
-      exitMultiplePositions({ ...input, legs: orders, cache, setTimestamp, primaryBroker }),
+    mutationFn: ({ orders = [], exitId, ...input }: LegsInput) =>
+      exitMultiplePositions({ ...input, exitId, legs: orders, cache, setTimestamp, primaryBroker }),
   });
 };

@@ -112,7 +112,9 @@ const sendAgain = async (
     cache,
     setTimestamp: () => {},
     primaryBroker: cache.getQueryData(primaryBrokerKey) ?? account,
-    logContext: { exitId, isRepeat: true, message: `${name}: exit tried again`, executedAt: now() },
+    exitId,
+    isRepeat: true,
+    logContext: { message: `${name}: exit tried again`, executedAt: now() },
   });
   await pause(0);
   await decisionsMade(cache);

@@ -231,7 +231,7 @@ describe('live orders', () => {
     void place(cache, {
       orderQuantity: 130,
       isExit: true,
-      logContext: { strategy: 'PA', targetStrike: 24550 },
+      priceRule: { code: 'PA', strike: 24550 },
     });
     await vi.advanceTimersByTimeAsync(100);
     const sale = { orderSide: 'SELL', tradingSymbol: next, isSingleOrder: true, positionBroker } as const;

@@ -1,11 +1,14 @@
 import type { FlowResult, OrderLeg } from '../../execution';
+import type { LegsInput } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { type Contract, type OptionType, optionSymbol } from '../../model';
 
 type Side = OrderLeg['action'];
 
 /** Places the legs of one rule event as one batch. */
-export type SendLegs = (batch: { orders: OrderLeg[]; logContext: LogContext }) => Promise<FlowResult>;
+export type SendLegs = (
+  batch: { orders: OrderLeg[]; logContext: LogContext } & Pick<LegsInput, 'exitId' | 'isSellFirstCheck'>,
+) => Promise<FlowResult>;
 
 export const opposite = (side: Side): Side => (side === 'BUY' ? 'SELL' : 'BUY');
 

@@ -1,5 +1,5 @@
 import type { Mutation, QueryClient } from '@tanstack/react-query';
-import type { FlowResult, OrderLeg } from '../../execution';
+import type { ExitOwner, FlowResult, OrderLeg } from '../../execution';
 import {
   isLeaving,
   quantityOnItsWay,
@@ -31,12 +31,12 @@ interface LastOrders {
 /** By the name that a rule gives itself. */
 const lastOrders = perPage(() => new Map<string, LastOrders>());
 
-interface RuleOrders {
+type RuleOrders = ExitOwner & {
   orders: OrderLeg[];
   logContext: LogContext;
   isRoll?: boolean;
   isLevel?: boolean;
-}
+};
 
 interface OrdersPage {
   cache: QueryClient;

@@ -128,10 +128,10 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     return;
   }
   const place = (exitId?: string): Promise<unknown> => {
-    const logContext = { exitId, reason: `${type}_SpotWise`, item: entry };
+    const terms = { exitId, logContext: { reason: `${type}_SpotWise`, item: entry } };
     return orders.length > 1 && isShort(row)
-      ? placeForRule(page, name, { orders, logContext, isRoll: true, isLevel: true })
-      : Promise.all(orders.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
+      ? placeForRule(page, name, { orders, ...terms, isRoll: true, isLevel: true })
+      : Promise.all(orders.map((leg) => placeAlone(page, leg, terms))).then(([exit]) => exit);
   };
   if (orders.some(({ isExit }) => isExit)) {
     const acting = actingSpotLevel(cache, { entry });

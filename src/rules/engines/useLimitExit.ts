@@ -90,6 +90,6 @@ export const useLimitExit = () => {
   const actingLimit = useActingLimits();
   return ({ level, logContext, ...size }: LimitExit): void =>
     void exitByStoredLevel(cache, { name: limitName(level), level }, actingLimit(level), (exitId) =>
-      exitAll({ ...size, logContext: { ...logContext, exitId } }),
+      exitAll({ ...size, logContext, exitId }),
     );
 };

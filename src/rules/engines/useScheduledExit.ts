@@ -33,9 +33,7 @@ export const useScheduledExit = () => {
       if ((await isPaid) || isOwed) end();
     };
     const level = { isWanted, whenOwed, settle };
-    void exitByLevel(cache, { name }, level, (exitId) =>
-      exitAll({ ...share, logContext: { ...share.logContext, exitId } }),
-    );
+    void exitByLevel(cache, { name }, level, (exitId) => exitAll({ ...share, exitId }));
     return true;
   };
 };

@@ -52,9 +52,8 @@ export const openManagedBook = (brokerName: BrokersAlias = 'xts', settings: User
   const sent: string[] = [];
   const answer = vi.fn(async (): Promise<FlowResult> => 'successful');
   const alone = (action: 'BUY' | 'SELL', netQuantity: number, order: CustomBuyInput | CustomSellInput) => {
-    const { strategy, targetStrike } = order.logContext ?? {};
     const leg = legText({ ...order, tradingSymbol: order.tradingSymbol!, action, netQuantity });
-    sent.push(strategy ? `${leg} (${strategy} ${targetStrike})` : leg);
+    sent.push(order.priceRule ? `${leg} (${order.priceRule.code} ${order.priceRule.strike})` : leg);
     return answer();
   };
   const page = {

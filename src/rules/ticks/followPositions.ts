@@ -154,7 +154,7 @@ const exitFunction = (
     queryData: record,
   };
   const place = (exitId?: string): Promise<unknown> =>
-    placeOrders(decision.orders, row, { ...logContext, exitId }, page);
+    placeOrders(decision.orders, row, { exitId, logContext }, page);
   const level = positionLevel(cache, kind, row, price, decision);
   if (action === 'A') {
     // The next tick must not find the level that has been reached.
@@ -295,13 +295,13 @@ export const actingPositionLevel = (cache: QueryClient, level: PositionLevel): A
 const placeOrders = (
   orders: OrderLeg[],
   row: PositionsStoryRow,
-  logContext: LogContext,
+  terms: { exitId: string | undefined; logContext: LogContext },
   page: TickPage,
 ): Promise<unknown> => {
   // The move of a bought position is no roll: its sell is the exit, which waits for nothing.
   if (orders.length > 1 && row.netQuantity < 0)
-    return page.placeLegs({ orders, logContext, isRoll: true, isLevel: true });
-  return Promise.all(orders.map((leg) => placeAlone(page, leg, logContext))).then(([exit]) => exit);
+    return page.placeLegs({ orders, ...terms, isRoll: true, isLevel: true });
+  return Promise.all(orders.map((leg) => placeAlone(page, leg, terms))).then(([exit]) => exit);
 };
 
 const updateTrailingStopLoss = (

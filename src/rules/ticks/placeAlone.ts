@@ -7,10 +7,17 @@ export interface LoneOrders {
   sell: (order: CustomSellInput) => Promise<unknown>;
 }
 
+/** Whose order it is: a level's, under the id of its exit, or a price rule's. */
+type Owner = { exitId: string | undefined } | Required<Pick<CustomBuyInput, 'priceRule'>>;
+
 /** One order that waits for no other. */
-export const placeAlone = ({ buy, sell }: LoneOrders, leg: OrderLeg, logContext: LogContext) => {
+export const placeAlone = (
+  { buy, sell }: LoneOrders,
+  leg: OrderLeg,
+  terms: Owner & { logContext: LogContext },
+) => {
   const { tradingSymbol, netQuantity, isExit } = leg;
-  const order = { tradingSymbol, isExit, logContext };
+  const order = { tradingSymbol, isExit, ...terms };
   return leg.action === 'BUY'
     ? buy({ ...order, exitQty: netQuantity })
     : sell({ ...order, orderQuantity: netQuantity, isHedge: false });

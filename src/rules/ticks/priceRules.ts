@@ -122,14 +122,16 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   }
   cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
   tellTraded('Price check', [closingLeg(row), ...sale]);
-  const exit = placeAlone(page, closingLeg(row), {
+  const logContext = {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
     executedAt: now(),
     strategy: 'PC',
     targetStrike: primary.brokerName === BrokersAlias.XTS ? String(targetStrike) : targetStrike,
     qty: Math.abs(row.netQuantity),
-  });
+  };
+  const priceRule = { code: 'PC', strike: targetStrike } as const;
+  const exit = placeAlone(page, closingLeg(row), { priceRule, logContext });
   await rearmIfRefused(page, 'PC', row, exit);
 };
 
@@ -158,13 +160,15 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
   tellTraded('Price action', [closingLeg(row), ...sale]);
-  const exit = placeAlone(page, closingLeg(row), {
+  const logContext = {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',
     strategy: 'PA',
     targetStrike,
     executedAt: now(),
-  });
+  };
+  const priceRule = { code: 'PA', strike: targetStrike } as const;
+  const exit = placeAlone(page, closingLeg(row), { priceRule, logContext });
   void rearmIfRefused(page, 'PA', row, exit);
 };
 

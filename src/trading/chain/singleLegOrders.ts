@@ -12,12 +12,16 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
   const { mutate: placeBuy } = useCustomBuy(false);
   const { mutate: placeSell } = useCustomSell(false);
 
+  const multipliers = {
+    sell: setting(settings, 'sell_multiplier'),
+    buy: setting(settings, 'buy_multiplier'),
+  };
   const contextOf = (strikePrice: number, letters: string) => ({
     strikePrice,
     message: `User Action ${source} (${letters})`,
     executedAt: now(),
-    sell_multiplier: setting(settings, 'sell_multiplier'),
-    buy_multiplier: setting(settings, 'buy_multiplier'),
+    sell_multiplier: multipliers.sell,
+    buy_multiplier: multipliers.buy,
   });
   return {
     buy: (strikePrice: number, type: OptionType, quantity: number) =>
@@ -35,6 +39,7 @@ export const useSingleLegOrders = (source: `${ChainKind} Row` | `${ChainKind} Ro
         orderQuantity: quantity,
         isHedge: hedgeFlag,
         isSellFirstCheck: true,
+        multipliers,
         logContext: { ...contextOf(strikePrice, hedgeFlag ? 'S + B' : 'S'), isHedge: hedgeFlag },
       }),
   };

@@ -424,8 +424,8 @@ describe('how many units each account trades', () => {
 describe('the order tag', () => {
   it.each([
     ['PV', {}],
-    ['PV PC 24600', { logContext: { strategy: 'PC', targetStrike: 24_600 } }],
-    ['PV R2', { orderUniqueIdentifier: 'PV R2', logContext: { strategy: 'PA', targetStrike: 1 } }],
+    ['PV PC 24600', { priceRule: { code: 'PC', strike: 24_600 } }],
+    ['PV R2', { orderUniqueIdentifier: 'PV R2', priceRule: { code: 'PA', strike: 1 } }],
   ] as const)('%s', (tag, ticket) => {
     expect(decideOrders(ticketOf(ticket), marketOf()).request.orderUniqueIdentifier).toBe(tag);
   });

@@ -110,7 +110,7 @@ export interface ExitOfPrimary {
 }
 
 export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
-  const { isSingleOrder, isThirdPartyOrder, orderQuantity, logContext } = ticket;
+  const { isSingleOrder, isThirdPartyOrder, orderQuantity, exitId } = ticket;
   // A single order does not concern the primary, and a copy follows what the primary has done already.
   if (isSingleOrder) return { isLast: false, quantity: orderQuantity, hasHeld: false, isResting: false };
   const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
@@ -131,7 +131,7 @@ export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitO
   // What has failed there and is leaving again may fail once more: the larger of the two may be all that is closed.
   const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving - traded, closes);
   // But what a level closes comes on top of what is owed there.
-  const owed = isBehind && logContext?.exitId ? market.owed(market.primary!.id, ticket.tradingSymbol) : 0;
+  const owed = isBehind && exitId ? market.owed(market.primary!.id, ticket.tradingSymbol) : 0;
   const doubtful = owed > 0 ? leaving - Math.max(outside, owed) : Math.max(unwanted, again);
   return {
     keeps: isUnknown ? undefined : Math.max(0, surelyLeft + (isBehind ? doubtful : 0) - closes),

@@ -71,6 +71,13 @@ const presentPrice = (
   return { ...computeOrderPrice(price, ticket, settings), contractQuote: price || contractQuote };
 };
 
+/** What the log writes of the action behind an order. */
+export const loggedAction = ({ logContext, exitId, isRepeat }: OrderTicket): LogContext => ({
+  ...logContext,
+  exitId,
+  isRepeat,
+});
+
 /**
  * The exact order of one account, from the quotes and instrument lists of this moment. Throws when the account
  * cannot place it.
@@ -96,7 +103,7 @@ export const buildRequest = (
       orderQuantity: slice.quantity,
     },
     logContext: {
-      ...ticket.logContext,
+      ...loggedAction(ticket),
       qtyToOrder: slice.quantity,
       orderQuantity: ticket.orderQuantity,
       tradingSymbol: ticket.tradingSymbol,

@@ -32,7 +32,7 @@ it.each([true, false])("foresees a price rule's sale only where one follows: %s"
   const queryClient = new QueryClient();
   const account = accountOf(2);
   registerOrderBook(queryClient, account.id, { ...emptyBook, sellsAgain: () => sellsAgain });
-  const exit = { isExit: true, logContext: { strategy: 'PA', targetStrike: 24_550 } };
+  const exit = { isExit: true, priceRule: { code: 'PA', strike: 24_550 } } as const;
   countOrder(ticketOf({ queryClient, ...exit }), { account, tradingSymbol: CALL, quantity: 65 });
   const sale = sideOrdersOf(queryClient, account.id, CALL.replace('24500', '24550'), 'SELL');
   expect(sale.inFlight()).toBe(sellsAgain ? 65 : 0);
@@ -45,7 +45,7 @@ it.each([true, false])(
     const queryClient = new QueryClient();
     const account = accountOf(2);
     const sold = CALL.replace('24500', '24550');
-    const exit = { isExit: true, logContext: { strategy: 'PA', targetStrike: 24_550 } };
+    const exit = { isExit: true, priceRule: { code: 'PA', strike: 24_550 } } as const;
     const slice = { account, tradingSymbol: CALL, quantity: 65 };
     countOrder(ticketOf({ queryClient, ...exit }), slice)?.answered('1');
     const sale = ticketOf({ queryClient, orderSide: 'SELL', tradingSymbol: sold, isForeseen: true });

@@ -89,7 +89,7 @@ export const countOrder = (ticket: OrderTicket, slice: OrderSlice, decidedAt?: n
   const { account, tradingSymbol, quantity } = slice;
   const orders = sideOrdersOf(ticket.queryClient, account.id, tradingSymbol, ticket.orderSide);
   const { isExit, isExitSecondary: isSafeExit, isForeseen, orderUniqueIdentifier: tag } = ticket;
-  const exitId = isExit ? ticket.logContext?.exitId : undefined;
+  const exitId = isExit ? ticket.exitId : undefined;
   const isRetry = tag !== undefined && readOrderTag(tag).retries > 0;
   const awaitsOccasion = slice.after !== undefined;
   // A paper order is in its book at once.

@@ -29,7 +29,7 @@ import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { openedBeside } from '../underway/ordersOnTheirWay';
 import { noteReason } from '../underway/owedExits';
 import type { CountedOrder } from '../underway/sideOrders';
-import { buildRequest, type ListOf, listedOption } from './buildRequest';
+import { buildRequest, type ListOf, listedOption, loggedAction } from './buildRequest';
 import { countOrder } from './countOrders';
 import { orderQueueManager } from './orderLanes';
 import {
@@ -142,13 +142,13 @@ const placeOrder = async (order: Order): Promise<OrderResult> => {
   };
   const rate = Number(account.rate_limit);
   if (!rate) return send();
-  const isRepeat = order.isRefused || ticket.logContext?.isRepeat;
+  const isRepeat = order.isRefused || ticket.isRepeat;
   return orderQueueManager.getQueue(account.id, rate).add(send, isRepeat);
 };
 
 const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   const { ticket, decision, slice } = order;
-  const { queryClient: cache, tradingSymbol, logContext } = ticket;
+  const { queryClient: cache, tradingSymbol } = ticket;
   const primary = cache.getQueryData(primaryBrokerKey);
   if (!primary) throw new Error('No primary broker selected.');
   if (!decision.request.limitPrice) throw new Error('PaperTrade requires a limit price.');
@@ -169,7 +169,7 @@ const placePaperOrder = async (order: Order): Promise<OrderResult> => {
   };
   const takeOut = appendPaperOrderToBook(request, cache);
   const account = { ...primary, brokerName: BrokersAlias.PAPERTRADE };
-  const answer = leave(order, request, account, BrokersAlias.PAPERTRADE, logContext);
+  const answer = leave(order, request, account, BrokersAlias.PAPERTRADE, loggedAction(ticket));
   answer.catch(takeOut);
   return sendPaperOrder(answer, request);
 };
@@ -243,7 +243,7 @@ export const carryOut = async (order: Order): Promise<OrderResult | null> => {
     });
   try {
     // What is tried again later is not tried three times each time.
-    const attempts = ticket.logContext?.isRepeat ? 1 : undefined;
+    const attempts = ticket.isRepeat ? 1 : undefined;
     const tries = retryOrderCall(send, { attempts, isExitByHand: isExitByHand(ticket) });
     return await (isPaper ? countTries(tries, { ...decision.request, isExit: ticket.isExit }) : tries);
   } catch (raised) {

@@ -155,10 +155,10 @@ const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): nu
 
 /** Writes down what each account is to close by an exit, before any order of it leaves. */
 export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): void => {
-  const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, logContext } = ticket;
+  const { queryClient: cache, orderSide: side, isSingleOrder, isThirdPartyOrder, exitId } = ticket;
   const isWrittenDown = isThirdPartyOrder && !ticket.isOutside;
   if (!ticket.isExit || !owed || isSingleOrder) return;
-  let exit = owedExits(cache).get(logContext?.exitId ?? '');
+  let exit = owedExits(cache).get(exitId ?? '');
   if (exit) exit.isDecided = true;
   else if (!isByHand(ticket)) return;
   const atPrimary = owed.find(({ isPrimary }) => isPrimary)?.quantity ?? 0;
@@ -185,7 +185,7 @@ export const noteDebts = (ticket: OrderTicket, owed: OwedShare[] | undefined): v
     // Who closes all that is shown means as well what only passes for closed.
     const isOfAll = hasStory && isUnanswered && quantity >= held;
     if (due <= 0 && !isUntold) continue;
-    exit ??= newExit(cache, logContext?.exitId ? { exitId: logContext.exitId } : {});
+    exit ??= newExit(cache, exitId ? { exitId } : {});
     const { rule } = exit;
     const isOfRule: IsMeant = (_, earlier) => rule !== undefined && earlier.rule === rule;
     // Only their own parts: an earlier debt stands on top of what other exits owe.

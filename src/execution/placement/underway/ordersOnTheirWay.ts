@@ -24,7 +24,7 @@ import type { ExitOutcome, SideOrders } from './sideOrders';
 
 /**
  * What an exit has closed on an account, what of it rests at the broker and what is on its way, in units. It is known by
- * the `exitId` of its log context, which goes with every order that takes the place of a rejected one.
+ * the `exitId` of its tickets, which goes with every order that takes the place of a rejected one.
  */
 export const outcomeOfExit = (cache: QueryClient, accountId: number, exitId: string): ExitOutcome => {
   const outcomes = allSidesOf(cache, accountId).map((exits) => exits.outcomeOf(exitId));

@@ -50,15 +50,17 @@ const place = async (page: EntryPage, taken: Found[]): Promise<void> => {
       rule: rule.id,
     })),
   );
+  const isSellFirstCheck = isSellFirst(page);
   const result = await page.send({
     orders,
+    isSellFirstCheck,
     logContext: {
       atmRuleData: taken.map(({ rule }) => rule),
       currentAtmPrice: watchedPrice(page, 'ATM'),
       orders,
       message: 'ATM entry triggered order placed',
       executedAt: now(),
-      isSellFirstCheck: isSellFirst(page),
+      isSellFirstCheck,
     },
   });
   if (result !== 'successful') return;

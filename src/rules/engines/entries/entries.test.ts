@@ -144,7 +144,7 @@ describe('an ATM rule', () => {
     writeQuote(page.contract.cache, InstrumentIDs.NIFTY!, 24_500);
     await Promise.all([runAtmPass(page, searching), runAtmPass(page, searching)]);
     expect(batches()).toEqual(['SELL 65 CE 24650, BUY 65 CE 24900, BUY 65 CE 24450, BUY 65 PE 24400']);
-    expect(send.mock.lastCall?.[0].logContext.isSellFirstCheck).toBe(true);
+    expect(send.mock.lastCall?.[0].isSellFirstCheck).toBe(true);
     expect(notices()).toEqual(['ATM triggered and SELL order placed', 'SPOT triggered and BUY order placed']);
     expect(left()).toEqual(['3']);
   });
@@ -221,7 +221,7 @@ test('a multi-leg rule waits for its contract, then places its ladder, hedges fi
   expect(batches()).toEqual([
     'SELL 65 CE 24550, SELL 65 PE 24450, SELL 65 CE 24600, SELL 65 PE 24400, BUY 130 CE 24900, BUY 130 PE 24100',
   ]);
-  expect(send.mock.lastCall?.[0].logContext.isSellFirstCheck).toBeUndefined();
+  expect(send.mock.lastCall?.[0].isSellFirstCheck).toBeUndefined();
 });
 
 describe('a time rule', () => {

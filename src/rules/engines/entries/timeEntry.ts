@@ -39,7 +39,8 @@ const place = (page: EntryPage, title: string, entry: Entry, strikes: EntryStrik
   if (orders.length === 0) return;
   const isSellFirstCheck = hedgeFlag && isSellFirst(page);
   const message = 'Time Based Entry order execution';
-  void page.send({ orders, logContext: { orders, message, executedAt: now(), isSellFirstCheck } });
+  const logContext = { orders, message, executedAt: now(), isSellFirstCheck };
+  void page.send({ orders, isSellFirstCheck, logContext });
 };
 
 /** Looks for the strikes, and places the legs; of a timed entry when those before it have been placed. */

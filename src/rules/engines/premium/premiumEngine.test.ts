@@ -250,8 +250,8 @@ test('a stop loss on paper ends its rule where the trader has closed the leg him
   cache.setQueryData(userSettingsKey, { isPaperMode: 1 });
   cache.setQueryData(primaryBrokerKey, primaryBroker);
   cache.setQueryData(positionsStoryKey(PAPER_ACCOUNT_ID), { data: [positionOf(CALL, 0)] });
-  page.send = ({ orders: legs, logContext }) =>
-    exitMultiplePositions({ cache, legs, logContext, primaryBroker, setTimestamp: () => {} });
+  page.send = ({ orders: legs, exitId }) =>
+    exitMultiplePositions({ cache, legs, exitId, primaryBroker, setTimestamp: () => {} });
   add({ isEntryDone: true });
   await passAt(151);
   await vi.waitFor(() => expect(rules()).toEqual([]));

@@ -97,7 +97,11 @@ export const isSameAs =
     other.mark === mark;
 
 /** Where the trader's strike limit refuses a leg, the others alone would be another trade. */
-const sendAllOrNone = async ({ cache, send }: StepPage, step: string, batch: Parameters<SendLegs>[0]) => {
+const sendAllOrNone = async (
+  { cache, send }: StepPage,
+  step: string,
+  batch: Parameters<typeof placeForRule>[2],
+) => {
   const refusal = strikeLimitRefusal(cache, batch.orders);
   if (!refusal) return placeForRule({ cache, placeLegs: send }, step, batch);
   enqueueSnackbar(refusal, { variant: 'error' });
@@ -159,13 +163,13 @@ const sendStep = async <Rule extends Marked>(
   };
   const step = `${before.mark.id} ${name}`;
   const primary = cache.getQueryData(primaryBrokerKey);
-  const send = (context: LogContext): Promise<FlowResult> => {
-    const sending = sendAllOrNone(page, step, { orders, logContext: context });
+  const send = (exitId?: string): Promise<FlowResult> => {
+    const sending = sendAllOrNone(page, step, { orders, logContext, exitId });
     if (primary) void areTaken({ cache, primary }, step).then((isTaken) => isTaken && noteTaken());
     return sending;
   };
   if (orders.some((leg) => !leg.isExit)) {
-    const result = await send(logContext);
+    const result = await send();
     tellAnswer(result === 'refused');
     return result;
   }
@@ -181,9 +185,7 @@ const sendStep = async <Rule extends Marked>(
   } as const;
   const acting = actingRule(cache, level, (isRefused) => tellAnswer(isRefused && !isClosed()));
   const title = `the ${name} of ${kind.titleOf(before)}`;
-  return exitByStoredLevel(cache, { name: title, level, rule: level.id }, acting, (exitId) =>
-    send({ ...logContext, exitId }),
-  );
+  return exitByStoredLevel(cache, { name: title, level, rule: level.id }, acting, send);
 };
 
 /** A rule's leg may have netted with the trader's own position, or be closed already. */
