@@ -18,6 +18,7 @@ export {
   tradeBookKey,
   unrealizedMtmKey,
 } from './keys';
+export { LATE_POSITIONS_MS } from './latePositions';
 export type {
   AccountFunds,
   AccountSlTarget,

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { LATE_POSITIONS_MS } from '../execution';
 import { loadOrderBook } from '../execution/page';
 import { type BrokerAccount, type TradingSymbol, within } from '../model';
 import { getInstrumentData } from '../model/page';
@@ -7,7 +8,7 @@ import type { BrokerRow } from './brokerRows';
 import { memoryOf } from './duties/memory';
 import { bookRows } from './orderRows/bookRows';
 import { buildStory } from './positions/constructPositionsStory';
-import { fetchNewestPositions, LATE_MS, STALE_MS } from './positions/newestPositions';
+import { fetchNewestPositions } from './positions/newestPositions';
 import type { Holding } from './records';
 
 /*
@@ -55,8 +56,8 @@ export const readPositions = async (
   const isWithin = (time: number) => performance.now() < memory.tradedAt + time;
   return {
     held: rows,
-    lacks: (tradingSymbol) => isWithin(STALE_MS) && memory.lacksFill(data, tradingSymbol),
+    lacks: (tradingSymbol) => isWithin(LATE_POSITIONS_MS.busy) && memory.lacksFill(data, tradingSymbol),
     unitsLacking: (tradingSymbol, side) => memory.unitsLacking(data, tradingSymbol, side),
-    isYoung: isWithin(LATE_MS),
+    isYoung: isWithin(LATE_POSITIONS_MS.usual),
   };
 };

@@ -1,4 +1,5 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
+import { LATE_POSITIONS_MS } from '../../execution';
 import {
   type BrokerAccount,
   type BrokersAlias,
@@ -10,7 +11,6 @@ import {
 import { instrumentsOf, loadedInstruments } from '../../model/page';
 import { memoryOf } from '../duties/memory';
 import { heldOptions } from '../positions/heldOptions';
-import { LATE_MS } from '../positions/newestPositions';
 import type { Side, ToldTrades } from './toldTrades';
 
 /** A trade book that is asked for so soon after the positions' answer hardly lists a later trade. */
@@ -98,7 +98,7 @@ export class CarriedIn {
   }
 
   get #isSettled(): boolean {
-    return this.#readAt >= memoryOf(this.cache, this.account.id).tradedAt + LATE_MS;
+    return this.#readAt >= memoryOf(this.cache, this.account.id).tradedAt + LATE_POSITIONS_MS.usual;
   }
 
   #begin(): void {

@@ -1,5 +1,5 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
-import { orderBookKey } from '../../execution';
+import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
 import { debounce } from '../../marketdata';
 import { type BrokerAccount, type TradingSymbol, utcDay } from '../../model';
 import { loadedInstruments } from '../../model/page';
@@ -7,10 +7,9 @@ import type { ReportedOrder } from '../duties/format';
 import { memoryOf, type StreamMemory } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { heldOptions } from '../positions/heldOptions';
-import { LATE_MS, STALE_MS } from '../positions/newestPositions';
 
 const READ_AGAIN_MS = 1000;
-/** A broker that is still behind after `LATE_MS` is busy, or never shows the trade. */
+/** A broker that is late for longer than usual. */
 const READ_SELDOM_MS = 5000;
 /** What was carried in hides that the first positions of a page lack a trade of the page before. */
 const READ_AFTER_START_MS = 3000;
@@ -85,7 +84,7 @@ export class LateReadings {
     this.#soon = again(READ_AGAIN_MS);
     this.#seldom = again(READ_SELDOM_MS);
     this.#afterStart = debounce(readAgain, READ_AFTER_START_MS);
-    this.#last = debounce(readSettled, LATE_MS);
+    this.#last = debounce(readSettled, LATE_POSITIONS_MS.usual);
     const watched = [positionsKey(account.id), orderBookKey(account.id)].map(hashKey);
     this.#stopListening = cache.getQueryCache().subscribe((event) => {
       const isAnswer =
@@ -165,7 +164,7 @@ export class LateReadings {
     const isOfToday = known?.day === today;
     // The order book may be yesterday's until the morning. What is told begins anew with the day.
     if (known && filled <= known.filled && told <= (isOfToday ? known.told : 0))
-      return isOfToday && now < known.since + STALE_MS;
+      return isOfToday && now < known.since + LATE_POSITIONS_MS.busy;
     const most = Math.max(filled, isOfToday ? known.filled : 0);
     this.#traded.set(option, { filled: most, told, since: now, day: today });
     return true;
@@ -179,7 +178,7 @@ export class LateReadings {
     if (this.cache.getQueryData(orderBookKey(this.account.id))) this.#filled = filled;
     const isBehind = this.cache.getQueryData(positionsKey(this.account.id))?.isBehind;
     if (!isBehind && !this.areLacking()) return;
-    const isYoung = performance.now() < this.#memory.tradedAt + LATE_MS;
+    const isYoung = performance.now() < this.#memory.tradedAt + LATE_POSITIONS_MS.usual;
     (isYoung ? this.#soon : this.#seldom).ask();
   }
 

@@ -1,5 +1,5 @@
 import { hashKey, type QueryClient } from '@tanstack/react-query';
-import { orderBookKey } from '../../execution';
+import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
 import {
@@ -21,12 +21,6 @@ import { heldOptions } from './heldOptions';
 import { optionsIn, withNewerRows } from './newerRows';
 import { positionsFormats } from './table';
 
-/** For so long after a trade a broker may answer with positions that lack it. */
-export const LATE_MS = 10_000;
-/** On a busy day it takes longer. So long the trades of an option that the page knows of count for more than the answer. */
-export const STALE_MS = 60_000;
-/** A broker that lists no positions any more may find them again within that. */
-const EMPTY_MS = 300_000;
 const ASK_AGAIN_MS = 1000;
 const ORDER_BOOK_MS = 500;
 
@@ -118,10 +112,12 @@ export const fetchNewestPositions = async (
   // Some do so for longer. Then it counts, and is read again for a while.
   if (!isEmpty()) memory.emptySince = undefined;
   else if (isAnyOpen(known)) memory.emptySince = askedAt;
-  const mayComeBack = memory.emptySince !== undefined && askedAt < memory.emptySince + EMPTY_MS;
+  const mayComeBack =
+    memory.emptySince !== undefined && askedAt < memory.emptySince + LATE_POSITIONS_MS.unlisted;
   // An exit may be owed all night: that alone is no reason then.
   const isDoubtful = isEmpty() && (mayComeBack || (isMarketOpen() && isOwed()));
-  if (askedAt >= memory.tradedAt + STALE_MS) return { data: listed, list, tradingDay, isBehind: isDoubtful };
+  if (askedAt >= memory.tradedAt + LATE_POSITIONS_MS.busy)
+    return { data: listed, list, tradingDay, isBehind: isDoubtful };
   const newest = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
   const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);

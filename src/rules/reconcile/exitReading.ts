@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { LATE_POSITIONS_MS } from '../../execution';
 import {
   hasOrderedSince,
   optionsOnTheirWay,
@@ -23,8 +24,6 @@ import type { ExitReading } from './exitSteps';
 const HURRY_MS = 5000;
 /** The same for the page's own order book. */
 const OWN_BOOK_MS = 2000;
-/** Of positions that are behind for long: what was ordered in that time may be missing there. */
-const BEHIND_MS = 60_000;
 
 /** What an order book has shown, and when it was asked for, by `performance.now()`. */
 export interface OpenOrders {
@@ -109,7 +108,8 @@ const heldByTrades = (
     const net = netQuantity + unitsLacking(tradingSymbol, 'BUY') - unitsLacking(tradingSymbol, 'SELL');
     const side = Math.sign(net);
     const { day } = sideOrdersOf(cache, id, tradingSymbol, side > 0 ? 'BUY' : 'SELL');
-    const most = Math.max(0, side * netQuantity) + day.openedSince(performance.now() - BEHIND_MS);
+    const most =
+      Math.max(0, side * netQuantity) + day.openedSince(performance.now() - LATE_POSITIONS_MS.busy);
     return { ...row, netQuantity: side * Math.min(side * net, most) };
   });
 };
@@ -143,7 +143,7 @@ export const readForExit = async (
       // What has filled is taken off what is open already.
       return isCounted(positions, tradingSymbol)
         ? sideOrdersOf(cache, account.id, tradingSymbol, side).doubtfulInFlight
-        : orderedFrom(since - BEHIND_MS);
+        : orderedFrom(since - LATE_POSITIONS_MS.busy);
     },
   };
 };

@@ -1,4 +1,5 @@
 import { now } from '../../../model';
+import { LATE_POSITIONS_MS } from '../../latePositions';
 import { DayOrders } from './dayOrders';
 import { ExitGoal } from './exitGoal';
 import { RestingExits } from './restingExits';
@@ -20,9 +21,6 @@ const END_AFTER = 10_000;
 
 /** For so long after it was sent, an order of the last page that had no answer may still reach its broker. */
 export const UNANSWERED_READ_AFTER = 8000;
-
-/** For so long after an order a broker's positions may lack its fill. */
-const LATE_POSITIONS_MS = 60_000;
 
 /** What the orders of one side know of their account. */
 interface SideBooks {
@@ -347,7 +345,7 @@ export class SideOrders {
     this.#isKept =
       this.#flying.length > 0 ||
       !this.#resting.isEmpty ||
-      performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS;
+      performance.now() - Math.max(newest?.endedAt ?? 0, this.#takenUpAt) < LATE_POSITIONS_MS.busy;
     if (!this.#isKept) return {};
     const keep = (order: TrackedOrder, isWorking?: true): KeptOrder => {
       const { quantity, open, isExit, isSafeExit, exitId, purpose, id, isStop, hasLeft, isOver } = order;
@@ -868,13 +866,17 @@ export class SideOrders {
       // The positions still lack what they have shown the last page: without that, its exits would be sent once more, or given
       // up. Where they list nothing of the option, the orders may not tell.
       const isBehind = this.#gained < 0 && (!isRead || !this.books.shown());
-      if (isBehind && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS) {
+      if (isBehind && performance.now() < this.#takenUpAt + LATE_POSITIONS_MS.busy) {
         this.#landResting();
         this.#awaitBooks();
         return;
       }
       // All of it is traded, and only the positions lack it: without that, what he has closed would be closed once more.
-      if (!isRead && this.doubtfulInFlight === 0 && performance.now() < this.#countedAt + LATE_POSITIONS_MS) {
+      if (
+        !isRead &&
+        this.doubtfulInFlight === 0 &&
+        performance.now() < this.#countedAt + LATE_POSITIONS_MS.busy
+      ) {
         this.#awaitBooks();
         return;
       }

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause, within } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
+import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderSlice } from '../decide/decideOrders';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
@@ -16,7 +17,6 @@ import type { SideOrders } from '../underway/sideOrders';
 
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
-const READING_PATIENCE_MS = 10_000;
 const STORY_PATIENCE_MS = 2000;
 
 /**
@@ -50,7 +50,8 @@ type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
 export const readPositionsAtLast = (
   cache: QueryClient,
   { account, tradingSymbol }: Option,
-): Promise<boolean> => insist(READING_PATIENCE_MS, () => readPositionsAnew(cache, account.id, tradingSymbol));
+): Promise<boolean> =>
+  insist(LATE_POSITIONS_MS.usual, () => readPositionsAnew(cache, account.id, tradingSymbol));
 
 /**
  * Until some of the entries have filled or come to nothing, or until that moment of the page's clock. The order book may know

@@ -5,6 +5,7 @@ import { type BrokerAccount, freshKey, PAPER_ACCOUNT_ID, pause, perPage, within 
 import type { LedgerPart } from '../../../model/storage/storedKey';
 import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
+import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderTicket } from '../../records';
 import type { ExitToWatch } from '../decide/decideOrders';
 import { createLateNotice } from '../tell/lateNotice';
@@ -27,8 +28,6 @@ import { awaitStory, insist, nameHeldBack, withdrawResting } from './occasions';
 /** How long after the last answer the books tell what has become of an exit, and how long they may take. */
 const BOOKS_DUE_MS = 4000;
 const BOOKS_PATIENCE_MS = 6000;
-/** For so long after a trade a broker's positions may lack it. */
-const LATE_BOOKS_PATIENCE_MS = 12_000;
 const LOOK_AGAIN_MS = 500;
 /** A reading asks the broker for his whole order book. */
 const READ_AGAIN_MS = 5000;
@@ -234,7 +233,7 @@ const settleOutcome = async (option: Option, account: BrokerAccount, exits: Side
   const isRead =
     outcome === 'turned'
       ? await readAnew().catch(() => false)
-      : await insist(LATE_BOOKS_PATIENCE_MS, () => readAccountBooks(cache, accountId, tradingSymbol));
+      : await insist(LATE_POSITIONS_MS.named, () => readAccountBooks(cache, accountId, tradingSymbol));
   if (!isRead) return outcome ?? 'open';
   await withdrawNeedless(option, account, exits);
   return outcomeOf(option, exits, watch, openedSince());

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
-import type { OrderLeg } from '../../../execution';
+import { LATE_POSITIONS_MS, type OrderLeg } from '../../../execution';
 import { isLeaving, quantityOrderedSince, readAccountBooks, readOpenOrders } from '../../../execution/page';
 import {
   accountLabel,
@@ -150,8 +150,6 @@ export const endIfNotSelected = (waiting: WaitingRule, { cache, primary }: TickP
   if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
 };
 
-/** A broker's positions may lack the last trades for so long. */
-const LATE_POSITIONS_MS = 10_000;
 const READ_AGAIN_MS = 30_000;
 
 /** What has become of the new legs of a roll, as far as the broker tells. */
@@ -172,7 +170,7 @@ const legsAtBroker = async (
 const endIfCutOff = async (waiting: WaitingRule, cache: QueryClient): Promise<void> => {
   const { kind, rule } = waiting;
   const next = rolledRule(rule, rule.appliedAction ?? 'UP');
-  for (let wait = LATE_POSITIONS_MS; ; wait = READ_AGAIN_MS) {
+  for (let wait = LATE_POSITIONS_MS.usual; ; wait = READ_AGAIN_MS) {
     await pause(wait);
     const primary = cache.getQueryData(primaryBrokerKey);
     const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
