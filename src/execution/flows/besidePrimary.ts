@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type BrokerAccount, primaryBrokerKey } from '../../model';
-import { sideOrdersOf } from '../placement/underway/accountOrders';
-import { type ExitedOption, entriesOf, figuresOf } from '../placement/underway/exitedOption';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf } from '../placement/underway/exitedOption';
 import { shareUpToLots } from '../placement/underway/noteDebts';
 import type { Debt } from '../placement/underway/owedExits';
 import type { SideOrders } from '../placement/underway/sideOrders';
@@ -14,8 +13,7 @@ const optionOfPrimary = (cache: QueryClient, { ofPrimary, side }: Debt): ExitedO
 
 /** With what is about to be opened, and without what is known to be closed, though the positions may lack both. */
 const unitsHeld = (cache: QueryClient, option: ExitedOption): number => {
-  const { accountId, tradingSymbol, side } = option;
-  const { tradedInFlight, tradedAtRest } = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const { tradedInFlight, tradedAtRest } = exitsOf(cache, option);
   const held = figuresOf(cache, option).held - tradedInFlight - tradedAtRest;
   return Math.max(0, held) + entriesOf(cache, option).inFlight();
 };
@@ -26,10 +24,8 @@ export const unitsBeyondPrimary = (cache: QueryClient, debt: Debt, account: Brok
   return unitsHeld(cache, debt) - shareUpToLots(cache, account, debt.ofPrimary, ofPrimary);
 };
 
-const exitsOfPrimary = (cache: QueryClient, debt: Debt): SideOrders => {
-  const { accountId, tradingSymbol, side } = optionOfPrimary(cache, debt);
-  return sideOrdersOf(cache, accountId, tradingSymbol, side);
-};
+const exitsOfPrimary = (cache: QueryClient, debt: Debt): SideOrders =>
+  exitsOf(cache, optionOfPrimary(cache, debt));
 
 /** Whether an exit of the primary's waits at its broker, beside its stop orders. */
 export const isPrimaryWaiting = (cache: QueryClient, debt: Debt): boolean =>

@@ -30,6 +30,9 @@ export const figuresOf = (cache: QueryClient, { accountId, tradingSymbol, side }
   return { closed, opened, held: (row?.netQuantity ?? 0) * (side === 'BUY' ? -1 : 1) };
 };
 
+export const exitsOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
+  sideOrdersOf(cache, accountId, tradingSymbol, side);
+
 export const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): SideOrders =>
   sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
 

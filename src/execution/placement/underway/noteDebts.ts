@@ -12,8 +12,7 @@ import { multiplierOf, shiftedSymbol } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import type { OrderTicket } from '../../records';
 import { isByHand, openingSide, upToLots } from '../../ticket';
-import { sideOrdersOf } from './accountOrders';
-import { type ExitedOption, entriesOf, figuresOf } from './exitedOption';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf } from './exitedOption';
 import { quantityOnItsWay } from './ordersOnTheirWay';
 import {
   type Debt,
@@ -80,7 +79,7 @@ const keptByPrimary = (
   const ofPrimary = { accountId, tradingSymbol, side };
   const hasFailed = hasExitFailed(cache, ofPrimary);
   if (!hasFailed && !isThirdPartyOrder) return undefined;
-  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const exits = exitsOf(cache, ofPrimary);
   // What has failed and is leaving again may be more than is still owed, and fail once more.
   const leaving = hasFailed ? exits.outsideInFlight : exits.inFlight();
   const others = Math.max(leaving, quantityOwed(cache, accountId, tradingSymbol));
@@ -100,8 +99,9 @@ const mayBePaidOutside = (
   { account, tradingSymbol }: OwedShare,
 ): boolean => {
   const accountId = cache.getQueryData(primaryBrokerKey)?.id ?? 0;
-  const exits = sideOrdersOf(cache, accountId, ofPrimary, side);
-  const hasFailed = hasExitFailed(cache, { accountId, tradingSymbol: ofPrimary, side });
+  const option = { accountId, tradingSymbol: ofPrimary, side };
+  const exits = exitsOf(cache, option);
+  const hasFailed = hasExitFailed(cache, option);
   const isShort: IsMeant = ({ atPrimary }, { exitId, name }) => {
     const { closed, resting, leaving } = exits.outcomeOf(exitId);
     // One by hand is owed only where the primary has closed its part.
@@ -145,11 +145,8 @@ const dueBeside = (
 
 /** What an exit was to close already: its id does not tell the orders of its second part from those of its first. */
 const ownBefore = (cache: QueryClient, exit: OwedExit, option: ExitedOption): number => {
-  const { accountId, tradingSymbol, side } = option;
-  const { closed, resting, leaving } = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(
-    exit.exitId,
-  );
-  const owed = debtsOf(cache, accountId, tradingSymbol, (_, earlier) => earlier === exit);
+  const { closed, resting, leaving } = exitsOf(cache, option).outcomeOf(exit.exitId);
+  const owed = debtsOf(cache, option.accountId, option.tradingSymbol, (_, earlier) => earlier === exit);
   return Math.max(closed + resting + leaving, ...owed.map(({ own = 0 }) => own));
 };
 

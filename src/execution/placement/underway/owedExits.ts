@@ -10,7 +10,7 @@ import {
 } from '../../../model';
 import { stories } from '../../accounts/stories';
 import { sideOrdersOf } from './accountOrders';
-import { type ExitedOption, entriesOf, figuresOf, openedLater } from './exitedOption';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf, openedLater } from './exitedOption';
 import { outcomeOfExit, quantityOnItsWay, quantityResting } from './ordersOnTheirWay';
 
 /** What one account owes an exit of one option. Quantities are in units. */
@@ -81,9 +81,8 @@ export const owedExits = perPage(() => new Map<string, OwedExit>());
 
 /** The orders of an exit by hand bear no name: they are those that were decided with it. */
 const closedByOwnOrders = (cache: QueryClient, exitId: string, debt: Debt): number => {
-  const { accountId, tradingSymbol, side, since } = debt;
-  const { closed } = outcomeOfExit(cache, accountId, exitId);
-  return closed + sideOrdersOf(cache, accountId, tradingSymbol, side).closedByHandSince(since);
+  const { closed } = outcomeOfExit(cache, debt.accountId, exitId);
+  return closed + exitsOf(cache, debt).closedByHandSince(debt.since);
 };
 
 /** Whether the positions tell what is owed. The first ones settle a debt whose goal was not known. */
@@ -92,11 +91,11 @@ export const isKnown = (cache: QueryClient, exitId: string, debt: Debt): boolean
   debt.isUnread &&= entriesOf(cache, debt).inFlight() > 0;
   if (debt.isUnread) return false;
   if (debt.untold === undefined) return true;
-  const { accountId, tradingSymbol, side, since, heldBefore, keeps = 0 } = debt;
+  const { heldBefore, keeps = 0 } = debt;
   const { closed, opened, held } = figuresOf(cache, debt);
   const isFirst = heldBefore === undefined;
   // What was closed before may be missing in them: it pays nothing of this exit once they show it.
-  const unshown = isFirst ? sideOrdersOf(cache, accountId, tradingSymbol, side).unshownBefore(since) : 0;
+  const unshown = isFirst ? exitsOf(cache, debt).unshownBefore(debt.since) : 0;
   const closedSince = isFirst ? closedByOwnOrders(cache, exitId, debt) : Math.max(0, heldBefore - held);
   const before = closed + unshown - closedSince;
   const most = Math.max(0, Math.max(0, held - unshown) + closedSince - keeps);
@@ -294,22 +293,17 @@ export interface KeptExits {
 }
 
 /** On paper an exit passes for executed until it is answered: the positions may show it as closed for nothing. */
-export const isPaperUnanswered = (
-  cache: QueryClient,
-  { accountId, tradingSymbol, side }: ExitedOption,
-): boolean =>
-  accountId === PAPER_ACCOUNT_ID &&
-  sideOrdersOf(cache, accountId, tradingSymbol, side).day.newestFirst.some(
-    ({ isExit, id }) => isExit && id === undefined,
-  );
+export const isPaperUnanswered = (cache: QueryClient, option: ExitedOption): boolean =>
+  option.accountId === PAPER_ACCOUNT_ID &&
+  exitsOf(cache, option).day.newestFirst.some(({ isExit, id }) => isExit && id === undefined);
 
 export const keepExits = (cache: QueryClient): KeptExits => {
   const toDate = now() - performance.now();
   const exits = [...owedExits(cache).values()].flatMap(({ debts, kept, ...exit }) => {
     const due = [...debts].filter(({ ofPrimary }) => !kept.has(ofPrimary));
     const dated = due.map((debt) => {
-      const { accountId, tradingSymbol, side, since, closedBefore = 0 } = debt;
-      const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exit.exitId);
+      const { since, closedBefore = 0 } = debt;
+      const outcome = exitsOf(cache, debt).outcomeOf(exit.exitId);
       const hasNoAnswer = isPaperUnanswered(cache, debt);
       const closed = hasNoAnswer ? 0 : outcome.closed;
       return {

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
-import { orderBookOf, readPositionsAnew, sideOrdersOf } from './accountOrders';
-import type { ExitedOption } from './exitedOption';
+import { orderBookOf, readPositionsAnew } from './accountOrders';
+import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
 
@@ -39,8 +39,7 @@ const follow = async ({ cache, accountId, tradingSymbol }: Option, stops: SideOr
 };
 
 const count = (option: Option, order: OpenOrder): void => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const exits = exitsOf(option.cache, option);
   exits.addResting({ ...order, isStop: true });
   if (followed.has(exits)) return;
   followed.add(exits);
@@ -59,9 +58,8 @@ interface PlacedStop {
 const unshownStops = new WeakMap<SideOrders, PlacedStop[]>();
 
 const countUnshown = (option: Option): void => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-  const book = orderBookOf(cache, accountId);
+  const exits = exitsOf(option.cache, option);
+  const book = orderBookOf(option.cache, option.accountId);
   const unshown = (unshownStops.get(exits) ?? []).filter(({ id }) => book?.unfilledOf(id) === undefined);
   const passed = unshown.filter(({ isPassed }) => isPassed());
   unshownStops.set(
@@ -81,8 +79,7 @@ export const countTriggeredStops = (option: Option): void => {
 
 /** The same with one that the broker has taken just now: the order book may show it only later. */
 export const countPlacedStop = (option: Option, stop: PlacedStop): void => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const exits = exitsOf(option.cache, option);
   unshownStops.set(exits, [...(unshownStops.get(exits) ?? []), stop]);
   countTriggeredStops(option);
 };

@@ -12,8 +12,8 @@ import {
 import { orderLabel } from '../../accounts/orderLabel';
 import { keptOrphans } from '../../storedKeys';
 import { createOptionNotice } from '../tell/optionNotice';
-import { closingSide, type ListedOrder, orderBookOf, sideOrdersOf } from '../underway/accountOrders';
-import { type ExitedOption, figuresOf, type Orphans } from '../underway/exitedOption';
+import { closingSide, type ListedOrder, orderBookOf } from '../underway/accountOrders';
+import { type ExitedOption, exitsOf, figuresOf, type Orphans } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import type { OrderAtOwnPrice } from '../underway/trackedOrder';
 
@@ -34,8 +34,7 @@ const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Exite
     ?.waiting()
     ?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 
-const dayOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
-  sideOrdersOf(cache, accountId, tradingSymbol, side).day;
+const dayOf = (cache: QueryClient, option: ExitedOption) => exitsOf(cache, option).day;
 
 /** Whether they have gone with their day or their account, or may close again. */
 const isOver = (cache: QueryClient, orphans: Orphans): boolean =>

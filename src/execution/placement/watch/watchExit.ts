@@ -17,9 +17,8 @@ import {
   readAccountBooks,
   readOpenOrders,
   readPositionsAnew,
-  sideOrdersOf,
 } from '../underway/accountOrders';
-import { type ExitedOption, entriesOf, figuresOf, openedLater } from '../underway/exitedOption';
+import { type ExitedOption, entriesOf, exitsOf, figuresOf, openedLater } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import { isInsistedOn, isOwedAt } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
@@ -192,7 +191,7 @@ export const followExitLeft = async (
   { tradingSymbol, side }: Pick<Option, 'tradingSymbol' | 'side'>,
 ): Promise<void> => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
-  const exits = sideOrdersOf(cache, account.id, tradingSymbol, side);
+  const exits = exitsOf(cache, option);
   const notice = createLateNotice(orderLabel(account), tradingSymbol);
   while (!hasStory(option) || exits.inFlight() > 0) {
     // What has no answer by now never gets one here.
@@ -271,7 +270,7 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   closing.say?.(undefined);
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   closing.say = say;
-  const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
+  const exits = exitsOf(cache, option);
   // A fill that the positions show only later does not close what has been named since.
   const heldNow = () => netOf(option) - (exits.inFlight() - exits.doubtfulInFlight);
   let held = heldNow();
@@ -294,8 +293,8 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
 };
 
 /** The trader keeps what an exit was to close: nobody names it as open. */
-export const leaveOpen = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption): void => {
-  const { watch } = closingOf(sideOrdersOf(cache, accountId, tradingSymbol, side));
+export const leaveOpen = (cache: QueryClient, option: ExitedOption): void => {
+  const { watch } = closingOf(exitsOf(cache, option));
   if (watch) watch.openedBefore = undefined;
 };
 
@@ -306,7 +305,7 @@ export const nameLeftOpen = (
   { tradingSymbol, side }: Omit<ExitedOption, 'accountId'>,
 ): void => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
-  void nameUntilClosed(option, account, closingOf(sideOrdersOf(cache, account.id, tradingSymbol, side)));
+  void nameUntilClosed(option, account, closingOf(exitsOf(cache, option)));
 };
 
 /** What the last page has named as open may still be so. What is open on paper has a part of the ledger to itself. */
@@ -381,7 +380,7 @@ export const watchExit = async (
   const { queryClient: cache } = ticket;
   const option = { cache, accountId: account.id, tradingSymbol, side: ticket.orderSide };
   if (!hasStory(option)) await awaitStory(cache, account.id);
-  const exits = sideOrdersOf(cache, account.id, tradingSymbol, option.side);
+  const exits = exitsOf(cache, option);
   const closing = closingOf(exits);
   const opposite = oppositeOf(option, exits);
   const { watch = { isInDoubt, begunAt: 0, flatSince: 0, rested: 0, opposite } } = closing;
