@@ -1,5 +1,5 @@
 import { BrokerServerMapper } from '../../gateway';
-import type { ProxyConfig } from '../../model';
+import { BrokersAlias, type ProxyConfig } from '../../model';
 import type { BrokerForm, FormPlace } from '../records';
 
 export const textNames = [
@@ -32,60 +32,91 @@ interface SwitchField {
 
 export type FormErrors = Partial<Record<string, string>>;
 
-const HIDDEN = '••••••';
-
 /** Whether prices come through an API of their own. Until a server is chosen the form reckons with one. */
 export const isMarket = ({ brokerServer }: BrokerForm): boolean =>
   !brokerServer || (BrokerServerMapper[brokerServer]?.isMarket ?? false);
 
-const shown = <Field>(fields: (Field | false)[]): Field[] =>
-  fields.filter((field): field is Field => field !== false);
+/** What a kind of broker needs for a login beside the user id, and what it calls that. */
+type LoginFields = Partial<Record<(typeof textNames)[number], string>>;
+
+const marketKeys = {
+  MarketApiKey: 'Market Api Key',
+  MarketSecretKey: 'Market Secret Key',
+  MarketUrl: 'Market API Url',
+};
+const keys = { InteractiveApiKey: 'Interactive Api Key', InteractiveSecretKey: 'Interactive Secret Key' };
+const url = { InteractiveUrl: 'Interactive API URL' };
+const pin = { password: 'Password/Pin' };
+const codeSecret = { totp_secret: 'TOTP Secret' };
+
+const loginFields: Record<BrokersAlias, LoginFields> = {
+  [BrokersAlias.XTS]: { ...marketKeys, ...keys, ...url },
+  [BrokersAlias.MULTITRADE]: { ...keys, ...url },
+  [BrokersAlias.GREEK]: {
+    ...marketKeys,
+    MarketApiKey: 'API Username',
+    MarketSecretKey: 'API Password',
+    ...url,
+  },
+  [BrokersAlias.UPSTOX]: keys,
+  [BrokersAlias.Zerodha]: keys,
+  [BrokersAlias.ANGLEONE]: { InteractiveApiKey: 'Api Key', InteractiveSecretKey: 'Secret Key', ...pin },
+  [BrokersAlias.KOTAK]: {
+    InteractiveSecretKey: keys.InteractiveSecretKey,
+    marketUserId: 'Mobile No.',
+    ...pin,
+    ...codeSecret,
+  },
+  [BrokersAlias.KAMBALA]: {
+    InteractiveSecretKey: 'Secret Code',
+    MarketUrl: 'Authorize URL',
+    ...url,
+    ...pin,
+    totp_secret: 'TOTP',
+  },
+  [BrokersAlias.PAPERTRADE]: {},
+};
+
+/** What single servers need besides. */
+const moreAt: Record<string, LoginFields> = {
+  'XTS-NirmalBang': pin,
+  'XTS-OtherTOTP': { ...pin, ...codeSecret },
+};
+
+const HIDDEN = '••••••';
+
+/** Where it is not the label itself. */
+const placeholders: Partial<Record<string, (label: string) => string>> = {
+  MarketApiKey: (label) => `Enter your ${label}`,
+  InteractiveApiKey: () => 'Enter your Interactive Api Key',
+  MarketSecretKey: () => HIDDEN,
+  InteractiveSecretKey: () => HIDDEN,
+  MarketUrl: (label) => `Enter your ${label.replace('Url', 'URL')}`,
+  totp_secret: () => 'TOTP Secret',
+};
+
+const secrets = ['MarketSecretKey', 'InteractiveSecretKey', 'password', 'totp_secret'];
 
 export const textFieldsOf = (form: BrokerForm, place: FormPlace): TextField[] => {
-  const { brokerServer: server = '', brokerName: kind = '' } = form;
+  // Until a server is chosen the form asks as XTS does.
+  const { brokerServer = '', brokerName: kind = BrokersAlias.XTS } = form;
   const inList = place === 'list';
-  const isGreek = inList && kind === 'Greek';
-  const isKambala = kind === 'Kambala';
-  const isAngelOne = kind === 'AngleOne';
-  const hasMarketKeys = isMarket(form) && !isKambala;
-  const named = (label: string) => ({ label, placeholder: label });
-  const secret = (label: string, placeholder = HIDDEN) => ({ label, placeholder, isSecret: true });
-
-  const userLabel = inList || isKambala ? 'User ID' : 'Broker ID';
-  const marketKeyLabel = isGreek ? 'API Username' : 'Market Api Key';
-  const secretLabel = isAngelOne ? 'Secret Key' : 'Interactive Secret Key';
-  return shown<TextField>([
-    { name: 'brokerId', ...named(server === 'AngleOne' ? 'Client Code' : userLabel) },
-    inList && { name: 'tag', ...named('Alias'), isOptional: true },
-    hasMarketKeys && {
-      name: 'MarketApiKey',
-      label: marketKeyLabel,
-      placeholder: `Enter your ${marketKeyLabel}`,
-    },
-    !(kind === 'Kotak' || isGreek || isKambala) && {
-      name: 'InteractiveApiKey',
-      label: isAngelOne ? 'Api Key' : 'Interactive Api Key',
-      placeholder: 'Enter your Interactive Api Key',
-    },
-    hasMarketKeys && { name: 'MarketSecretKey', ...secret(isGreek ? 'API Password' : 'Market Secret Key') },
-    !isGreek && { name: 'InteractiveSecretKey', ...secret(isKambala ? 'Secret Code' : secretLabel) },
-    isKambala && { name: 'MarketUrl', label: 'Authorize URL', placeholder: 'Enter your Authorize URL' },
-    hasMarketKeys && { name: 'MarketUrl', label: 'Market API Url', placeholder: 'Enter your Market API URL' },
-    !['Zerodha', 'Upstox', 'AngleOne', 'Kotak'].includes(kind) && {
-      name: 'InteractiveUrl',
-      ...named('Interactive API URL'),
-    },
-    server === 'Kotak' && { name: 'marketUserId', ...named('Mobile No.') },
-    ['XTS-NirmalBang', 'Kotak', 'Kambala', 'AngleOne', 'XTS-OtherTOTP'].includes(server) && {
-      name: 'password',
-      ...secret('Password/Pin', 'Password/Pin'),
-      isOptional: inList && isKambala,
-    },
-    ['XTS-OtherTOTP', 'Kambala', 'Kotak'].includes(server) && {
-      name: 'totp_secret',
-      ...secret(server === 'Kambala' ? 'TOTP' : 'TOTP Secret', 'TOTP Secret'),
-    },
-  ]);
+  const isKambala = kind === BrokersAlias.KAMBALA;
+  const userId = inList || isKambala ? 'User ID' : 'Broker ID';
+  const labels: LoginFields = {
+    brokerId: kind === BrokersAlias.ANGLEONE ? 'Client Code' : userId,
+    ...(inList && { tag: 'Alias' }),
+    // A newcomer names the keys of a Greek account as those of any other.
+    ...loginFields[kind === BrokersAlias.GREEK && !inList ? BrokersAlias.XTS : kind],
+    ...moreAt[brokerServer],
+  };
+  return textNames.flatMap((name) => {
+    const label = labels[name];
+    if (!label) return [];
+    const isOptional = name === 'tag' || (name === 'password' && inList && isKambala);
+    const placeholder = placeholders[name]?.(label) ?? label;
+    return [{ name, label, placeholder, isSecret: secrets.includes(name), isOptional }];
+  });
 };
 
 export const hasBinaryV4 = ({ brokerServer = '', brokerName }: BrokerForm): boolean =>
@@ -95,13 +126,14 @@ export const switchFieldsOf = (form: BrokerForm, place: FormPlace): SwitchField[
   const inList = place === 'list';
   const isXts = /xts/i.test(form.brokerServer ?? '');
   const isGreek = /greek/i.test(form.brokerServer ?? '');
-  return shown<SwitchField>([
+  const fields: (SwitchField | false)[] = [
     (isXts || isGreek) && { name: 'isDealer', label: 'Is Dealer' },
     (isXts || (isGreek && inList)) && { name: 'isClient', label: 'Is Client' },
     isXts && { name: 'isDealerClient', label: 'Is DMA' },
     inList && hasBinaryV4(form) && { name: 'isBinaryV4', label: 'Binary V4' },
     form.role === 'primary' && { name: 'isDirectCopy', label: 'Direct Family Execution' },
-  ]);
+  ];
+  return fields.filter((field) => field !== false);
 };
 
 export const proxyFields: { name: string; part: keyof ProxyConfig; label: string; placeholder: string }[] = [

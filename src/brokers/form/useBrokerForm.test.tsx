@@ -12,6 +12,7 @@ vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn() }));
 
 const account = {
   brokerServer: 'AngleOne',
+  brokerName: 'AngleOne' as const,
   brokerId: 'AB12',
   password: 'wrong',
   InteractiveApiKey: 'key',

@@ -1,5 +1,5 @@
 /** Where the last good instrument files outlast the page, each under its address. */
-export interface FileKeeper {
+interface FileKeeper {
   read(address: string): Promise<Blob | undefined>;
   keep(address: string, file: Blob): Promise<unknown>;
 }

@@ -44,7 +44,7 @@ export const optionSymbol = (contract: Contract, type: OptionType, strike: numbe
   `${contract.underlying} ${formatDate(contract.expiry)} ${type} ${strike}`;
 
 /** What a trading symbol says. */
-export interface SymbolWords {
+interface SymbolWords {
   underlying: string;
   /** "28AUG2025"; empty where the symbol names an index. */
   expiry: string;

@@ -37,7 +37,7 @@ export const entriesOf = (cache: QueryClient, { accountId, tradingSymbol, side }
   sideOrdersOf(cache, accountId, tradingSymbol, openingSide({ orderSide: side }));
 
 /** What had been opened by a moment of the page's clock, in units, and what was about to be. */
-export interface OpenedBefore {
+interface OpenedBefore {
   since: number;
   opened: number;
   entering: number;
