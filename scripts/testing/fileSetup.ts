@@ -4,6 +4,9 @@ import { afterAll, beforeEach, vi } from 'vitest';
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
 const PATIENCE_MS = 50_000;
 
+/** The page of a test that runs in one. */
+declare const jsdom: { window: Window };
+
 type WaitOptions = Parameters<typeof vi.waitFor>[1];
 
 const patient = (options: WaitOptions): WaitOptions =>
@@ -14,6 +17,14 @@ vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
 
 if (typeof document !== 'undefined') {
+  // Newer versions of Node have a storage of their own, which would hide the page's.
+  for (const name of ['localStorage', 'sessionStorage'] as const)
+    Object.defineProperty(globalThis, name, {
+      configurable: true,
+      writable: true,
+      value: jsdom.window[name],
+    });
+
   // Each test has accounts of its own: what the last one has left under way is none of theirs.
   beforeEach(async () => {
     // The last one's page may still be writing it down.
