@@ -67,12 +67,9 @@ it('lets a second main window take the registrations over', async () => {
   expect(channelsOf(second!)).toEqual(['disconnect', 'removeLoading']);
 });
 
-it('keeps the system awake from the first time it has slept', async () => {
+it('keeps the system awake from its start', async () => {
   await runProgram(platform);
-  expect(platform.suspensionBlocks).toBe(0);
-  platform.suspend();
-  platform.suspend();
-  expect(platform.suspensionBlocks).toBe(2);
+  expect(platform.suspensionBlocks).toBe(1);
 });
 
 it('starts a crashed page again, three times in five minutes, and then says that no stop loss acts', async () => {

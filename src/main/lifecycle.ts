@@ -36,5 +36,5 @@ export const runProgram = async (platform: Platform): Promise<void> => {
   platform.registerLinkScheme(LINK_SCHEME);
   registerInteractivePort(platform);
   createMainWindow(platform);
-  platform.onSuspend(platform.blockSuspension);
+  platform.blockSuspension();
 };

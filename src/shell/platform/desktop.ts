@@ -19,7 +19,7 @@ import {
 import { RESTART } from './restart';
 import { fitToScreen } from './screenZoom';
 import { Signal } from './signal';
-import { blockSuspension, openExternal, watchSuspension } from './system';
+import { blockSuspension, openExternal } from './system';
 
 interface DesktopOptions {
   /** Holds package.json and the built program. */
@@ -58,7 +58,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const channels = new ChannelHandlers();
   const windows = new Set<EngineWindow>();
   const addressOpened = new Signal<string>();
-  const suspended = new Signal();
   const activated = new Signal();
   const allClosed = new Signal();
   let screen: Size = { width: 0, height: 0 };
@@ -119,7 +118,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   engine.onNetworkRestart(() => {
     for (const window of windows) window.loadIfLost();
   });
-  watchSuspension(() => suspended.call());
   receiveLinks((link) => addressOpened.call(link));
   isReady.then(markOpen).then(removeOldInstances, () => {});
 
@@ -165,7 +163,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
       engine.browser.on('Browser.downloadProgress', ({ state, filePath = 'the download folder' }) => {
         if (state !== 'inProgress') listener(state === 'completed' ? filePath : undefined);
       }),
-    onSuspend: (listener) => suspended.add(listener),
     onActivate: (listener) => activated.add(listener),
     onAllWindowsClosed: (listener) => allClosed.add(listener),
     quit: () => void end(0),

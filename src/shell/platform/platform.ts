@@ -50,7 +50,6 @@ export interface Platform {
   onOpenAddress(listener: (address: string) => void): void;
   /** Called when a page's download has ended, with the file's path; without one it was not saved. */
   onDownloadEnded(listener: (path: string | undefined) => void): void;
-  onSuspend(listener: () => void): void;
   /** The user asks for the program while it runs without a window. */
   onActivate(listener: () => void): void;
   onAllWindowsClosed(listener: () => void): void;

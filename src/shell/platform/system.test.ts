@@ -3,25 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { openExternal, watchSuspension } from './system';
+import { openExternal } from './system';
 
 vi.mock('node:timers/promises', { spy: true });
 
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllEnvs();
-});
-
-it('notices that the system has slept, and only that', () => {
-  vi.useFakeTimers();
-  const onSuspend = vi.fn();
-  watchSuspension(onSuspend);
-  vi.advanceTimersByTime(60_000);
-  expect(onSuspend).not.toHaveBeenCalled();
-  vi.setSystemTime(Date.now() + 600_000);
-  vi.advanceTimersByTime(60_000);
-  expect(onSuspend).toHaveBeenCalledOnce();
-});
+afterEach(() => vi.unstubAllEnvs());
 
 it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help'])('never opens %s', async (address) => {
   await expect(openExternal(address)).rejects.toThrow();

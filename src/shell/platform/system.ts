@@ -58,17 +58,3 @@ const SLEEP_BLOCKERS: Partial<Record<NodeJS.Platform, string[]>> = {
     Wait-Process -Id ${process.pid}`,
   ],
 };
-
-const LOOK_EVERY = 5000;
-const LONGEST_PAUSE = 30_000;
-
-/** No timer runs while the system sleeps, so a timer that comes much too late tells that it did. */
-export const watchSuspension = (onSuspend: () => void): void => {
-  // The system's own clock: the program's may stand or jump.
-  let lastLook = Date.now();
-  setInterval(() => {
-    const look = Date.now();
-    if (look - lastLook > LONGEST_PAUSE) onSuspend();
-    lastLook = look;
-  }, LOOK_EVERY).unref();
-};

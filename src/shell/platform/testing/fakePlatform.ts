@@ -134,7 +134,7 @@ export class FakePlatform implements Platform {
 
   #handlers = new Map<string, Listener>();
   #messageListeners = new Map<string, Listener>();
-  #events = listeners<'openAddress' | 'downloadEnded' | 'suspend' | 'activate' | 'allWindowsClosed'>();
+  #events = listeners<'openAddress' | 'downloadEnded' | 'activate' | 'allWindowsClosed'>();
 
   whenReady = async () => {};
   screenSize = () => ({ width: 1920, height: 1080 });
@@ -174,7 +174,6 @@ export class FakePlatform implements Platform {
   registerLinkScheme = (scheme: string) => void this.linkSchemes.push(scheme);
   onOpenAddress = this.#events.add('openAddress');
   onDownloadEnded = this.#events.add('downloadEnded');
-  onSuspend = this.#events.add('suspend');
   onActivate = this.#events.add('activate');
   onAllWindowsClosed = this.#events.add('allWindowsClosed');
   quit = () => {
@@ -203,6 +202,5 @@ export class FakePlatform implements Platform {
 
   /** The system hands the program a link. */
   openAddress = (address: string) => void this.#events.call('openAddress', address);
-  suspend = () => void this.#events.call('suspend');
   activate = () => void this.#events.call('activate');
 }
