@@ -16,6 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllEnvs();
   for (const server of servers) {
     server.closeAllConnections();
     server.close();
@@ -86,6 +87,16 @@ test.each([
 
   expect(ports.size).toBe(connections);
 });
+
+test.each(['*', 'broker.test'])(
+  'needs no proxy of the system on this machine, beside "%s"',
+  async (hosts) => {
+    vi.stubEnv('http_proxy', 'http://127.0.0.1:1');
+    vi.stubEnv('no_proxy', hosts);
+    const url = await serve((_request, response) => response.end('here'));
+    expect(await createHttpClient().send(post(url))).toEqual({ status: 200, body: 'here' });
+  },
+);
 
 /** A proxy that opens tunnels for one user alone. */
 const openProxy = async (): Promise<{ port: number; tunnels: (string | undefined)[] }> => {

@@ -21,10 +21,11 @@ const tls = { rejectUnauthorized: true };
 /** Heeds the proxy settings of the system, except on the way through an account's own proxy. */
 export const createHttpClient = (): HttpClient => {
   const proxied = new Map<string, HttpClient>();
+  const route = { noProxy: hostsWithoutProxy(), connect: tls };
   return {
     ...clientOf(
-      new EnvHttpProxyAgent({ ...connections, connect: tls }),
-      new EnvHttpProxyAgent({ ...single, connect: tls }),
+      new EnvHttpProxyAgent({ ...connections, ...route }),
+      new EnvHttpProxyAgent({ ...single, ...route }),
     ),
     through: (proxy) => {
       const key = JSON.stringify(proxy);
@@ -33,6 +34,12 @@ export const createHttpClient = (): HttpClient => {
       return client;
     },
   };
+};
+
+/** Those that the system names, and this machine, which a proxy takes for itself. */
+const hostsWithoutProxy = () => {
+  const named = process.env.no_proxy ?? process.env.NO_PROXY ?? '';
+  return named === '*' ? named : `${named},localhost,127.0.0.1,[::1]`;
 };
 
 const tunnel = ({ host, port, username, password }: ProxyConfig, options: ProxyAgent.Options | object) =>
