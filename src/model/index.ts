@@ -133,6 +133,7 @@ export {
   type XtsMarketSession,
   type ZerodhaInstrument,
 } from './records';
+export { decipher, encipher } from './storage/passphrase';
 export type { StoredKey } from './storage/storedKey';
 export {
   storedAccessToken,

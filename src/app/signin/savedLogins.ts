@@ -1,6 +1,4 @@
-import AES from 'crypto-js/aes';
-import utf8 from 'crypto-js/enc-utf8';
-import { deployment } from '../../model';
+import { decipher, deployment, encipher } from '../../model';
 
 /** A login that the user asked to remember. */
 export interface SavedLogin {
@@ -14,14 +12,13 @@ export interface SavedLogin {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-/** In the salted form of OpenSSL, which older versions of the program wrote, too. */
 export const encipherLogin = ({ email, password }: SavedLogin): string =>
-  AES.encrypt(JSON.stringify({ email, password }), deployment().account.secretKey).toString();
+  encipher(JSON.stringify({ email, password }), deployment().account.secretKey);
 
 /** What a text enciphers; null when that cannot be read. */
-const decipher = (text: unknown): unknown => {
+const readCiphered = (text: unknown): unknown => {
   try {
-    return JSON.parse(AES.decrypt(String(text), deployment().account.secretKey).toString(utf8));
+    return JSON.parse(decipher(String(text), deployment().account.secretKey));
   } catch {
     return null;
   }
@@ -41,9 +38,9 @@ const loginOf = (record: unknown): SavedLogin[] => {
 };
 
 const readEntry = (entry: unknown): SavedLogin[] => {
-  if (typeof entry === 'string') return loginOf(decipher(entry));
+  if (typeof entry === 'string') return loginOf(readCiphered(entry));
   if (!isRecord(entry) || !entry.data) return loginOf(entry);
-  const login = decipher(entry.data);
+  const login = readCiphered(entry.data);
   if (!isRecord(login)) return [];
   return loginOf({
     ...login,
@@ -58,7 +55,7 @@ export const isSameEmail = (one: string, other: string): boolean => one.toLowerC
 export const readSavedLogins = (content: unknown): SavedLogin[] => {
   const logins: SavedLogin[] = [];
   if (Array.isArray(content)) logins.push(...content.flatMap(readEntry));
-  else if (typeof content === 'string') logins.push(...[decipher(content)].flat().flatMap(loginOf));
+  else if (typeof content === 'string') logins.push(...[readCiphered(content)].flat().flatMap(loginOf));
   return logins.filter(
     ({ email }, place) => logins.findIndex((login) => isSameEmail(login.email, email)) === place,
   );

@@ -1,5 +1,4 @@
-import AES from 'crypto-js/aes';
-import utf8 from 'crypto-js/enc-utf8';
+import { decipher, encipher } from './passphrase';
 
 /** Begins the stored names; the rule reset and the clearing of storage tell the entries by it. */
 const PREFIX = '@secure.';
@@ -39,7 +38,7 @@ export class SecureStorage {
     const before = this.#entries.get(key);
     if (before && before.name !== name) this.#storage.removeItem(before.name);
     this.#entries.set(key, { name, json });
-    this.#storage.setItem(name, AES.encrypt(json, this.#passphrase).toString());
+    this.#storage.setItem(name, encipher(json, this.#passphrase));
   }
 
   removeItem(key: string): void {
@@ -62,7 +61,7 @@ export class SecureStorage {
   /** Nothing for an entry that was written under another passphrase. */
   #decipher(text: string): string | undefined {
     try {
-      const json = AES.decrypt(text, this.#passphrase).toString(utf8);
+      const json = decipher(text, this.#passphrase);
       JSON.parse(json);
       return json;
     } catch {
