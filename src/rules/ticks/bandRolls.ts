@@ -14,7 +14,7 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
+import { endIfMissing, endIfNotSelected } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
@@ -57,12 +57,13 @@ const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Pro
   const { kind, rule, indexId, price } = broken;
   const { cache, primary } = page;
   const name = rollNameOf(kind, rule);
+  const rows = storyOf(cache, primary.id) ?? [];
   const placedAt = performance.now();
   tellTraded(`${kind} rule`, orders);
   void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
   await ordersEnded(page, name);
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
-  await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);
+  await endIfMissing({ kind, rule, indexId, orders, rows, placedAt }, page);
 };
 
 const rollBand = (broken: Break, page: TickPage): void => {

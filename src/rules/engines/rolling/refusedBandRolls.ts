@@ -14,7 +14,7 @@ import {
   userSettingsKey,
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
-import { storyOf } from '../heldPositions';
+import { closingLeg, storyOf } from '../heldPositions';
 import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
   areLegsOpen,
@@ -41,9 +41,10 @@ interface WaitingRule {
   indexId: InstrumentId;
 }
 
-/** With what it has ordered. */
+/** With what it has ordered, and the positions by which that was decided. */
 interface BandRoll extends WaitingRule {
   orders: readonly OrderLeg[];
+  rows: readonly PositionsStoryRow[];
   /** On the page's clock. */
   placedAt: number;
 }
@@ -55,13 +56,23 @@ const retriesEnded = async (page: TickPage, name: string): Promise<void> => {
   } while (hasOrdersOut(page, name));
 };
 
-/** Whether nothing of a new leg can come any more. One that is late or unclear still may. */
-const isAnyLegRefused = ({ cache, primary, settings }: TickPage, { orders, placedAt }: BandRoll): boolean =>
-  !setting(settings, 'disable_primary') &&
-  orders.some(
-    ({ isExit, tradingSymbol, action }) =>
-      !isExit && quantityOrderedSince(cache, primary.id, tradingSymbol, action, placedAt) === 0,
-  );
+/** Whether the leg opens nothing, for as much is held on the other side: a hedge, say. */
+const isNetted = (leg: OrderLeg, row: PositionsStoryRow): boolean =>
+  leg.tradingSymbol === row.tradingSymbol &&
+  leg.action === closingLeg(row).action &&
+  Math.abs(leg.netQuantity) <= Math.abs(row.netQuantity);
+
+/** What keeps a new leg from coming at all. One that is late or unclear still may. */
+const whyMissing = ({ cache, primary, settings }: TickPage, { orders, rows, placedAt }: BandRoll) => {
+  if (setting(settings, 'disable_primary')) return undefined;
+  const entries = orders.filter(({ isExit }) => !isExit);
+  const isRefused = ({ tradingSymbol, action }: OrderLeg) =>
+    quantityOrderedSince(cache, primary.id, tradingSymbol, action, placedAt) === 0;
+  if (entries.some(isRefused)) return 'was refused';
+  const netted = entries.filter((leg) => rows.some((row) => isNetted(leg, row)));
+  const options = netted.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  return options ? `was netted against the position in ${options}` : undefined;
+};
 
 const isStillWaiting = (cache: QueryClient, { kind, rule, indexId }: WaitingRule): boolean =>
   readBandRules(cache, kind, indexId).some(isWaiting(rule));
@@ -133,15 +144,16 @@ export const tellIfRolledAway = (
  * Ends a rule whose new legs do not come: it would wait unseen, and take over another straddle that is sold at their
  * strike later.
  */
-export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void> => {
+export const endIfMissing = async (roll: BandRoll, page: TickPage): Promise<void> => {
   const { cache, primary } = page;
   await retriesEnded(page, rollNameOf(roll.kind, roll.rule));
-  if (!isStillWaiting(cache, roll) || !isAnyLegRefused(page, roll)) return;
+  const why = isStillWaiting(cache, roll) && whyMissing(page, roll);
+  if (!why) return;
   const open = (storyOf(cache, primary.id) ?? []).filter(
     ({ netQuantity, tradingSymbol }) =>
       netQuantity !== 0 && roll.orders.some((leg) => leg.tradingSymbol === tradingSymbol),
   );
-  endRule(cache, primary, roll, open, 'was refused');
+  endRule(cache, primary, roll, open, why);
 };
 
 /** The same for a rule whose legs belong to another contract than the selected one: nothing of them is rolled. */

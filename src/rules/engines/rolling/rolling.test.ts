@@ -165,13 +165,14 @@ it('rolls both legs of a strangle in one call, and fires again when it is submit
   expect(book.sent).toEqual([roll, roll]);
 });
 
-it.each([
-  ['taken and late in the positions', [], 0],
-  ['refused at one strike', ['PE 24050'], 1],
-  ['refused altogether', ['CE 24050', 'PE 24050'], 1],
+it.each<[string, string[], string[], number]>([
+  ['taken and late in the positions', [], [], 0],
+  ['refused at one strike', ['PE 24050'], [], 1],
+  ['refused altogether', ['CE 24050', 'PE 24050'], [], 1],
+  ['netted against his hedge', [], ['CE 24050'], 1],
 ])(
   'a straddle whose new legs are %s has ended or not, and names what no rule watches',
-  async (_, refused, count) => {
+  async (_, refused, hedges, count) => {
     vi.useFakeTimers();
     vi.mocked(enqueueSnackbar).mockClear();
     book.answer.mockImplementation(async () => {
@@ -183,7 +184,7 @@ it.each([
       }
       return 'successful';
     });
-    book.hold(...straddleAt(24_000));
+    book.hold(...straddleAt(24_000), ...hedges.map((option) => held(option, 65)));
     addRollingRule(straddle, place());
     book.tick(NIFTY, 24_101);
     await vi.advanceTimersByTimeAsync(60_000);
