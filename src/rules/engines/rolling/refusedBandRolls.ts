@@ -168,12 +168,16 @@ const READ_AGAIN_MS = 30_000;
 const legsAtBroker = async (
   cache: QueryClient,
   primary: BrokerAccount,
+  rule: BandRule,
   next: BandRule,
 ): Promise<'missing' | 'open' | 'unknown'> => {
   if (!primary.isPaperTrade) {
     const orders = await readOpenOrders(cache, primary.id);
     const isRead = orders && (await readAccountBooks(cache, primary.id));
     if (!isRead || orders.some(({ tradingSymbol }) => isLegOf(next, tradingSymbol))) return 'unknown';
+    // Positions that lack the roll still show the old legs.
+    for (const { tradingSymbol } of openLegsOf(rule, storyOf(cache, primary.id) ?? []))
+      if (!(await readAccountBooks(cache, primary.id, tradingSymbol))) return 'unknown';
   }
   return areLegsOpen(next, storyOf(cache, primary.id) ?? []) ? 'open' : 'missing';
 };
@@ -188,7 +192,7 @@ const endIfCutOff = async (waiting: WaitingRule, cache: QueryClient): Promise<vo
     const isFamilyOnly = setting(cache.getQueryData(userSettingsKey), 'disable_primary');
     if (!primary || isFamilyOnly || !isStillWaiting(cache, waiting)) return;
     if (hasOrdersOut({ cache, primary }, rollNameOf(kind, rule))) return;
-    const legs = await legsAtBroker(cache, primary, next);
+    const legs = await legsAtBroker(cache, primary, rule, next);
     if (legs === 'unknown') continue;
     if (legs === 'missing' && isStillWaiting(cache, waiting)) {
       const rows = storyOf(cache, primary.id) ?? [];

@@ -200,10 +200,11 @@ it.each<[string, string[], string[], number]>([
 );
 
 it.each([
-  ['are missing', [], 'SELL 65 PE 24000', 0],
+  ['are missing', straddleAt(24_000, 0), 'SELL 65 PE 24000', 0],
   ['are there', straddleAt(24_050), 'SELL 65 PE 24000', 1],
-  ['wait at the broker', [], 'SELL 65 PE 24050', 1],
-])('a straddle whose roll a reload has cut off: its new legs %s', async (_, legs, order, left) => {
+  ['wait at the broker', straddleAt(24_000, 0), 'SELL 65 PE 24050', 1],
+  ['are late in the positions', straddleAt(24_000), 'SELL 65 PE 24000', 1],
+])('a straddle whose roll a reload has cut off: its new legs %s', async (_, data, order, left) => {
   vi.useFakeTimers();
   vi.mocked(enqueueSnackbar).mockClear();
   book.answer.mockImplementation(() => {
@@ -216,7 +217,7 @@ it.each([
 
   const cache = createQueryCache();
   cache.setQueryData(primaryBrokerKey, book.page.primary);
-  cache.setQueryData(positionsStoryKey(1), { data: [...straddleAt(24_000, 0), ...legs] });
+  cache.setQueryData(positionsStoryKey(1), { data });
   const [side, quantity, type, strike] = order.split(' ');
   const tradingSymbol = `NIFTY 29DEC2026 ${type} ${strike}`;
   const units = { quantity: Number(quantity), unfilled: Number(quantity) };
@@ -228,7 +229,9 @@ it.each([
     sellsAgain: () => true,
     withdraw: async () => {},
   });
-  registerBookReader(cache, 1, async () => true);
+  // Asked only where they still show the old legs.
+  const lacksRoll = () => true;
+  registerBookReader(cache, 1, async () => true, lacksRoll);
   endRulesCutOff(cache, [NIFTY]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([
