@@ -4,7 +4,14 @@ import { initialPriceRule } from '../../model/page';
 import type { AutoDeltaRule, RollingRuleRow, StraddleRule } from '../../rules';
 import { checkAutoDelta, initialAutoDeltaRule } from '../autoDelta/deltaForm';
 import { handlePriceRuleChange, strikeRefusal } from '../price/priceRows';
-import { followRules, freshRow, rowAfter, rowsOfRules, underlyingOf } from '../rolling/rollingRows';
+import {
+  followRules,
+  followSelected,
+  freshRow,
+  rowAfter,
+  rowsOfRules,
+  underlyingOf,
+} from '../rolling/rollingRows';
 import { refusalOf, updateRollingRuleField } from '../rolling/rowConflicts';
 
 type Values = Partial<RollingRuleRow>;
@@ -67,6 +74,14 @@ it.each<[Values[], string]>([
 it('keeps a straddle under the underlying of its strike', () => {
   const row = rowOf({ selectedRollingOption: '1', rollingStraddleStrike: '80000-SENSEX' });
   expect(underlyingOf(row, 'BANKNIFTY')).toBe('SENSEX');
+});
+
+it.each<[Values, string]>([
+  [{}, '100'],
+  [{ rollingStraddleStrike: '24000-NIFTY' }, '50'],
+  [{ selectedRollingOption: '3' }, '50'],
+])('gives a new row %j the steps of the underlying that is selected now, or not', (values, steps) => {
+  expect(followSelected({ ...freshRow('NIFTY'), ...values }, 'SENSEX').shiftingPoints).toBe(steps);
 });
 
 it('lets rows follow their rules to a new strike and go with them, and leaves what is being typed', () => {

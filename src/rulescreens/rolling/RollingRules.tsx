@@ -20,6 +20,7 @@ import { FormError, RuleRows } from '../fields/RuleRow';
 import { RollingRow } from './RollingRow';
 import {
   followRules,
+  followSelected,
   freshRow,
   initialRollingRule,
   rowAfter,
@@ -53,6 +54,9 @@ const useRollingRows = (selected: string) => {
   });
   useWhenChanged([isReset], () => {
     if (isReset) setRows([freshRow(selected)]);
+  });
+  useWhenChanged([selected], () => {
+    setRows((present) => present.map((row) => followSelected(row, selected)));
   });
   return [rows, setRows] as const;
 };

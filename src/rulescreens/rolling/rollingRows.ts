@@ -45,6 +45,12 @@ export const underlyingOf = (row: RollingRuleRow, selected: string): string => {
   return readStrikeKey(bandKeyOfRow(row)).underlying || selected;
 };
 
+/** A new straddle or strangle takes the steps of the underlying that is selected, until it has a strike of another. */
+export const followSelected = (row: RollingRuleRow, selected: string): RollingRuleRow => {
+  const isSettled = row.isDisabled || !isBandRow(row) || row.istrumentName === selected;
+  return isSettled || underlyingOf(row, selected) !== selected ? row : { ...row, ...ofUnderlying(selected) };
+};
+
 const storedRow = (rule: RollingRule | StraddleRule | StrangleRule, underlying: string): RollingRuleRow => ({
   ...freshRow(underlying),
   upperBound: String(rule.upperBound),
