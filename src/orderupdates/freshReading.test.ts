@@ -97,7 +97,8 @@ it.each([
   const account = { id: 2, brokerName: 'xts' } as BrokerAccount;
   const row = { TradingSymbol: 'NIFTY 18AUG2026 CE 24500', ProductType: 'NRML', ExchangeSegment: 'NSEFO' };
   const positionList = [{ ...row, Quantity: known, OpenBuyQuantity: 65 + known, OpenSellQuantity: 65 }];
-  cache.setQueryData(positionsKey(2), { data: { result: { positionList } } });
+  vi.mocked(askBroker).mockResolvedValue({ data: { result: { positionList } } });
+  cache.setQueryData(positionsKey(2), await fetchNewestPositions(cache, account));
   if (known === 0) owedExits(cache).set('1', { debts: new Set([{ accountId: 2 }]) } as OwedExit);
   vi.mocked(askBroker).mockResolvedValue({ data: { type: 'success', result: {} } });
   for (const isBehind of expected) {

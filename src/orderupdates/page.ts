@@ -19,6 +19,7 @@ export {
   ownPendingOrders,
 } from './orderRows/openOrders';
 export { useCopyTradingPositions } from './positions/hooks';
+export { mayLackLastPage } from './positions/newestPositions';
 export {
   blankSlTarget,
   clearedSlTarget,

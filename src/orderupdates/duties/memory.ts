@@ -32,10 +32,12 @@ export interface StreamMemory {
   settledOrders: Set<string>;
   /** By stop order: the units that an exit has left of it. */
   leftOfStops: Map<string, number>;
+  /** When the page has begun to hear of the account, on its clock. */
+  beganAt: number;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
-  /** When the broker has begun to list nothing where positions were known, until he lists some again. */
-  emptySince?: number;
+  /** By open option: since when the broker lists it no more, though nobody is known to have closed it. */
+  missingSince: Map<TradingSymbol, number>;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
   /** The same in units, of one side of an option, whoever has ordered them. */
@@ -61,6 +63,8 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     heardQuantities: new Map(),
     settledOrders: new Set(),
     leftOfStops: new Map(),
+    missingSince: new Map(),
+    beganAt: performance.now(),
     tradedAt: performance.now(),
     lacksFill: () => true,
     unitsLacking: () => 0,

@@ -6,7 +6,7 @@ import { positionsKey } from '../keys';
 import type { ClosedPositions } from '../records';
 import { keptClosed } from '../storedKeys';
 import { heldOptions } from './heldOptions';
-import { optionsIn, withNewerRows } from './newerRows';
+import { optionsIn, withNewerRows, withoutOptions } from './newerRows';
 import { positionsFormats } from './table';
 
 /** By list. The next page goes on with them. */
@@ -32,9 +32,9 @@ export const withClosedToday = async (
   const cached = cache.getQueryData(positionsKey(id));
   const shown = cached?.tradingDay === day && cached.list === list ? cached.data : undefined;
   const held = heldOptions(brokerName, shown);
-  const closed = held
-    .filter(({ netQuantity }) => netQuantity === 0)
-    .map(({ tradingSymbol }) => tradingSymbol);
+  const optionsWhere = (isMeant: (netQuantity: number) => boolean) =>
+    held.filter(({ netQuantity }) => isMeant(netQuantity)).map(({ tradingSymbol }) => tradingSymbol);
+  const closed = optionsWhere((net) => net === 0);
   if (closed.length === 0 && !kept) return answer;
 
   const listed = optionsIn(brokerName, answer);
@@ -42,7 +42,8 @@ export const withClosedToday = async (
   if (dropped.size === 0 && !kept) return answer;
   const { rowsOf, withRows } = positionsFormats[brokerName];
   const before = kept?.positions ?? withRows(undefined, []);
-  const positions = withNewerRows(brokerName, shown, before, (_, option) => dropped.has(option!));
+  const stillClosed = withoutOptions(brokerName, before, new Set(optionsWhere((net) => net !== 0)));
+  const positions = withNewerRows(brokerName, shown, stillClosed, (_, option) => dropped.has(option!));
   const isAll = held.length > 0 ? closed.length === held.length : kept?.isAll === true;
   if (positions !== before || isAll !== kept?.isAll) {
     closedOn(cache).set(list, { day, positions, isAll });

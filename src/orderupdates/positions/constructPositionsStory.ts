@@ -26,6 +26,7 @@ import type { BrokerRow } from '../brokerRows';
 import { removeEntry } from '../cacheWrites';
 import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
 import { storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
+import { mayLackLastPage } from './newestPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
@@ -125,9 +126,11 @@ const endedPositions = (
 ): PositionsStoryRow[] => {
   const before = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
   const nets = new Map(before.map((row) => [row.instrumentId, row.netQuantity]));
-  return rows.filter(
-    (row) => row.netQuantity === 0 || row.netQuantity * (nets.get(row.instrumentId) ?? 0) < 0,
-  );
+  const isInDoubt = mayLackLastPage(cache, accountId);
+  return rows.filter(({ instrumentId, netQuantity }) => {
+    const netBefore = nets.get(instrumentId) ?? 0;
+    return netQuantity === 0 ? netBefore !== 0 || !isInDoubt : netQuantity * netBefore < 0;
+  });
 };
 
 /** A position that has ended leaves no stop loss, target or chosen strike behind for the next one in that option. */

@@ -47,5 +47,16 @@ export const withNewerRows = (
   );
 };
 
+/** The positions but for those in some options. */
+export const withoutOptions = (broker: BrokersAlias, body: unknown, options: Set<TradingSymbol>): unknown => {
+  const all = rowsByOption(broker, body);
+  const left = [...all].filter(([option]) => !options.has(option as TradingSymbol));
+  if (left.length === all.size) return body;
+  return positionsFormats[broker].withRows(
+    body,
+    left.flatMap(([, { rows }]) => rows),
+  );
+};
+
 export const optionsIn = (broker: BrokersAlias, body: unknown): Set<TradingSymbol> =>
   new Set(heldOptions(broker, body).map(({ tradingSymbol }) => tradingSymbol));

@@ -1,4 +1,4 @@
-import { hashKey, type QueryClient } from '@tanstack/react-query';
+import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
 import { isAnyOwedAt } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
@@ -7,6 +7,7 @@ import {
   type BrokersAlias,
   pause,
   setting,
+  type TradingSymbol,
   userSettingsKey,
   utcDay,
   within,
@@ -23,6 +24,13 @@ import { positionsFormats } from './table';
 
 const ASK_AGAIN_MS = 1000;
 const ORDER_BOOK_MS = 500;
+
+/**
+ * Whether an account's positions may lack what it has traded before this page began. What they show as closed may have been
+ * opened anew.
+ */
+export const mayLackLastPage = (cache: QueryClient, accountId: number): boolean =>
+  performance.now() < memoryOf(cache, accountId).beganAt + LATE_POSITIONS_MS.usual;
 
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
@@ -68,20 +76,46 @@ const withClosed = (
   return withNewerRows(broker, withRows(undefined, closed), known, () => true);
 };
 
-/** `withClosed` needs the order book. It is read beside the positions, and may come after them. */
-const awaitOrderBook = async (
+/** Whether somebody has closed what the answer lacks, the order book tells. The event of it may be lost. */
+const readOrdersOfMissing = async (
   cache: QueryClient,
   { id, brokerName }: BrokerAccount,
   answer: unknown,
 ): Promise<void> => {
-  const orderBook = cache.getQueryCache().get(hashKey(orderBookKey(id)));
-  if (!positionsFormats[brokerName].write || orderBook?.state.fetchStatus !== 'fetching') return;
   const listed = optionsIn(brokerName, answer);
   const shown = heldOptions(brokerName, cache.getQueryData(positionsKey(id))?.data);
-  if (shown.every((held) => held.netQuantity === 0 || listed.has(held.tradingSymbol))) return;
-  await within(ORDER_BOOK_MS, orderBook.promise ?? Promise.resolve()).catch(() => {});
+  const isAllListed = shown.every((held) => held.netQuantity === 0 || listed.has(held.tradingSymbol));
+  const queryKey = orderBookKey(id);
+  if (isAllListed || !cache.getQueryState(queryKey)) return;
+  const reading = cache.refetchQueries({ queryKey, exact: true }, { cancelRefetch: false });
+  await within(ORDER_BOOK_MS, reading).catch(() => {});
   // It stands in the cache a moment later.
   await pause(0);
+};
+
+/**
+ * The open options that the answer lacks though nobody is known to have closed them. Brokers leave out a position now and
+ * then, or all of them, and whole positions would be opened or closed by that: for a while what is known counts.
+ */
+const missedBy = (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  known: unknown,
+  answer: unknown,
+  askedAt: number,
+): Set<TradingSymbol> => {
+  const { missingSince, unitsLacking } = memoryOf(cache, id);
+  const listed = optionsIn(brokerName, answer);
+  for (const option of listed) missingSince.delete(option);
+  const missed = heldOptions(brokerName, known).filter(({ tradingSymbol, netQuantity }) => {
+    if (netQuantity === 0 || listed.has(tradingSymbol)) return false;
+    const lacking = (side: 'BUY' | 'SELL') => unitsLacking(known, tradingSymbol, side);
+    return netQuantity + lacking('BUY') - lacking('SELL') !== 0;
+  });
+  for (const { tradingSymbol } of missed)
+    if (!missingSince.has(tradingSymbol)) missingSince.set(tradingSymbol, askedAt);
+  const isNew = (option: TradingSymbol) => askedAt < missingSince.get(option)! + LATE_POSITIONS_MS.usual;
+  return new Set(missed.map(({ tradingSymbol }) => tradingSymbol).filter(isNew));
 };
 
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */
@@ -93,33 +127,33 @@ export const fetchNewestPositions = async (
   const memory = memoryOf(cache, account.id);
   const isNetWise = setting(cache.getQueryData(userSettingsKey), 'isNetWise');
   const list = `${account.id} ${account.brokerName} ${account.client_code} ${isNetWise}`;
-  const isAnyOpen = (body: unknown) =>
-    heldOptions(account.brokerName, body).some(({ netQuantity }) => netQuantity !== 0);
   const ask = () => fetchBrokerPositions(account, isNetWise);
   let { data: answer } = await ask();
   const isEmpty = () => !positionsFormats[account.brokerName].rowsOf(answer)?.length;
   const isOwed = () => isAnyOwedAt(cache, account.id);
-  // Brokers list nothing now and then, and whole positions would be opened or closed by that.
-  if (isEmpty() && (isAnyOpen(cache.getQueryData(positionsKey(account.id))?.data) || isOwed())) {
+  // What the page before has left open is not known here.
+  if (isEmpty() && isOwed()) {
     await pause(ASK_AGAIN_MS);
     answer = (await ask()).data;
   }
-  await awaitOrderBook(cache, account, answer);
+  await readOrdersOfMissing(cache, account, answer);
   const listed = await withClosedToday(cache, account, answer, list);
   const cached = cache.getQueryData(positionsKey(account.id));
   const tradingDay = isMarketOpen() ? utcDay() : cached?.tradingDay;
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
-  // Some do so for longer. Then it counts, and is read again for a while.
-  if (!isEmpty()) memory.emptySince = undefined;
-  else if (isAnyOpen(known)) memory.emptySince = askedAt;
-  const mayComeBack =
-    memory.emptySince !== undefined && askedAt < memory.emptySince + LATE_POSITIONS_MS.unlisted;
+  // Another position filter shows other ones.
+  const missed = missedBy(cache, account, cached?.list === list ? known : undefined, answer, askedAt);
+  const isYoung = askedAt < memory.tradedAt + LATE_POSITIONS_MS.busy;
+  const newest = withNewerRows(
+    account.brokerName,
+    known,
+    listed,
+    (positions, option) => missed.has(option!) || (isYoung && memory.lacksFill(positions, option)),
+  );
+  const mayComeBack = [...memory.missingSince.values()].some((since) => askedAt < since + LATE_POSITIONS_MS.unlisted);
   // An exit may be owed all night: that alone is no reason then.
-  const isDoubtful = isEmpty() && (mayComeBack || (isMarketOpen() && isOwed()));
-  if (askedAt >= memory.tradedAt + LATE_POSITIONS_MS.busy)
-    return { data: listed, list, tradingDay, isBehind: isDoubtful };
-  const newest = withNewerRows(account.brokerName, known, listed, memory.lacksFill);
+  const isBehind = newest !== listed || mayComeBack || (isEmpty() && isMarketOpen() && isOwed());
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.
   const data = newest === listed ? listed : await withClosedToday(cache, account, newest, list);
-  return { data, list, tradingDay, isBehind: isDoubtful || newest !== listed };
+  return { data, list, tradingDay, isBehind };
 };

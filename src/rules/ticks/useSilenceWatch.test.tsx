@@ -101,6 +101,23 @@ test.each([
   expect(read).toHaveBeenCalledTimes(1);
 });
 
+test('an account that lists nothing at the opening is read again for some minutes', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  const read = vi.fn(async () => true);
+  registerBookReader(cache, 1, read);
+  watch(cache, OPENING);
+  await vi.advanceTimersByTimeAsync(240_000);
+  read.mockClear();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(read).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60_000);
+  read.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).not.toHaveBeenCalled();
+});
+
 test.each([
   { what: 'no price of the ATM straddle', premium: 0 },
   { what: 'no MTM for its own limits', isPriced: false },

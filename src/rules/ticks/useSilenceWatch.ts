@@ -27,6 +27,8 @@ import { heldBy, type Missing, unreadAccounts, whatIsMissing } from './whatIsMis
 
 /** An index moves every second. */
 const SILENCE_MS = 15_000;
+/** So long after the opening a broker may still list nothing of what was carried in. */
+const OPENING_MS = 300_000;
 /** How long a page may have no prices, or an account no positions, before the trader is told. */
 const START_MS = 4000;
 /** On a holiday no new line helps: the waits between two renewals double up to this. */
@@ -120,7 +122,10 @@ const watchOpening = (cache: QueryClient): Watcher => {
   let isOver = false;
   /** Brokers refuse a lot in the first minutes. An account that is switched off answers once it is on. */
   const read = async (id: number) => {
-    for (let wait = nextPause(); !(await readAccountBooks(cache, id)); wait = nextPause(wait)) {
+    const end = performance.now() + OPENING_MS;
+    const isKnown = async () =>
+      (await readAccountBooks(cache, id)) && (performance.now() >= end || !!storyOf(cache, id)?.length);
+    for (let wait = nextPause(); !(await isKnown()); wait = nextPause(wait)) {
       await pause(wait);
       if (isOver || !openDay()) return;
     }
