@@ -29,7 +29,7 @@ const mostInASecond = (times: number[]) =>
 
 prepareDays();
 for (const seed of chosenSeeds(
-  '5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063,41015,41021,50025,66979,191161',
+  '5,7,10,11,13-15,17,18,9003,9028,9057,9259,13009,30010,40049,40063,41015,41021,50025,66979,191161,300013',
 )) {
   const plan = drawPlan(seed);
   const { level, part, name, at, troubles, rate, resting, reload } = plan;

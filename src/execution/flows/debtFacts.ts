@@ -213,7 +213,7 @@ class FactsOfDebt {
         other !== claim &&
         other.exit === exit &&
         other.debt.ofPrimary === debt.ofPrimary &&
-        other.mayFill !== undefined,
+        (other.mayFill !== undefined || (other.debt.isPrimary && other.wishes?.isWanted() === false)),
     );
   }
 
