@@ -285,6 +285,20 @@ describe('a pass', () => {
     expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
   });
 
+  it('by itself does not go on with what the broker refuses, and says why', async () => {
+    behind();
+    await open({ ...on, retryOrder: 0 });
+    member.rejects = () => 'RMS: margin exceeds';
+    await pass(true);
+    await vi.waitUntil(() => notices().some((text) => text.startsWith('Order rejected')), 15_000);
+    const { length } = member.orders;
+    await pass(true);
+    const why = 'The broker has refused the orders: RMS: margin exceeds. Press "Reconcile"';
+    expect([notices().at(-1), member.orders.length]).toEqual([mismatch(CALL, 1, `${why}.`), length]);
+    await pass(false);
+    expect(member.orders.length).toBeGreaterThan(length);
+  });
+
   it('closes what the primary does not hold by an exit, which is named while it rests', async () => {
     for (const client of [primary, member]) trade(client, PUT, -1);
     const option = CALL.replace('24500', '24600');

@@ -33,6 +33,7 @@ import { lotSizes } from './corrections';
 import { familyAccounts, isTradingOnPaper } from './family';
 import { isWarnedOf, showFindings } from './findings';
 import { reportsOn } from './reconcileReports';
+import { noteOrdered, reasonOfRefusal, refusedCorrections } from './refusedCorrections';
 import {
   isBeingClosed,
   owedByPrimary,
@@ -204,6 +205,7 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (held.length === 0 && isAutoReconcile) return report.emptyAccount();
 
   const { legs, amiss, unsized } = correctionsOf(cache, account, expected.held, held);
+  const refused = isAutoReconcile ? refusedCorrections(cache, account.id, legs) : [];
   if (unsized.length > 0) report.failed(`The lot size is unknown of ${unsized.join(', ')}.`);
   if (legs.length === 0) return isAutoReconcile || unsized.length > 0 ? undefined : report.inLine();
 
@@ -226,18 +228,22 @@ const reconcileAccount = async (pass: Pass, listed: BrokerAccount, expected: Kno
   if (owed.length > 0 && !isAutoReconcile) report.owed(owed);
   if (possible.length === 0 && wanted.length === legs.length && owed.length < legs.length)
     return report.pendingOrders(told);
+  const refusalOf = ({ tradingSymbol }: OrderLeg) =>
+    refused.find(({ leg }) => leg.tradingSymbol === tradingSymbol);
+  const mustWait = (leg: OrderLeg) => performance.now() < (refusalOf(leg)?.until ?? 0);
   // What a press would open against the last exit waits for another one, once he has been told.
   const isWanted = (leg: OrderLeg) =>
-    !isUndoing(leg) ||
     onlyCloses(leg, netOf(held, leg.tradingSymbol)) ||
-    isWarnedOf(cache, account.id, leg.tradingSymbol);
+    (!mustWait(leg) && (!isUndoing(leg) || isWarnedOf(cache, account.id, leg.tradingSymbol)));
   const due = possible.filter(isWanted);
   const isDue = ({ tradingSymbol }: OrderLeg) => due.some((leg) => leg.tradingSymbol === tradingSymbol);
   report.mismatch(
-    told.filter((leg) => !isDue(leg)),
+    told.filter((leg) => !isDue(leg) || refusalOf(leg)),
     isUndoing,
+    reasonOfRefusal(cache, account.id, refused),
   );
   if (due.length === 0) return;
+  noteOrdered(cache, account.id, legs.filter(isDue));
   await place(pass, account, due, held);
   if (!isAutoReconcile)
     for (const { tradingSymbol } of due)

@@ -163,7 +163,7 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       if (wasPutOff) pendingOrders(leftOut);
       else keepLast();
     },
-    mismatch: (leftOut: readonly OrderLeg[], undoesExit: (leg: OrderLeg) => boolean) => {
+    mismatch: (leftOut: readonly OrderLeg[], undoesExit: (leg: OrderLeg) => boolean, refusal?: string) => {
       if (leftOut.length === 0) return;
       const title = `Positions mismatch found for ${user}`;
       const message = `${leftOut.length} needs to be concile for ${user}.`;
@@ -182,7 +182,8 @@ export const reportsOn = (cache: QueryClient, account: BrokerAccount, isAutoReco
       const undoing = others.filter(undoesExit);
       const advice = adviceOn(others, undoing, !isAutoReconcile);
       const undoes = undoing.map(({ tradingSymbol }) => tradingSymbol);
-      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.`, { system, advice, undoes, isThere });
+      const why = refusal ? ` The broker has refused the orders: ${refusal}.` : '';
+      tellLeftOut(leftOut, `${finding} ${optionsOf(others)}.${why}`, { system, advice, undoes, isThere });
     },
     placed: (count: number, primary: readonly Holding[], held: readonly Holding[]) => {
       const message = `Placed ${count} reconciliation orders for ${user}.`;

@@ -19,6 +19,8 @@ export interface ListedOrder extends OpenOrder {
   side: Side;
   /** Placed by the program. */
   isOwn?: boolean;
+  /** Why its broker has rejected it. */
+  rejection?: string;
 }
 
 /** What has been traded on one side of an option and the story does not show yet, in units. */
@@ -172,6 +174,7 @@ export const sideOrdersOf = (
       const isOpen = () => orders.book?.open().some((order) => order.id === id) === true;
       return unfilled === undefined ? undefined : { unfilled, isOpen: isOpen() };
     },
+    lacks: (id) => orders.book !== undefined && orders.book.unfilledOf(id) === undefined,
     changed: () => noteChange(cache),
   });
   orders.sides[side].set(tradingSymbol, placed);

@@ -32,6 +32,8 @@ interface SideBooks {
   read(): Promise<boolean>;
   /** What the page's order book says of an order; nothing for one that it does not list. */
   stateOf(id: string): { unfilled: number; isOpen: boolean } | undefined;
+  /** Whether there is an order book, and it does not list the order. */
+  lacks?(id: string): boolean;
   /** Something has changed that the next page has to know. */
   changed?(): void;
 }
@@ -595,9 +597,10 @@ export class SideOrders {
       sent.some(({ open, endedAt }) => open > 0 && endedAt === undefined);
   }
 
-  /** The units of exits that have not left, or are not answered yet. */
+  /** The units of exits that have not left, or that the broker does not tell of yet. */
   get unansweredExits(): number {
-    return openUnits(this.#flying.filter(({ isExit, id }) => isExit && id === undefined));
+    const isUntold = (order: TrackedOrder) => order.id === undefined || this.#isUnlisted(order);
+    return openUnits(this.#flying.filter((order) => order.isExit && isUntold(order)));
   }
 
   /** Of these: what has not been sent yet, because the account takes only so many orders a second. */
@@ -677,6 +680,12 @@ export class SideOrders {
   get #gained(): number {
     const before = this.#shownBefore;
     return before === undefined ? 0 : (this.books.shown() ?? before) - before;
+  }
+
+  /** Whether its broker has confirmed it, but his order book lacks it, which may be late. */
+  #isUnlisted({ id, open, isOutside, isOver }: TrackedOrder): boolean {
+    if (!id || open === 0 || isOutside || isOver) return false;
+    return performance.now() < this.#countedAt + LATE_POSITIONS_MS.busy && this.books.lacks?.(id) === true;
   }
 
   /** Whether nothing of it is open any more, and only the positions may lack what it has filled. */
@@ -854,6 +863,12 @@ export class SideOrders {
       const open = await this.books.readOpenOrders();
       const isRead = await this.books.read();
       if (!isRead || this.#stopWaiting !== stop) return;
+      // The positions may be as old as the order book, and lack its fill.
+      if (this.#flying.some((order) => this.#isUnlisted(order))) {
+        stop();
+        this.#awaitBooks();
+        return;
+      }
       this.#keepResting(open ?? []);
       finish(true);
     }, readAfter);

@@ -1,0 +1,64 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { OrderLeg } from '../../execution';
+import { orderBookOf } from '../../execution/page';
+import { perPage } from '../../model';
+
+/** A correction that was ordered and is due all the same: its broker has refused it. */
+export interface RefusedCorrection {
+  leg: OrderLeg;
+  pause: number;
+  /** On the page's clock. No automatic pass orders it before. */
+  until: number;
+}
+
+const FIRST_PAUSE_MS = 30_000;
+
+const orderedOn = perPage(() => new Map<number, RefusedCorrection[]>());
+
+const orderedAt = (cache: QueryClient, accountId: number): RefusedCorrection[] =>
+  orderedOn(cache).get(accountId) ?? [];
+
+const ofOption =
+  ({ tradingSymbol }: OrderLeg) =>
+  (each: RefusedCorrection) =>
+    each.leg.tradingSymbol === tradingSymbol;
+
+/** Those that are not due any more, or not to the same extent, are forgotten. */
+export const refusedCorrections = (
+  cache: QueryClient,
+  accountId: number,
+  due: readonly OrderLeg[],
+): RefusedCorrection[] => {
+  const isDue = ({ leg }: RefusedCorrection) =>
+    due.some(
+      ({ tradingSymbol, action, netQuantity }) =>
+        tradingSymbol === leg.tradingSymbol && action === leg.action && netQuantity === leg.netQuantity,
+    );
+  const refused = orderedAt(cache, accountId).filter(isDue);
+  orderedOn(cache).set(accountId, refused);
+  return refused;
+};
+
+/** The same one is ordered less and less often: in a market that stands still, orders stop. */
+export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonly OrderLeg[]): void => {
+  const before = orderedAt(cache, accountId);
+  const ordered = legs.map((leg) => {
+    const last = before.find(ofOption(leg));
+    const pause = last ? 2 * last.pause : FIRST_PAUSE_MS;
+    return { leg, pause, until: performance.now() + pause };
+  });
+  const others = before.filter(({ leg }) => !ordered.some(ofOption(leg)));
+  orderedOn(cache).set(accountId, [...others, ...ordered]);
+};
+
+/** Why, in the broker's words, where its order book tells. */
+export const reasonOfRefusal = (
+  cache: QueryClient,
+  accountId: number,
+  refused: readonly RefusedCorrection[],
+): string | undefined =>
+  orderBookOf(cache, accountId)
+    ?.ofToday()
+    .findLast(({ side, tradingSymbol, rejection }) =>
+      refused.some(({ leg }) => rejection && leg.action === side && leg.tradingSymbol === tradingSymbol),
+    )?.rejection;
