@@ -110,7 +110,7 @@ export interface OrderExecutor {
   drop: () => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
-  /** After an answer: the broker has rejected the order since. */
+  /** After an answer: the broker has rejected the order since, or what was left of it. */
   isRejected?: () => boolean;
   /** Meant to close or reduce a position. */
   isExit?: boolean;

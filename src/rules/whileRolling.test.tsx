@@ -60,6 +60,19 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }],
   },
+  'so is a part that he was to buy back, until he has closed as much': {
+    settings: { retryOrder: 0 },
+    happens: async (play) => {
+      play.refuse(PRIMARY, [CE], 'rejects late');
+      play.act((page) => page.move(symbolOf(CE), 'Away', LOT));
+      await pass(20_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+      play.act((page) => page.exit(symbolOf(NEXT), LOT));
+      await pass(10_000);
+      expect(play.names(PRIMARY, CE)).toBe(false);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: 1 - HELD }],
+  },
   'what a roll has sold at the family alone is named, until it is closed': {
     happens: async (play) => {
       refuse(play, 'SELL');

@@ -5,11 +5,15 @@ import {
   PAPER_ACCOUNT_ID,
   pause,
   primaryBrokerKey,
+  seriesOf,
   setting,
+  type TradingSymbol,
   userSettingsKey,
 } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
+import { tellOfOption } from '../placement/tell/optionNotice';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
+import { figuresOf } from '../placement/underway/exitedOption';
 import { quantityOrderedSince } from '../placement/underway/ordersOnTheirWay';
 import { nameHeldAlone } from '../placement/watch/heldAlone';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
@@ -86,15 +90,20 @@ const nameUnheld = async (roll: Roll, unheld: ReadonlyMap<number, OrderExecutor[
 /** A broker may reject what it has taken. The account's stream places that again after a second. */
 const PLACED_AGAIN_WITHIN_MS = 3000;
 const LOOK_AGAIN_MS = 100;
+const LOOK_AT_POSITIONS_MS = 1000;
 
 /** Whether a buy that its broker has taken stands, or another in its place. Waits only where it has been rejected by now. */
 const isStillBought = async (
-  { cache }: Roll,
+  roll: Roll,
   { brokerId, tradingSymbol, isRejected }: OrderExecutor,
   since: number,
 ): Promise<boolean> => {
   if (!isRejected?.()) return true;
-  const stands = () => quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since) > 0;
+  const { cache } = roll;
+  const wanted = buysOn(brokerId, roll)
+    .flat()
+    .reduce((sum, order) => sum + (order.tradingSymbol === tradingSymbol ? order.quantity : 0), 0);
+  const stands = () => quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since) >= wanted;
   const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
   const isPlacedAgain = setting(cache.getQueryData(userSettingsKey), 'retryOrder') > 0;
   const nextDue = () => performance.now() + (isPlacedAgain ? PLACED_AGAIN_WITHIN_MS : 0);
@@ -109,14 +118,44 @@ const isStillBought = async (
   return false;
 };
 
-/** Names what was to replace a hedge, where it is rejected only once that has been sold. */
-const nameLostHedge = async (roll: Roll, buy: OrderExecutor, since: number): Promise<void> => {
+const soldTwiceText = (options: string): string =>
+  `a roll has sold the new strike, but not bought back ${options}. Close what is too much`;
+
+/** Says so until he has closed any of either. */
+const nameSoldTwice = async (
+  { cache }: Roll,
+  { brokerId: accountId, tradingSymbol, label }: OrderExecutor,
+  sells: readonly OrderExecutor[],
+): Promise<void> => {
+  const isInItsPlace = (sell: OrderExecutor) =>
+    !sell.isExit && seriesOf(sell.tradingSymbol) === seriesOf(tradingSymbol);
+  const newOption = sells.find(isInItsPlace)?.tradingSymbol;
+  if (!newOption) return;
+  const entries = sideOrdersOf(cache, accountId, newOption, 'SELL');
+  while (entries.inFlight() > 0) await entries.ended();
+  const heldOf = (option: TradingSymbol) =>
+    figuresOf(cache, { accountId, tradingSymbol: option, side: 'BUY' }).held;
+  // A next roll buys back before it sells.
+  const unitsSold = () => heldOf(tradingSymbol) + heldOf(newOption) + entries.inFlight();
+  const most = unitsSold();
+  if (heldOf(newOption) <= 0) return;
+  const takeBack = tellOfOption(label, tradingSymbol, soldTwiceText);
+  while (unitsSold() >= most) await pause(LOOK_AT_POSITIONS_MS);
+  takeBack();
+};
+
+/** Names a buy that is rejected only once the sales beside it have left. */
+const nameLostBuy = async (
+  roll: Roll,
+  buy: OrderExecutor,
+  sells: readonly OrderExecutor[],
+  since: number,
+): Promise<void> => {
   const { brokerId, tradingSymbol, label, quantity, isExit } = buy;
-  // A sold option that stays open has a notice of its own.
-  if (isExit) return;
   const buys = sideOrdersOf(roll.cache, brokerId, tradingSymbol, 'BUY');
   while (buys.inFlight() > 0) await buys.ended();
   if (await isStillBought(roll, buy, since)) return;
+  if (isExit) return nameSoldTwice(roll, buy, sells);
   const notice = `${label} : ${quantity} ${tradingSymbol} was rejected after what it replaces had been sold. Please check the positions.`;
   enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
 };
@@ -170,7 +209,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
       return giveUp(due.flat(), NOT_BOUGHT);
     }
     await Promise.all(due.map(sell));
-    for (const buy of buys.flat()) void nameLostHedge(roll, buy, begunAt);
+    for (const buy of buys.flat()) void nameLostBuy(roll, buy, due.flat(), begunAt);
   };
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,

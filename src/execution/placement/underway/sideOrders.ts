@@ -54,7 +54,7 @@ export interface CountedOrder {
   takeBack(): void;
   /** Whether everything has been exited before it has left. */
   isCalledOff(): boolean;
-  /** Whether its broker has taken it and then ended it with nothing filled. */
+  /** Whether its broker has taken it and then ended it before all of it had filled. */
   isRejected(): boolean;
 }
 
@@ -209,7 +209,7 @@ export class SideOrders {
         drop();
       },
       isCalledOff: () => order.isCalledOff === true,
-      isRejected: () => order.isOver === true && order.open === 0,
+      isRejected: () => order.isOver === true && order.open < order.quantity,
     };
   }
 
