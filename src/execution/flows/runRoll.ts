@@ -92,19 +92,28 @@ const PLACED_AGAIN_WITHIN_MS = 3000;
 const LOOK_AGAIN_MS = 100;
 const LOOK_AT_POSITIONS_MS = 1000;
 
-/** Whether a buy that its broker has taken stands, or another in its place. Waits only where it has been rejected by now. */
+/** A market order fills at once, or is ended. What rests at its limit may wait all day, and the sale does not wait for that. */
+const FILL_PATIENCE_MS = 1000;
+const LOOK_FOR_FILL_MS = 10;
+
+/**
+ * Whether a buy that its broker has taken stands, or another in its place. Waits a moment until it has filled, and longer where it
+ * has been rejected by then.
+ */
 const isStillBought = async (
   roll: Roll,
   { brokerId, tradingSymbol, isRejected }: OrderExecutor,
   since: number,
 ): Promise<boolean> => {
-  if (!isRejected?.()) return true;
   const { cache } = roll;
+  const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
+  const fillDue = performance.now() + FILL_PATIENCE_MS;
+  while (buys.doubtfulInFlight > 0 && performance.now() < fillDue) await pause(LOOK_FOR_FILL_MS);
+  if (!isRejected?.()) return true;
   const wanted = buysOn(brokerId, roll)
     .flat()
     .reduce((sum, order) => sum + (order.tradingSymbol === tradingSymbol ? order.quantity : 0), 0);
   const stands = () => quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since) >= wanted;
-  const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
   const isPlacedAgain = setting(cache.getQueryData(userSettingsKey), 'retryOrder') > 0;
   const nextDue = () => performance.now() + (isPlacedAgain ? PLACED_AGAIN_WITHIN_MS : 0);
   for (let due = nextDue(); performance.now() < due; ) {
