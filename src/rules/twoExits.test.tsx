@@ -459,9 +459,8 @@ test('an exit of all sold positions names an order that may still sell, and none
   await vi.waitUntil(() => orderBookOf(page.cache, 1)?.open().length === 2);
   changeMtmRecord(page.cache, 'SL', { value: '-1', qty: '1 S', isManual: true });
   tick();
-  const user = primary.credentials.interactiveUserId;
-  const named = `${user}: ${user} : SELL 65 ${call(1)} waits at the broker and may still open a position.`;
-  await vi.waitFor(() => expect(errors()).toContain(named));
+  const named = `SELL 65 ${call(1)} still waits at the broker and may open a position.`;
+  await vi.waitFor(() => expect(errors().join()).toContain(named), 5000);
   expect(errors().join()).not.toContain('BUY 65');
 });
 

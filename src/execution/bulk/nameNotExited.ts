@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type BrokerAccount, freshKey, takesPart } from '../../model';
+import { type BrokerAccount, takesPart } from '../../model';
 import { orderLabel } from '../accounts/orderLabel';
 import { netQuantity } from '../placement/decide/orderLimits';
 import { takeSnapshot } from '../placement/decide/snapshot';
@@ -8,16 +8,12 @@ import { nameApart } from '../placement/tell/nameApart';
 import { type ListedOrder, orderBookOf, sideOrdersOf } from '../placement/underway/accountOrders';
 import { quantityOwed } from '../placement/underway/owedExits';
 import { readPositionsAtLast } from '../placement/watch/occasions';
+import { nameUntilGone } from '../placement/watch/orphans';
 import { copiedSymbol } from '../ticket';
 import { rowsToCome } from './exitWhatComes';
 import { type Position, positionOf } from './positionActions';
 
 type Choose = (rows: Position[]) => Position[];
-
-const name = (account: BrokerAccount, notice: string): void => {
-  const brokerId = orderLabel(account);
-  enqueueSnackbar(`${brokerId} : ${notice}`, { variant: 'error', brokerId, key: freshKey() });
-};
 
 /** Tells of orders to open these options that an exit of everything has kept from leaving: nothing is wrong there. */
 export const nameCalledOff = (account: BrokerAccount, options: readonly string[]): void => {
@@ -54,9 +50,7 @@ const nameRestingEntries = async (
     sideOrdersOf(cache, account.id, tradingSymbol, side).goal.noteLeftOver();
   const open = (await book.readOpen()) ?? known;
   const resting = open.filter((order) => isResting(order) && isMeant(order));
-  const list = resting.map(({ side, unfilled, tradingSymbol }) => `${side} ${unfilled} ${tradingSymbol}`);
-  if (resting.length > 0)
-    name(account, `${list.join(', ')} waits at the broker and may still open a position.`);
+  for (const order of resting) void nameUntilGone(cache, account, order, true);
   const ended = known.filter(({ id }) => !open.some((order) => order.id === id));
   const areShown = ended.map(({ tradingSymbol }) => readPositionsAtLast(cache, { account, tradingSymbol }));
   return (await Promise.all(areShown)).some(Boolean);

@@ -150,7 +150,9 @@ export const fetchNewestPositions = async (
     listed,
     (positions, option) => missed.has(option!) || (isYoung && memory.lacksFill(positions, option)),
   );
-  const mayComeBack = [...memory.missingSince.values()].some((since) => askedAt < since + LATE_POSITIONS_MS.unlisted);
+  const mayComeBack = [...memory.missingSince.values()].some(
+    (since) => askedAt < since + LATE_POSITIONS_MS.unlisted,
+  );
   // An exit may be owed all night: that alone is no reason then.
   const isBehind = newest !== listed || mayComeBack || (isEmpty() && isMarketOpen() && isOwed());
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.

@@ -18,6 +18,8 @@ export interface Orphans extends ExitedOption {
   closedAt: number;
   /** Those that the page knew then; absent until it has the day's orders. */
   ids?: string[];
+  /** An exit of everything has left them: the program takes none of them back. */
+  isEntry?: boolean;
 }
 
 /** By the story, in units: what the account has traded to close the option today, and to open it, and what it holds. */

@@ -52,16 +52,18 @@ it.each([
   { what: 'the exit whose fill is told late', left: order('1'), endsAfter: 1000 },
   { what: 'an order that would have opened more', left: order('1', { side: 'SELL' }), isNone: true },
   { what: 'an order, but the position is opened anew', left: order('1'), reopens: true },
-])('after a position has closed: $what', async ({ left, endsAfter, isNone, reopens, isSilent }) => {
+  { what: 'an order for more than is still held', left: order('1', { unfilled: 130 }), kept: 65 },
+  { what: 'an order for no more than that', left: order('1'), kept: 65, isNone: true },
+])('after a position has closed: $what', async ({ left, endsAfter, isNone, reopens, isSilent, kept = 0 }) => {
   book = [left];
   if (isSilent) readOpen.mockResolvedValue(undefined);
-  hold(-65);
-  hold(0);
+  hold(-65 - kept);
+  hold(-kept);
   book.push(order('2'));
   if (reopens) hold(-65);
   if (endsAfter) setTimeout(() => book?.shift(), endsAfter);
   await vi.advanceTimersByTimeAsync(14_000);
-  expect(told()).toEqual(!endsAfter && !isNone && !reopens ? ['BUY 65'] : []);
+  expect(told()).toEqual(!endsAfter && !isNone && !reopens ? [`BUY ${left.unfilled}`] : []);
   expect(readOpen.mock.calls.length).toBe(told().length);
   book = [];
   await vi.advanceTimersByTimeAsync(2000);
@@ -82,12 +84,12 @@ it.each([
   {
     what: 'is never told',
     id: '1',
-    happens: () => readOpen.mockImplementation(async () => (book = [listed('1')])),
+    happens: () => readOpen.mockImplementationOnce(async () => (book = [listed('1')])),
   },
   {
     what: 'has no name',
     id: '',
-    happens: () => readOpen.mockImplementation(async () => (book = [listed('1')])),
+    happens: () => readOpen.mockImplementationOnce(async () => (book = [listed('1')])),
   },
 ])('names within seconds his own limit order that $what', async ({ id, happens }) => {
   book = [];

@@ -25,8 +25,8 @@ const LOOK_AGAIN_MS = 1000;
 /** Nobody may have told of their end. */
 const READ_AGAIN_MS = 15_000;
 
-/** What is named, or may have to be. The next page goes on with it. */
-const orphansOn = perPage(() => new Set<Orphans>());
+/** What is named, or may have to be, each with the orders that it names. The next page goes on with it. */
+const orphansOn = perPage(() => new Map<Orphans, Set<string>>());
 
 /** Nothing while the account's orders are not known: what waits there may fill all the same. */
 const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
@@ -34,11 +34,16 @@ const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Exite
     ?.waiting()
     ?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 
+const unitsOf = (orders: readonly ListedOrder[] = []): number =>
+  orders.reduce((sum, { unfilled }) => sum + unfilled, 0);
+
+const heldOf = (cache: QueryClient, option: ExitedOption): number =>
+  Math.max(0, figuresOf(cache, option).held);
+
 const dayOf = (cache: QueryClient, option: ExitedOption) => exitsOf(cache, option).day;
 
-/** Whether they have gone with their day or their account, or may close again. */
+/** Whether they have gone with their day or their account. */
 const isOver = (cache: QueryClient, orphans: Orphans): boolean =>
-  figuresOf(cache, orphans).held > 0 ||
   utcDay(orphans.closedAt) !== utcDay() ||
   cache.getQueryData(brokerAccountsKey)?.data.every(({ id }) => id !== orphans.accountId) === true;
 
@@ -57,20 +62,21 @@ const isHis = (cache: QueryClient, orphans: Orphans, listed: ListedOrder): boole
     id ? id === listed.id : quantity === listed.quantity && !dayOf(cache, orphans).hasPlaced(listed.id),
   );
 
-/** He may be away, and it may fill hours later: the notice stays until they have gone, or may close again. */
+/** He may be away, and it may fill hours later: the notice stays until they have gone, or only close. */
 const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
   const { tradingSymbol, side, ids } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   let readAt = performance.now();
+  let units = 0;
   while (!isOver(cache, orphans)) {
     const left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id));
-    if (left?.length === 0) break;
-    const units = left?.reduce((sum, { unfilled }) => sum + unfilled, 0);
-    if (units)
-      say(
-        (list) =>
-          `${side} ${units} ${list} still waits at the broker and may open a position. Cancel it in the order book`,
-      );
+    if (left) units = unitsOf(left);
+    if (units <= heldOf(cache, orphans)) break;
+    const text = `${side} ${units}`;
+    say(
+      (list) =>
+        `${text} ${list} still waits at the broker and may open a position. Cancel it in the order book`,
+    );
     await pause(LOOK_AGAIN_MS);
     if (performance.now() - readAt < READ_AGAIN_MS) continue;
     readAt = performance.now();
@@ -89,29 +95,36 @@ const awaitOrders = async (cache: QueryClient, orphans: Orphans): Promise<void> 
 };
 
 const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
-  const named: string[] = [];
+  const named = orphansOn(cache).get(orphans) ?? new Set();
+  const isNamed = ({ id }: ListedOrder) =>
+    [...orphansOn(cache)].some(([{ accountId }, ids]) => accountId === account.id && ids.has(id));
   const name = async (after: number, isMeant: (order: ListedOrder) => boolean) => {
     await pause(after);
-    const left = () =>
-      (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !named.includes(order.id));
-    if (isOver(cache, orphans) || (left().length === 0 && !isAnyUnheard(cache, orphans))) return;
+    const left = () => (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !isNamed(order));
+    const isNone = () => unitsOf(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
+    if (isOver(cache, orphans) || isNone()) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();
     const ids = left().map(({ id }) => id);
-    named.push(...ids);
-    if (ids.length > 0) await sayUntilGone(cache, account, { ...orphans, ids });
+    for (const id of ids) named.add(id);
+    await sayUntilGone(cache, account, { ...orphans, ids });
+    for (const id of ids) named.delete(id);
   };
   await awaitOrders(cache, orphans);
   const wasThere = ({ id }: ListedOrder) => orphans.ids?.includes(id) === true;
   const isHisOwn = (order: ListedOrder) => isHis(cache, orphans, order);
   await Promise.all([
-    name(BOOK_DUE_MS, (order) => isHisOwn(order) || (wasThere(order) && !order.isOwn)),
-    name(WITHDRAWN_BY_MS, (order) => isHisOwn(order) || wasThere(order)),
+    name(
+      orphans.isEntry ? 0 : BOOK_DUE_MS,
+      (order) => isHisOwn(order) || (wasThere(order) && (orphans.isEntry || !order.isOwn)),
+    ),
+    // What is still held, the program goes on closing.
+    name(WITHDRAWN_BY_MS, (order) => isHisOwn(order) || (wasThere(order) && heldOf(cache, orphans) === 0)),
   ]);
 };
 
 const followOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
-  orphansOn(cache).add(orphans);
+  orphansOn(cache).set(orphans, new Set());
   noteChange(cache);
   await nameOrphans(cache, account, orphans).catch(() => {});
   orphansOn(cache).delete(orphans);
@@ -123,24 +136,32 @@ type Held = Pick<PositionsStoryRow, 'tradingSymbol' | 'netQuantity'>;
 /** The open positions of each account, as its last story had them: at first that of the last page. */
 const lastHeld = perPage(() => new Map<number, readonly Held[]>());
 
-/** What is ordered from now on is meant to open a position. */
-const followClosed = (cache: QueryClient, account: BrokerAccount, position: Held): Promise<void> => {
-  const { tradingSymbol } = position;
-  const option = { accountId: account.id, tradingSymbol, side: closingSide(position) };
+/**
+ * Names what waits on one side of an option, for as long as it would open a position there or enlarge one. What is ordered
+ * from now on is meant to.
+ */
+export const nameUntilGone = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  { tradingSymbol, side }: Pick<ExitedOption, 'tradingSymbol' | 'side'>,
+  isEntry?: boolean,
+): Promise<void> => {
+  const option = { accountId: account.id, tradingSymbol, side };
   const ids = waitingOf(cache, option)?.map(({ id }) => id);
-  return followOrphans(cache, account, { ...option, closedAt: now(), ids });
+  return followOrphans(cache, account, { ...option, closedAt: now(), ids, isEntry });
 };
 
 /**
- * To be called with every new story: once a position is closed, however that came, an order that was to close it would
- * open one. Of the program's own orders only those are named that the broker has not let go.
+ * To be called with every new story: once a position is closed, or a part of it, however that came, an order that was to
+ * close it may open one. Of the program's own orders only those are named that the broker has not let go.
  */
 export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
-  const symbols = new Set(held.map(({ tradingSymbol }) => tradingSymbol));
+  const sizes = new Map(held.map(({ tradingSymbol, netQuantity }) => [tradingSymbol, Math.abs(netQuantity)]));
   for (const row of lastHeld(cache).get(account.id) ?? [])
-    if (!symbols.has(row.tradingSymbol)) void followClosed(cache, account, row);
+    if ((sizes.get(row.tradingSymbol) ?? 0) < Math.abs(row.netQuantity))
+      void nameUntilGone(cache, account, { ...row, side: closingSide(row) });
   lastHeld(cache).set(account.id, held);
 };
 
@@ -149,7 +170,7 @@ export const goOnWithOrphans = (cache: QueryClient, accounts: readonly BrokerAcc
   const heldOf = (rows: readonly Held[]): Held[] =>
     rows.map(({ tradingSymbol, netQuantity }) => ({ tradingSymbol, netQuantity }));
   const last = openLedger(cache, keptOrphans, () => ({
-    orphans: [...orphansOn(cache)],
+    orphans: [...orphansOn(cache).keys()],
     held: [...lastHeld(cache)].map(([id, rows]) => [id, heldOf(rows)] as const),
   }));
   for (const account of accounts) {
