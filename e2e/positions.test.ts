@@ -306,12 +306,22 @@ it('hides no position that comes while the pointer rests', async () => {
   for (const strike of ['25100', '25150', '25200']) hold(`CE ${strike}`, -1);
   await page.waitForSelector(inRow('Sell Positions', 'CE 25200', '[col-id=expiry]'));
   hold('PE 24050', 1);
-  const isSeen = () =>
-    page.$eval(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'), (cell) => {
+  const isSeen = (panel: string, held: string) =>
+    page.$eval(inRow(panel, held, '[col-id=expiry]'), (cell) => {
       const { left, top } = cell.getBoundingClientRect();
       return cell.contains(document.elementFromPoint(left + 5, top + 5));
     });
-  await expect.poll(isSeen).toBe(true);
+  await expect.poll(() => isSeen('Bought Positions', 'PE 24050')).toBe(true);
+  for (const strike of ['25100', '25150', '25200'])
+    await expect.poll(() => isSeen('Sell Positions', `CE ${strike}`)).toBe(true);
+
+  await clickCell('Bought Positions', 'PE 24050', 'expiry');
+  for (const strike of [25_200, 25_250, 25_300]) {
+    hold(`CE ${strike}`, 1);
+    hold(`CE ${strike + 50}`, -1);
+    await page.waitForSelector(inRow('Sell Positions', `CE ${strike + 50}`, '[col-id=expiry]'));
+  }
+  await expect.poll(() => isSeen('Sell Positions', 'CE 25350')).toBe(true);
 });
 
 it('trades the ticked rows together, and forgets them when they are closed', async () => {

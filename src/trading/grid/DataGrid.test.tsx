@@ -76,6 +76,18 @@ it('keeps the rows of a sorted and filtered grid in their places until the point
   await shows('ECD');
 });
 
+it('closes up below a pointer that rests, and never under it', async () => {
+  const rowOf = (id: string) =>
+    [...document.querySelectorAll('.ag-row')].find((row) => row.textContent.startsWith(id))!;
+  pointAt(rowOf('B'));
+  come(['B open 2', 'D filled 0', 'E open 9']);
+  await shows('-B-DE');
+  await shows('-BDE');
+  come(['D filled 0', 'F open 1']);
+  await shows('--D-F');
+  await shows('--DF');
+});
+
 it('takes in no new order of prices when the pointer comes', async () => {
   sortByPrice();
   await shows('ABCD');
