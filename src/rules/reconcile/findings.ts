@@ -56,6 +56,21 @@ const adviceOf = (findings: readonly Finding[]) => {
   return { advised, advice: `${advised?.advice}${others.length > 0 ? `, and likewise at ${names}` : ''}.` };
 };
 
+/** Says once what is the same at several accounts, but for what pressing would undo at one of them. */
+const sentences = (findings: readonly Finding[], textOf: (finding: Finding) => string): string[] => {
+  const alike = new Map<string, Finding[]>();
+  for (const finding of findings) {
+    const { notice, brokerId, undoes } = finding;
+    const said = undoes?.length ? notice : notice.replace(`for ${brokerId}.`, '');
+    alike.set(said, [...(alike.get(said) ?? []), finding]);
+  }
+  return [...alike.values()].map((group) => {
+    const names = new Set(group.map(({ brokerId }) => brokerId));
+    const [first] = group as [Finding];
+    return textOf(first).replace(`for ${first.brokerId}.`, () => `for ${[...names].join(', ')}.`);
+  });
+};
+
 /** One notice for all accounts: standing notices leave the others little room. */
 const draw = (state: Findings): void => {
   const { byAccount, closed, shown } = state;
@@ -72,10 +87,9 @@ const draw = (state: Findings): void => {
   // It is told with the first: the screen cuts the end of a long notice.
   const { advised, advice } = adviceOf(findings);
   const textOf = (finding: Finding) => (finding === advised ? `${finding.notice} ${advice}` : finding.notice);
-  const each = (partOf: (finding: Finding) => string) => [...new Set(findings.map(partOf))];
-  const key = enqueueSnackbar(each(textOf).join(' · '), {
+  const key = enqueueSnackbar(sentences(findings, textOf).join(' · '), {
     variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',
-    brokerId: each(({ brokerId }) => brokerId).join(', '),
+    brokerId: [...new Set(findings.map(({ brokerId }) => brokerId))].join(', '),
     persist: true,
     // The one before may still be fading.
     preventDuplicate: false,
