@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { arePaperOrdersAnswered } from '../../execution/page';
+import { arePaperOrdersAnswered, sideOrdersOf } from '../../execution/page';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -24,6 +24,7 @@ import {
 import { logWarn } from '../../shell/logging/page';
 import type { BrokerRow } from '../brokerRows';
 import { removeEntry } from '../cacheWrites';
+import { memoryOf } from '../duties/memory';
 import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
 import { storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
 import { mayLackLastPage } from './newestPositions';
@@ -124,12 +125,18 @@ const endedPositions = (
   accountId: number,
   rows: PositionsStoryRow[],
 ): PositionsStoryRow[] => {
-  const before = cache.getQueryData(positionsStoryKey(accountId))?.data ?? [];
-  const nets = new Map(before.map((row) => [row.instrumentId, row.netQuantity]));
+  const before = cache.getQueryData(positionsStoryKey(accountId))?.data;
+  const nets = new Map(before?.map((row) => [row.instrumentId, row.netQuantity]));
   const isInDoubt = mayLackLastPage(cache, accountId);
-  return rows.filter(({ instrumentId, netQuantity }) => {
-    const netBefore = nets.get(instrumentId) ?? 0;
-    return netQuantity === 0 ? netBefore !== 0 || !isInDoubt : netQuantity * netBefore < 0;
+  // What this page has opened itself is a new position: the levels in its place were those of the one before.
+  const isNew = ({ tradingSymbol, netQuantity }: PositionsStoryRow) => {
+    const { day } = sideOrdersOf(cache, accountId, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
+    return day.enteredSince(memoryOf(cache, accountId).beganAt) > 0;
+  };
+  return rows.filter((row) => {
+    const netBefore = nets.get(row.instrumentId) ?? 0;
+    if (row.netQuantity === 0) return netBefore !== 0 || !isInDoubt;
+    return row.netQuantity * netBefore < 0 || (before && netBefore === 0 && isInDoubt && isNew(row));
   });
 };
 

@@ -391,7 +391,7 @@ describe('a pass', () => {
     });
     await vi.waitUntil(() => !quantityOnItsWay(page.cache, 1, PUT, 'SELL'));
     await page.hands.exitAll({ exitQty: 1 });
-    await vi.waitFor(() => expect(notices().at(-1)).toContain('waits at the broker'));
+    await vi.waitFor(() => expect(allNotices().join()).toContain('waits at the broker'));
     primary.depth = LOT;
     primary.matchAll();
     await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity);

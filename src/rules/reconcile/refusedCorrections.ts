@@ -12,6 +12,8 @@ export interface RefusedCorrection {
 }
 
 const FIRST_PAUSE_MS = 30_000;
+/** Margin comes back unheard. */
+const LONGEST_PAUSE_MS = 300_000;
 
 const orderedOn = perPage(() => new Map<number, RefusedCorrection[]>());
 
@@ -44,7 +46,7 @@ export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonl
   const before = orderedAt(cache, accountId);
   const ordered = legs.map((leg) => {
     const last = before.find(ofOption(leg));
-    const pause = last ? 2 * last.pause : FIRST_PAUSE_MS;
+    const pause = last ? Math.min(LONGEST_PAUSE_MS, 2 * last.pause) : FIRST_PAUSE_MS;
     return { leg, pause, until: performance.now() + pause };
   });
   const others = before.filter(({ leg }) => !ordered.some(ofOption(leg)));

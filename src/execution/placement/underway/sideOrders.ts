@@ -685,7 +685,7 @@ export class SideOrders {
   /** Whether its broker has confirmed it, but his order book lacks it, which may be late. */
   #isUnlisted({ id, open, isOutside, isOver }: TrackedOrder): boolean {
     if (!id || open === 0 || isOutside || isOver) return false;
-    return performance.now() < this.#countedAt + LATE_POSITIONS_MS.busy && this.books.lacks?.(id) === true;
+    return performance.now() < this.#countedAt + LATE_POSITIONS_MS.usual && this.books.lacks?.(id) === true;
   }
 
   /** Whether nothing of it is open any more, and only the positions may lack what it has filled. */
