@@ -1,4 +1,4 @@
-import type { QueryClient } from '@tanstack/react-query';
+import { type QueryClient, replaceEqualDeep } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
 import { arePaperOrdersAnswered, sideOrdersOf } from '../../execution/page';
 import {
@@ -31,6 +31,10 @@ import { mayLackLastPage } from './newestPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
+interface Story {
+  data: PositionsStoryRow[];
+}
+
 /** The story of one account, from what the cache holds of its positions; of a paper account from its orders. */
 export const constructPositionsStory = async (
   cache: QueryClient,
@@ -38,7 +42,7 @@ export const constructPositionsStory = async (
   account: BrokerAccount,
   primary: BrokerAccount,
   setCustomStrikePriceMapper?: InstrumentStore['setCustomStrikePriceMapper'],
-): Promise<{ data: PositionsStoryRow[] }> => {
+): Promise<Story> => {
   const instruments = await getInstrumentData();
   const settings = cache.getQueryData(userSettingsKey);
   const isPaper = Boolean(account.isPaperTrade) || account.brokerName === BrokersAlias.PAPERTRADE;
@@ -57,7 +61,7 @@ export const constructPositionsStory = async (
   // A paper position may only pass for ended, and still need its levels.
   else if (!isPaper || arePaperOrdersAnswered())
     forgetPositions(cache, endedPositions(cache, account.id, rows));
-  return { data: rows };
+  return withKnownRows({ data: rows }, cache.getQueryData(positionsStoryKey(account.id)));
 };
 
 /**
@@ -80,8 +84,10 @@ export const buildStory = (
   const all = rowsOf(body) ?? [];
   const merged = merge ? merge(all) : all;
   const rows = merged.flatMap((row) => {
+    const known = finished.get(row);
+    if (known) return known;
     try {
-      const story = finished.get(row) ?? toStory(row);
+      const story = toStory(row);
       finished.set(row, story);
       return story;
     } catch (failure) {
@@ -94,6 +100,16 @@ export const buildStory = (
   if (isUnread && instrumentsOf(market.instruments, brokerName).isEmpty)
     throw new Error('The positions cannot be read without the instrument list.');
   return { rows, unreadable };
+};
+
+/** Whoever shows a story or a row of it is drawn again only once that has changed. */
+const withKnownRows = (story: Story, last: Story = { data: [] }): Story => {
+  const known = last.data;
+  const data = story.data.map((row, place) =>
+    replaceEqualDeep(known[place], row) === known[place] ? known[place]! : row,
+  );
+  const isSame = data.length === known.length && data.every((row, place) => row === known[place]);
+  return isSame ? last : { data };
 };
 
 type FinishedRows = WeakMap<BrokerRow, PositionsStoryRow[]>;

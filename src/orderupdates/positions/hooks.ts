@@ -23,7 +23,7 @@ import {
 } from '../../model';
 import { onNewInstruments, useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { logError } from '../../shell/logging/page';
-import { overwrite, removeEntry } from '../cacheWrites';
+import { overwriteAsItIs, removeEntry } from '../cacheWrites';
 import { positionsKey } from '../keys';
 import { constructPositionsStory } from './constructPositionsStory';
 import { fetchNewestPositions } from './newestPositions';
@@ -100,7 +100,7 @@ export const usePositionsStory = (
       try {
         const story = await build();
         if (!isMounted) return false;
-        overwrite(cache, key, story);
+        overwriteAsItIs(cache, key, story);
         settleOrders(cache, account.id);
         watchOrphans(cache, account);
         return true;

@@ -7,6 +7,7 @@ import {
   pause,
   perPage,
   positionsStoryKey,
+  type TradingSymbol,
   utcDay,
 } from '../../../model';
 import { orderLabel } from '../../accounts/orderLabel';
@@ -158,11 +159,14 @@ export const nameUntilGone = (
 export const watchOrphans = (cache: QueryClient, account: BrokerAccount): void => {
   const story = cache.getQueryData(positionsStoryKey(account.id))?.data ?? [];
   const held = story.filter(({ netQuantity }) => netQuantity !== 0);
-  const sizes = new Map(held.map(({ tradingSymbol, netQuantity }) => [tradingSymbol, Math.abs(netQuantity)]));
-  for (const row of lastHeld(cache).get(account.id) ?? [])
-    if ((sizes.get(row.tradingSymbol) ?? 0) < Math.abs(row.netQuantity))
-      void nameUntilGone(cache, account, { ...row, side: closingSide(row) });
+  const sizeOf = (option: TradingSymbol) =>
+    Math.abs(held.find(({ tradingSymbol }) => tradingSymbol === option)?.netQuantity ?? 0);
+  const before = lastHeld(cache).get(account.id) ?? [];
   lastHeld(cache).set(account.id, held);
+  // Most rows have not changed, and stand where they stood.
+  for (const [place, row] of before.entries())
+    if (row !== held[place] && sizeOf(row.tradingSymbol) < Math.abs(row.netQuantity))
+      void nameUntilGone(cache, account, { ...row, side: closingSide(row) });
 };
 
 /** What the last page has named may still wait at its broker, and what it still held may have been closed since. */
