@@ -101,7 +101,8 @@ export interface Standing {
 
 /**
  * Each fact is looked up when it is asked for: debts are judged with every fill, most of them by the first few facts. Asking
- * changes nothing but what is settled for good by it: the goal (`isKnown`), and that an exit has begun (`isGoneBack`).
+ * changes nothing but what is settled for good by it: the goal (`isKnown`), that an exit has begun (`isGoneBack`), and that the
+ * account closes no more than the primary (`isHeldToPrimary`).
  */
 class FactsOfDebt {
   constructor(
@@ -272,11 +273,15 @@ class FactsOfDebt {
    * The primary owes nothing of an exit by hand any more, though one still waits at its broker: a stop order has filled there in
    * its place, and the trader may take it back. Once seen, that holds.
    */
-  get isHeldToPrimary(): boolean | undefined {
+  get isHeldToPrimary(): boolean {
     const { cache, exit, debt } = this;
-    if (debt.isHeldToPrimary || !this.isByHand) return debt.isHeldToPrimary;
     const isOfPrimary = ({ isPrimary, ofPrimary }: Debt) => isPrimary && ofPrimary === debt.ofPrimary;
-    return !isFamilyAlone(cache) && ![...exit.debts].some(isOfPrimary) && isPrimaryWaiting(cache, debt);
+    debt.isHeldToPrimary ||=
+      this.isByHand &&
+      !isFamilyAlone(cache) &&
+      ![...exit.debts].some(isOfPrimary) &&
+      isPrimaryWaiting(cache, debt);
+    return debt.isHeldToPrimary;
   }
 
   /** What the account holds beyond its share of what the primary holds. */

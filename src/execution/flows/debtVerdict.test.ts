@@ -26,7 +26,7 @@ const refused: DebtFacts = {
   mayRestFill: false,
   awaited: undefined,
   isRefusedAlone: true,
-  isHeldToPrimary: undefined,
+  isHeldToPrimary: false,
   beyondPrimary: 0,
   isPrimaryClosing: false,
   isTakenBack: false,
@@ -66,7 +66,7 @@ it.each<[string, Partial<DebtFacts>, Verdict]>([
   ['by hand may rest there', { ...byHand, ...resting }, { trouble: 'resting' }],
   ['follows one that rests at the primary', { ...ofFamily, awaited: 'resting' }, follows],
   ['waits for an open one', { ...ofFamily, awaited: 'open' }, { waitsFor: 'primary', trouble: 'failed' }],
-  ['closes no more than the primary', { ...held, beyondPrimary: 65 }, { ...half, isHeldToPrimary: true }],
+  ['closes no more than the primary', { ...held, beyondPrimary: 65 }, half],
   ['ends where the primary holds as much', held, { end: 'left' }],
 ])('a refused exit %s', (_, facts, verdict) => {
   expect(verdictOn({ ...refused, ...facts })).toEqual(verdict);

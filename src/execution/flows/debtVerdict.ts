@@ -13,7 +13,6 @@ export type Verdict =
       units?: number;
       /** Its broker has taken it after all. */
       isTaken?: boolean;
-      isHeldToPrimary?: boolean;
     });
 
 /** What is to be done about a debt now. Each line takes for granted that none above it applies. */
@@ -51,13 +50,13 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
     return { waitsFor: 'primary', trouble: facts.isRefusedAlone ? 'failed' : undefined };
   if (awaited === 'resting' && due > 0) return { waitsFor: 'primary', trouble: 'following' };
   const { isHeldToPrimary } = facts;
-  if (due === 0) return { ...resting, isTaken: true, isHeldToPrimary };
+  if (due === 0) return { ...resting, isTaken: true };
   if (facts.isTakenBack) return { end: 'left' };
   const most = isHeldToPrimary ? facts.beyondPrimary : due;
-  if (most <= 0 && !facts.isPrimaryClosing) return { end: 'left' };
-  if (most <= 0) return { waitsFor: 'primary', trouble: 'following', isHeldToPrimary };
+  if (most <= 0)
+    return facts.isPrimaryClosing ? { waitsFor: 'primary', trouble: 'following' } : { end: 'left' };
   if (facts.isGoneBack) return { waitsFor: 'price' };
-  if (facts.isPaidByLater) return { isHeldToPrimary };
+  if (facts.isPaidByLater) return {};
   const units = Math.max(0, Math.min(due, most, facts.ownPart));
-  return { trouble: facts.hasFailed ? 'failed' : undefined, units, isHeldToPrimary };
+  return { trouble: facts.hasFailed ? 'failed' : undefined, units };
 };

@@ -205,10 +205,9 @@ const carryOut = (cache: QueryClient, claim: Claim, account: BrokerAccount, verd
     logDebt(cache, exit, debt, account, verdict.end);
     return void end(cache, claim, account, verdict.end);
   }
-  const { waitsFor, isUnwanted, isHeldToPrimary, isTaken, trouble, units } = verdict;
+  const { waitsFor, isUnwanted, isTaken, trouble, units } = verdict;
   const exits = sideOrdersOf(cache, debt.accountId, debt.tradingSymbol, debt.side);
   debt.waitsFor = waitsFor;
-  debt.isHeldToPrimary ||= isHeldToPrimary;
   if (isTaken) debt.reason = undefined;
   claim.mayFill = isUnwanted ? (claim.mayFill ?? exits.watchSent()) : undefined;
   logDebt(cache, exit, debt, account, waitsFor ? 'waiting' : trouble);
