@@ -1,6 +1,7 @@
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { TradingAccount } from '../sandbox';
+import { pause } from '../src/model';
 import { enter } from './dayHands';
 import { type Desktop, openDesktop, until } from './harness';
 import { click } from './mouse';
@@ -322,6 +323,29 @@ it('hides no position that comes while the pointer rests', async () => {
     await page.waitForSelector(inRow('Sell Positions', `CE ${strike + 50}`, '[col-id=expiry]'));
   }
   await expect.poll(() => isSeen('Sell Positions', 'CE 25350')).toBe(true);
+  const come = ['PE 24100', 'PE 24150', 'PE 24200', 'PE 24250'];
+  for (const held of come) hold(held, -1);
+  for (const held of come) await expect.poll(() => isSeen('Sell Positions', held)).toBe(true);
+  expect(await page.evaluate(() => document.querySelector('.ag-row:hover')?.textContent)).toContain('24050');
+});
+
+it('drops a press on a row that has just come where another was, and says so', async () => {
+  await leaveRows();
+  hold('CE 25500', -1);
+  const exit = (held: string) => inRow('Sell Positions', held, 'button[aria-label="Exit 1"]');
+  const { x, y } = (await (await page.waitForSelector(exit('CE 25500')))!.clickablePoint())!;
+  await clickCell('Bought Positions', 'PE 24050', 'expiry');
+  // He has known the row for a while.
+  await pause(3500);
+  hold('CE 25500', 1);
+  hold('CE 25550', -1);
+  await page.waitForSelector(exit('CE 25550'));
+  earlier = client.orders.length;
+  await page.mouse.click(x, y, { count: 2 });
+  await page.waitForSelector('::-p-text(Nothing was pressed)');
+  expect(orders()).toEqual([]);
+  await click(page, exit('CE 25550'));
+  await expect.poll(orders).toEqual(['BUY 65 25550 CE']);
 });
 
 it('trades the ticked rows together, and forgets them when they are closed', async () => {

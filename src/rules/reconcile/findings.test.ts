@@ -13,10 +13,7 @@ test.each<[title: string, found: Partial<Finding>[], notice: string]>([
   ['one press helps all', [press, press], 'A is off. Press "Reconcile". · B is off.'],
   [
     'one sentence does for all',
-    [
-      { ...press, notice: 'Mismatch for A. CE.' },
-      { ...press, notice: 'Mismatch for B. CE.' },
-    ],
+    [{ notice: 'Mismatch for A. CE.' }, { ...press, notice: 'Mismatch for B. CE.' }],
     'Mismatch for A, B. CE. Press "Reconcile".',
   ],
   ['it would undo one exit', [press, warning], `A is off. · B is off. ${warning.advice}.`],

@@ -56,20 +56,21 @@ const adviceOf = (findings: readonly Finding[]) => {
   return { advised, advice: `${advised?.advice}${others.length > 0 ? `, and likewise at ${names}` : ''}.` };
 };
 
-/** Says once what is the same at several accounts, but for what pressing would undo at one of them. */
-const sentences = (findings: readonly Finding[], textOf: (finding: Finding) => string): string[] => {
-  const alike = new Map<string, Finding[]>();
+const noticeFor = ({ notice, brokerId }: Finding, accounts: string): string =>
+  notice.replace(`for ${brokerId}`, () => `for ${accounts}`);
+
+/** Accounts of which the same is said share a sentence, but for what pressing would undo at one of them. */
+const alike = (findings: readonly Finding[]): Finding[][] => {
+  const groups = new Map<string, Finding[]>();
   for (const finding of findings) {
-    const { notice, brokerId, undoes } = finding;
-    const said = undoes?.length ? notice : notice.replace(`for ${brokerId}.`, '');
-    alike.set(said, [...(alike.get(said) ?? []), finding]);
+    const said = finding.undoes?.length ? finding.notice : noticeFor(finding, '');
+    groups.set(said, [...(groups.get(said) ?? []), finding]);
   }
-  return [...alike.values()].map((group) => {
-    const names = new Set(group.map(({ brokerId }) => brokerId));
-    const [first] = group as [Finding];
-    return textOf(first).replace(`for ${first.brokerId}.`, () => `for ${[...names].join(', ')}.`);
-  });
+  return [...groups.values()];
 };
+
+const labelsOf = (findings: readonly Finding[]): string =>
+  [...new Set(findings.map(({ brokerId }) => brokerId))].join(', ');
 
 /** One notice for all accounts: standing notices leave the others little room. */
 const draw = (state: Findings): void => {
@@ -86,10 +87,13 @@ const draw = (state: Findings): void => {
   if (findings.length === 0) return;
   // It is told with the first: the screen cuts the end of a long notice.
   const { advised, advice } = adviceOf(findings);
-  const textOf = (finding: Finding) => (finding === advised ? `${finding.notice} ${advice}` : finding.notice);
-  const key = enqueueSnackbar(sentences(findings, textOf).join(' · '), {
+  const sentences = alike(findings).map((group) => {
+    const notice = noticeFor(group[0]!, labelsOf(group));
+    return group.some((finding) => finding === advised) ? `${notice} ${advice}` : notice;
+  });
+  const key = enqueueSnackbar(sentences.join(' · '), {
     variant: findings.some(({ variant }) => variant === 'error') ? 'error' : 'warning',
-    brokerId: [...new Set(findings.map(({ brokerId }) => brokerId))].join(', '),
+    brokerId: labelsOf(findings),
     persist: true,
     // The one before may still be fading.
     preventDuplicate: false,

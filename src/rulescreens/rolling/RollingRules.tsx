@@ -55,10 +55,7 @@ const useRollingRows = (selected: string) => {
   useWhenChanged([isReset], () => {
     if (isReset) setRows([freshRow(selected)]);
   });
-  useWhenChanged([selected], () => {
-    setRows((present) => present.map((row) => followSelected(row, selected)));
-  });
-  return [rows, setRows] as const;
+  return [rows.map((row) => followSelected(row, selected)), setRows] as const;
 };
 
 /** Sets the rules that roll positions when their underlying leaves a band. */

@@ -68,24 +68,27 @@ it('keeps the rows of a sorted and filtered grid in their places until the point
   await shows('-BCE');
   fireEvent.keyDown(document.body, { key: 'Shift' });
   come(['A open 3', 'C open 7', 'D open 0', 'E open 9']);
-  await shows('A-CED');
+  await shows('ADCE');
 
   pointAt(document.body);
   come(['C open 7', 'D open 0', 'E open 9']);
-  await shows('--CED');
+  await shows('-DCE');
   await shows('ECD');
 });
 
-it('closes up below a pointer that rests, and never under it', async () => {
+it('gives what comes the place of what has gone, but never the one under the pointer', async () => {
   const rowOf = (id: string) =>
     [...document.querySelectorAll('.ag-row')].find((row) => row.textContent.startsWith(id))!;
   pointAt(rowOf('B'));
-  come(['B open 2', 'D filled 0', 'E open 9']);
-  await shows('-B-DE');
-  await shows('-BDE');
-  come(['D filled 0', 'F open 1']);
-  await shows('--D-F');
-  await shows('--DF');
+  come(['A open 3', 'C open 1']);
+  await shows('A-C-');
+  come(['A open 3', 'C open 1', 'E open 9', 'F open 8']);
+  await shows('A-CEF');
+  come(['B open 2', 'G open 9', 'E open 9', 'F open 8']);
+  await shows('GB-EF');
+  pointAt(rowOf('E'));
+  come(['G open 9', 'E open 9', 'F open 8', 'H open 7']);
+  await shows('GH-EF');
 });
 
 it('takes in no new order of prices when the pointer comes', async () => {

@@ -1,19 +1,11 @@
 import { useTheme } from '@mui/material/styles';
 import type { IsFullWidthRowParams } from 'ag-grid-community';
 import { AgGridReact, type AgGridReactProps } from 'ag-grid-react';
-import { type Ref, useMemo, useState } from 'react';
+import { type Ref, useEffect, useMemo, useState } from 'react';
 import './modules';
-import { useWhenChanged } from '../../model/page';
-import { tellRowsChanged } from '../../ui/page';
-import {
-  createPlaceKeeper,
-  isGap,
-  type RowIdOf,
-  rowIdsOf,
-  stepOverGaps,
-  useGapsInReserve,
-  usePointedRow,
-} from './gaps';
+import { usePointedAt } from '../../ui/page';
+import { keepAim } from './aim';
+import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, stepOverGaps, useGapsInReserve } from './gaps';
 import { gridThemeOf } from './themes';
 
 const defaultColDef = { resizable: true };
@@ -32,8 +24,7 @@ interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
 
 /**
  * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
- * pointer is over the rows of any grid, each stays in its place, new ones come last, and what has gone leaves a gap
- * until the pointer rests.
+ * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap for what comes.
  */
 export const DataGrid = <Row extends object>({
   ref,
@@ -43,12 +34,11 @@ export const DataGrid = <Row extends object>({
   ...options
 }: DataGridProps<Row>) => {
   const { palette } = useTheme();
-  const pointed = usePointedRow();
-  useWhenChanged([rowData], tellRowsChanged);
-  const rows = useGapsInReserve(rowData, idOf, { pointed, accountId });
+  const isStill = usePointedAt('.ag-row');
+  const rows = useGapsInReserve(rowData, idOf, { isStill, accountId });
   const getRowId = useMemo(() => rowIdsOf(idOf), [idOf]);
-  const [placesAt] = useState(createPlaceKeeper);
-  const keepPlaces = useMemo(() => placesAt(pointed), [placesAt, pointed]);
+  const [keepPlaces] = useState(createPlaceKeeper);
+  useEffect(keepAim, []);
   return (
     <AgGridReact<Row>
       ref={ref}

@@ -5,8 +5,9 @@ import type {
   NavigateToNextCellParams,
   PostSortRowsParams,
 } from 'ag-grid-community';
-import { useMemo, useSyncExternalStore } from 'react';
-import { followPointer, inTheirPlaces, type Pointed } from '../../ui/page';
+import { useMemo } from 'react';
+import { inTheirPlaces } from '../../ui/page';
+import { pointedRowId } from './aim';
 
 /** Names a row for good, as the grid does. */
 export type RowIdOf<Row> = (row: Row) => string;
@@ -23,67 +24,6 @@ export const rowIdsOf =
     const kept = keptIds.get(data);
     return kept === undefined ? idOf(data) : `gap ${kept}`;
   };
-
-/** The id of a row on the screen, or of the one whose place it keeps. */
-const keptIdOf = (row: Element): string => row.getAttribute('row-id')!.replace(/^gap /, '');
-
-/** In a grid that is scrolled, no other row could come or go without moving the one under the pointer. */
-const isScrolled = (row: Element): boolean => Boolean(row.closest('.ag-grid-viewport')?.scrollTop);
-
-/** For so long after rows have moved, a hand may be on its way to where one of them was. */
-const MOVED_MS = 700;
-let moved = { at: Number.NEGATIVE_INFINITY, restsOn: '' };
-
-/** To be called when the rows beside the one under the resting pointer have moved. */
-export const noteMoved = (restsOn: Element): void => {
-  moved = { at: performance.now(), restsOn: keptIdOf(restsOn) };
-};
-
-/** Drops a press, from its beginning to its end, that may be meant for a row which was there a moment ago. */
-const dropStrayPresses = (): (() => void) => {
-  let isStray = false;
-  const judge = (event: Event) => {
-    const row = event.type === 'pointerdown' && (event.target as Element).closest('.ag-row');
-    if (event.type === 'pointerdown')
-      isStray = !!row && performance.now() < moved.at + MOVED_MS && keptIdOf(row) !== moved.restsOn;
-    if (!isStray) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  const listening = new AbortController();
-  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'])
-    window.addEventListener(type, judge, { capture: true, signal: listening.signal });
-  return () => listening.abort();
-};
-
-let latest: Pointed = 'away';
-const watchers = new Set<() => void>();
-let stopFollowing = () => {};
-
-const followRows = (watcher: () => void): (() => void) => {
-  if (watchers.size === 0) {
-    const stops = [
-      dropStrayPresses(),
-      followPointer('.ag-row', (next) => {
-        latest = next instanceof Element && isScrolled(next) ? 'on its way' : next;
-        for (const tell of watchers) tell();
-      }),
-    ];
-    stopFollowing = () => {
-      for (const stop of stops) stop();
-    };
-  }
-  watchers.add(watcher);
-  return () => {
-    watchers.delete(watcher);
-    if (watchers.size > 0) return;
-    stopFollowing();
-    latest = 'away';
-  };
-};
-
-/** Where the pointer is among the rows of all grids. They hear of it together. */
-export const usePointedRow = (): Pointed => useSyncExternalStore(followRows, () => latest);
 
 /** What the grid shows, without its gaps. */
 export const shownRows = <Row>(api: GridApi<Row>): IRowNode<Row>[] => {
@@ -107,21 +47,20 @@ export const stepOverGaps = ({
 };
 
 interface Stillness {
-  pointed: Pointed;
+  isStill: boolean;
   /** The rows of another account take no place of theirs. */
   accountId: number;
 }
 
-/** While the pointer is over rows, each has a gap in reserve, for the case that it goes or falls out of the grid's filter. */
+/** While no row may move, each has a gap in reserve, for the case that it goes or falls out of the grid's filter. */
 export const useGapsInReserve = <Row extends object>(
   rows: Row[],
   idOf: RowIdOf<Row>,
-  { pointed, accountId }: Stillness,
+  { isStill, accountId }: Stillness,
 ): Row[] => {
-  const isStill = pointed !== 'away';
   const reserve = useMemo(() => ({ isStill, accountId, gaps: new Map<string, Row>() }), [isStill, accountId]);
   return useMemo(() => {
-    if (pointed === 'away') return rows;
+    if (!reserve.isStill) return rows;
     for (const row of rows) {
       const id = idOf(row);
       if (reserve.gaps.has(id)) continue;
@@ -130,7 +69,7 @@ export const useGapsInReserve = <Row extends object>(
       reserve.gaps.set(id, gap);
     }
     return [...rows, ...reserve.gaps.values()];
-  }, [reserve, rows, idOf, pointed]);
+  }, [reserve, rows, idOf]);
 };
 
 /** What the trader himself has sorted and filtered by. */
@@ -140,27 +79,34 @@ const arrangementOf = (api: GridApi): string =>
     api.getFilterModel(),
   ]);
 
-/**
- * Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. Once the
- * pointer rests, empty places below it close up.
- */
+const idOfPlace = (node: IRowNode) => keptIds.get(node.data) ?? node.id;
+
+const isPointedAt = (node: IRowNode): boolean => {
+  const id = idOfPlace(node);
+  return [id, `gap ${id}`].includes(pointedRowId());
+};
+
+/** New rows come where others have gone, but not under the pointer, and else last. */
+const fillPlaces = (last: readonly IRowNode[], rows: readonly IRowNode[], gaps: readonly IRowNode[]) => {
+  const places = new Set(last.map(idOfPlace));
+  const known = rows.filter((node) => places.has(idOfPlace(node)));
+  const fresh = rows.filter((node) => !places.has(idOfPlace(node)));
+  const gapOf = (gone: IRowNode) =>
+    (isPointedAt(gone) ? undefined : fresh.shift()) ?? gaps.find((gap) => idOfPlace(gap) === idOfPlace(gone));
+  const kept = inTheirPlaces(last, known, { idOf: idOfPlace, gapOf });
+  return [...kept, ...fresh];
+};
+
+/** Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. */
 export const createPlaceKeeper = () => {
   let last: IRowNode[] = [];
   let arrangement: string | undefined;
-  return (pointed: Pointed) =>
-    ({ api, nodes }: PostSortRowsParams): void => {
-      const before = arrangement;
-      arrangement = arrangementOf(api);
-      const rows = nodes.filter((node) => !isGap(node));
-      const gaps = new Map(nodes.filter(isGap).map((node) => [keptIds.get(node.data), node]));
-      const idOf = (node: IRowNode) => keptIds.get(node.data) ?? node.id;
-      const restsOn = pointed instanceof Element && keptIdOf(pointed);
-      const restsAt = restsOn ? last.findIndex((node) => idOf(node) === restsOn) : last.length;
-      const closesUp = (node: IRowNode) => isGap(node) && last.indexOf(node) > restsAt;
-      const gapOf = (gone: IRowNode) => (closesUp(gone) ? undefined : gaps.get(idOf(gone)));
-      const isStill = gaps.size > 0 && arrangement === before;
-      if (isStill && pointed instanceof Element && last.some(closesUp)) noteMoved(pointed);
-      last = isStill ? inTheirPlaces(last, rows, { idOf, gapOf }) : rows;
-      nodes.splice(0, nodes.length, ...last);
-    };
+  return ({ api, nodes }: PostSortRowsParams): void => {
+    const before = arrangement;
+    arrangement = arrangementOf(api);
+    const rows = nodes.filter((node) => !isGap(node));
+    const gaps = nodes.filter(isGap);
+    last = gaps.length > 0 && arrangement === before ? fillPlaces(last, rows, gaps) : rows;
+    nodes.splice(0, nodes.length, ...last);
+  };
 };

@@ -69,13 +69,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   return (
     <Box
       ref={area}
-      sx={{
-        display: 'grid',
-        gridTemplateColumns: 'minmax(0, 1fr)',
-        gridTemplateRows: 'repeat(3, auto)',
-        alignItems: 'start',
-        gap: 1,
-      }}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignItems: 'start', gap: 1 }}
     >
       <Panel
         title="Sell Positions"
