@@ -1,5 +1,5 @@
 import type { OrderLeg } from '../execution';
-import type { InstrumentId } from '../model';
+import type { InstrumentId, TradingSymbol } from '../model';
 import type { RuleMark } from './ruleMark';
 
 type OptionType = 'CE' | 'PE';
@@ -438,6 +438,16 @@ export interface SafeExitWishes {
   clearSlTarget?: boolean;
   /** Switch the account off also when it holds nothing. */
   switchOffWhenFlat?: boolean;
+}
+
+/** A straddle or strangle rule that has ended without the trader's doing. */
+export interface EndedRule {
+  accountId: number;
+  /** Its label. */
+  account: string;
+  indexId: InstrumentId;
+  outcome: string;
+  legs: readonly TradingSymbol[];
 }
 
 /** One line of the active-rules list. */

@@ -6,6 +6,7 @@ import type {
   AutoDeltaRule,
   CalendarRule,
   ChurningRule,
+  EndedRule,
   LimitKind,
   MtmMultiplierRule,
   MultilegRule,
@@ -56,5 +57,7 @@ export const storedRulesAside = (mode: TradingMode) =>
 
 export const keptSafeExits =
   ledgerPart<(readonly [accountId: number, wishes: SafeExitWishes])[]>('safeExits');
+/** Those whose legs no rule watches. */
+export const keptEndedRules = ledgerPart<EndedRule[]>('endedRules', { outlivesNight: true });
 /** What the switch to paper trading has ended, until the trader has read it. */
 export const keptEndedLive = ledgerPart<string>('endedLive', { outlivesNight: true });

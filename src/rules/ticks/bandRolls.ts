@@ -1,9 +1,16 @@
 import type { OrderLeg } from '../../execution';
 import { type MarketTick, syntheticFuturesPriceKey } from '../../marketdata';
-import { type InstrumentId, type NavInsData, navInsDataKey, now, type PositionsStoryRow } from '../../model';
+import {
+  type InstrumentId,
+  type NavInsData,
+  navInsDataKey,
+  now,
+  type PositionsStoryRow,
+  readSymbol,
+} from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
-import { readStrikeKey, storyOf } from '../engines/heldPositions';
+import { closingLeg, readStrikeKey, storyOf } from '../engines/heldPositions';
 import {
   type BandKind,
   type BandRule,
@@ -13,8 +20,9 @@ import {
   rollNameOf,
   strikesOf,
 } from '../engines/rolling/bandRules';
+import { tellEnded } from '../engines/rolling/endedBandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endIfMissing, endIfNotSelected } from '../engines/rolling/refusedBandRolls';
+import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
@@ -32,6 +40,26 @@ const decideBandRoll = (
     const { strike, underlying } = readStrikeKey(key);
     return legsOfRoll(direction, strike, rows, underlying, selection, type, rule.shiftingPoints);
   });
+
+/** Whether as much is held there on the other side, as a hedge perhaps: then the order opens nothing. */
+const onlyCloses = ({ tradingSymbol, action, netQuantity }: OrderLeg, rows: readonly PositionsStoryRow[]) =>
+  rows.some(
+    (row) =>
+      row.tradingSymbol === tradingSymbol &&
+      closingLeg(row).action === action &&
+      Math.abs(row.netQuantity) >= Math.abs(netQuantity),
+  );
+
+/** What a roll leaves where that is no call and put that the rule could roll again, and why. */
+const lastLegs = (orders: readonly OrderLeg[], rows: readonly PositionsStoryRow[]) => {
+  const entries = orders.filter(({ isExit }) => !isExit);
+  const met = entries.filter((leg) => onlyCloses(leg, rows));
+  const positions = met.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  const legs = orders.filter((leg) => !met.includes(leg));
+  if (positions) return { legs, why: `it was to roll onto the position in ${positions}` };
+  const types = new Set(entries.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type));
+  return types.size === 1 ? { legs, why: 'it had one leg only' } : undefined;
+};
 
 const logContextOf = (rule: BandRule, ltp: number) => {
   const { upperBound, lowerBound, isSynth, nextInterval, shiftingPoints } = rule;
@@ -53,17 +81,24 @@ interface Break {
   price: number;
 }
 
-const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Promise<void> => {
+interface BandRoll {
+  orders: OrderLeg[];
+  /** Where the rule has ended with it. */
+  last: ReturnType<typeof lastLegs>;
+}
+
+const placeRoll = async (broken: Break, { orders, last }: BandRoll, page: TickPage): Promise<void> => {
   const { kind, rule, indexId, price } = broken;
   const { cache, primary } = page;
   const name = rollNameOf(kind, rule);
-  const rows = storyOf(cache, primary.id) ?? [];
   const placedAt = performance.now();
   tellTraded(`${kind} rule`, orders);
   void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
-  await ordersEnded(page, name);
+  const ended = ordersEnded(page, name);
+  if (last) return tellEnded(cache, primary, broken, { ...last, orders: ended });
+  await ended;
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
-  await endIfMissing({ kind, rule, indexId, orders, rows, placedAt }, page);
+  await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);
 };
 
 const rollBand = (broken: Break, page: TickPage): void => {
@@ -80,13 +115,15 @@ const rollBand = (broken: Break, page: TickPage): void => {
   if (mustWait(page, name, closed) || isOverStrikeLimit(cache, name, direction, orders)) return;
   // Another rule may have come to the same strike, with a band of its own.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
+  const last = lastLegs(orders, rows);
   changeBandRules(cache, kind, indexId, (rules) => {
     const its = rules.find(isIt);
-    return rules.map((each) =>
-      each === its ? { ...each, isApplied: true, appliedAction: direction } : each,
-    );
+    return rules.flatMap((each) => {
+      if (each !== its) return each;
+      return last ? [] : { ...each, isApplied: true, appliedAction: direction };
+    });
   });
-  if (orders.length > 0) void placeRoll(broken, orders, page);
+  if (orders.length > 0) void placeRoll(broken, { orders, last }, page);
   else endIfNotSelected(broken, page);
 };
 

@@ -15,6 +15,7 @@ import {
   rolledRule,
   rollNameOf,
 } from './bandRules';
+import { goOnNamingLegs } from './endedBandRules';
 import { endRulesCutOff, tellIfRolledAway } from './refusedBandRolls';
 import { changeBandRules, readBandRules } from './ruleLists';
 
@@ -84,6 +85,8 @@ export const useBandRuleKeeping = (): void => {
   });
   const isLoaded = story !== undefined;
   useWhenChanged([isLoaded], () => {
-    if (isLoaded) endRulesCutOff(cache, indexIds);
+    if (!isLoaded) return;
+    goOnNamingLegs(cache);
+    endRulesCutOff(cache, indexIds);
   });
 };

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { FlowResult } from '../../../execution';
 import { registerBookReader, registerOrderBook, sideOrdersOf } from '../../../execution/page';
 import { atmValuesKey, writeQuote } from '../../../marketdata';
@@ -17,16 +17,23 @@ import type { RollingRule, RollingRuleRow } from '../../records';
 import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
 import { held, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
 import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
+import { goOnNamingLegs } from './endedBandRules';
 import { keepBandRules } from './keepBandRules';
 import { endRulesCutOff } from './refusedBandRolls';
 import { addRollingRule, deleteRule, halfIntervalRules } from './rollingBook';
 import { followRollingRules } from './rollingEngine';
 import { validateForm } from './validateForm';
 
+/** The notice that stays. */
+const board = vi.hoisted(() => ({ standing: '' }));
 vi.mock('notistack', async (original) => ({
   ...(await original()),
-  closeSnackbar: vi.fn(),
-  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(() => {
+    board.standing = '';
+  }),
+  enqueueSnackbar: vi.fn((text, options) => {
+    if (options?.persist) board.standing = String(text);
+  }),
 }));
 
 const NIFTY = InstrumentIDs.NIFTY!;
@@ -55,7 +62,14 @@ const keep = (...rows: Parameters<ManagedBook['hold']>) =>
   keepBandRules(book.cache, [NIFTY], book.hold(...rows));
 const straddleAt = (strike: number, size = -65) => [held(`CE ${strike}`, size), held(`PE ${strike}`, size)];
 beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   book = openManagedBook();
+});
+afterEach(async () => {
+  book.hold();
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  expect(board.standing).toBe('');
 });
 
 it('rolls a straddle once, and arms it round the broken bound when the new legs are there', () => {
@@ -95,8 +109,7 @@ it('arms a rule only when its own roll is over: a neighbour may still leave the 
 });
 
 /** Fills each order of the rules at once. Answers what sells a lot of each option. */
-const fillAll = () => {
-  const legs: Record<string, number> = {};
+const fillAll = (legs: Record<string, number> = {}) => {
   const show = () => keep(...Object.entries(legs).map(([option, size]) => held(option, size)));
   const { placeLegs } = book.page;
   book.page.placeLegs = (input) => {
@@ -130,12 +143,14 @@ it('comes to rest when two straddles have met at one strike, and names what no r
     'roll: exit BUY 130 CE 24050, SELL 130 CE 24100, exit BUY 130 PE 24050, SELL 130 PE 24100',
   ]);
   expect(book.lines()).toEqual([expect.stringContaining('straddle 24100-NIFTY')]);
-  const notices = vi.mocked(enqueueSnackbar).mock.calls.map(([text, options]) => [options?.variant, text]);
   const ended = 'another rule has moved a leg, and the rule has ended.';
-  expect(notices.filter(([, text]) => String(text).includes(ended))).toEqual([
-    ['info', `Straddle 24050-NIFTY: ${ended}`],
-    ['error', `Strangle 24050-NIFTY-23800-NIFTY: ${ended} No rule watches NIFTY 29DEC2026 PE 23800 now.`],
-  ]);
+  expect(enqueueSnackbar).toHaveBeenCalledWith(`Straddle 24050-NIFTY: ${ended}`, {
+    variant: 'info',
+    brokerId: 'xts',
+  });
+  expect(board.standing).toBe(
+    `xts: Strangle 24050-NIFTY-23800-NIFTY: ${ended} No rule watches NIFTY 29DEC2026 PE 23800 now.`,
+  );
 });
 
 it.each([strangle, forAll])('names no leg of an ended rule that another one still watches', async (other) => {
@@ -154,6 +169,58 @@ it.each([strangle, forAll])('names no leg of an ended rule that another one stil
   );
 });
 
+const rollOntoHedge = async (row: RollingRuleRow, hedges: Record<string, number>) => {
+  vi.mocked(enqueueSnackbar).mockClear();
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  goOnNamingLegs(book.cache);
+  const sell = fillAll({ ...hedges });
+  sell(...(row === straddle ? ['CE 24000', 'PE 24000'] : ['CE 24200', 'PE 23800']));
+  addRollingRule(row, place());
+  book.tick(NIFTY, 24_101);
+  await settle();
+  return sell;
+};
+
+it.each<[string, RollingRuleRow, hedges: Record<string, number>, left: string]>([
+  ['a call', straddle, { 'CE 24050': 65 }, 'PE 24050'],
+  ['more puts than it has sold', straddle, { 'PE 24050': 130 }, 'CE 24050'],
+  ['both', straddle, { 'CE 24050': 65, 'PE 24050': 65 }, ''],
+  ['more calls than a strangle has sold', strangle, { 'CE 24250': 130 }, 'PE 23850'],
+])('a rule that rolls onto his hedge, %s, ends and names what it leaves', async (_, row, hedges, left) => {
+  const sell = await rollOntoHedge(row, hedges);
+  const named = left && ` No rule watches NIFTY 29DEC2026 ${left} now.`;
+  expect(board.standing || vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(
+    new RegExp(`onto the position in .*, and the rule has ended.${named}$`),
+  );
+  // Sold again by hand, the hedge wakes no rule.
+  sell(...Object.keys(hedges));
+  expect(book.lines()).toEqual([]);
+});
+
+it('goes on with a rule whose new leg is larger than the hedge there', async () => {
+  await rollOntoHedge(straddle, { 'CE 24050': 30 });
+  expect([book.lines(), board.standing]).toEqual([[expect.stringContaining('24050-NIFTY')], '']);
+});
+
+it('names the legs of an ended rule on the next page as well, until they are closed', async () => {
+  await rollOntoHedge(straddle, { 'CE 24050': 65 });
+  const story = book.cache.getQueryData(positionsStoryKey(1))!;
+  dispatchEvent(new Event('pagehide'));
+  book.hold();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(board.standing).toBe('');
+
+  const cache = createQueryCache();
+  goOnNamingLegs(cache);
+  await vi.advanceTimersByTimeAsync(20_000);
+  cache.setQueryData(positionsStoryKey(1), story);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(board.standing).toContain('No rule watches NIFTY 29DEC2026 PE 24050 now.');
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(board.standing).toBe('');
+});
+
 it('rolls both legs of a strangle in one call, and fires again when it is submitted again', async () => {
   book.hold(held('CE 24200', -65), held('PE 23800', -130), held('PE 24200', 65));
   for (const price of [23_899, 23_898]) {
@@ -165,15 +232,13 @@ it('rolls both legs of a strangle in one call, and fires again when it is submit
   expect(book.sent).toEqual([roll, roll]);
 });
 
-it.each<[string, string[], string[], number]>([
-  ['taken and late in the positions', [], [], 0],
-  ['refused at one strike', ['PE 24050'], [], 1],
-  ['refused altogether', ['CE 24050', 'PE 24050'], [], 1],
-  ['netted against his hedge', [], ['CE 24050'], 1],
+it.each<[string, string[], number]>([
+  ['taken and late in the positions', [], 0],
+  ['refused at one strike', ['PE 24050'], 1],
+  ['refused altogether', ['CE 24050', 'PE 24050'], 1],
 ])(
   'a straddle whose new legs are %s has ended or not, and names what no rule watches',
-  async (_, refused, hedges, count) => {
-    vi.useFakeTimers();
+  async (_, refused, count) => {
     vi.mocked(enqueueSnackbar).mockClear();
     book.answer.mockImplementation(async () => {
       for (const option of ['CE 24050', 'PE 24050']) {
@@ -184,18 +249,16 @@ it.each<[string, string[], string[], number]>([
       }
       return 'successful';
     });
-    book.hold(...straddleAt(24_000), ...hedges.map((option) => held(option, 65)));
+    book.hold(...straddleAt(24_000));
     addRollingRule(straddle, place());
     book.tick(NIFTY, 24_101);
     await vi.advanceTimersByTimeAsync(60_000);
-    const notices = vi.mocked(enqueueSnackbar).mock.calls.filter(([, options]) => options?.persist);
-    expect([getStoredValue(storedStraddleRules(NIFTY))?.length, notices.length]).toEqual([1 - count, count]);
-    if (count > 0) expect(notices[0]?.[0]).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+    expect(getStoredValue(storedStraddleRules(NIFTY))).toHaveLength(1 - count);
+    expect(board.standing).toContain(count > 0 ? 'CE 24000, NIFTY 29DEC2026 PE 24000' : '');
 
     // Another straddle at the new strike belongs to the trader.
     keep(...straddleAt(24_000, 0), ...straddleAt(24_050));
     expect(book.lines()).toHaveLength(1 - count);
-    vi.useRealTimers();
   },
 );
 
@@ -204,8 +267,7 @@ it.each([
   ['are there', straddleAt(24_050), 'SELL 65 PE 24000', 1],
   ['wait at the broker', straddleAt(24_000, 0), 'SELL 65 PE 24050', 1],
   ['are late in the positions', straddleAt(24_000), 'SELL 65 PE 24000', 1],
-])('a straddle whose roll a reload has cut off: its new legs %s', async (_, data, order, left) => {
-  vi.useFakeTimers();
+])('a straddle whose roll a reload has cut off: its new legs %s', async (legs, data, order, left) => {
   vi.mocked(enqueueSnackbar).mockClear();
   book.answer.mockImplementation(() => {
     sideOrdersOf(book.cache, 1, held('CE 24050', 0).tradingSymbol, 'SELL').add({ quantity: 65 });
@@ -229,9 +291,12 @@ it.each([
     sellsAgain: () => true,
     withdraw: async () => {},
   });
-  // Asked only where they still show the old legs.
-  const lacksRoll = () => true;
-  registerBookReader(cache, 1, async () => true, lacksRoll);
+  registerBookReader(
+    cache,
+    1,
+    async () => true,
+    () => legs.includes('late'),
+  );
   endRulesCutOff(cache, [NIFTY]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([
@@ -239,7 +304,6 @@ it.each([
     vi.mocked(enqueueSnackbar).mock.calls.filter(([text]) => String(text).includes('the rule has ended'))
       .length,
   ]).toEqual([left, 1 - left]);
-  vi.useRealTimers();
 });
 
 it('stays armed after a reload until positions and expiry are known', () => {
@@ -265,11 +329,7 @@ it('ends a rule whose band is left while another contract is selected, and names
   book.cache.setQueryData(navInsDataKey, { ...selection, instrumentName: 'SENSEX' });
   book.tick(NIFTY, 24_101);
   expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
-  const [notice, options] = vi.mocked(enqueueSnackbar).mock.lastCall!;
-  expect([notice, options?.persist]).toEqual([
-    expect.stringContaining('CE 24000, NIFTY 29DEC2026 PE 24000'),
-    true,
-  ]);
+  expect(board.standing).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
 });
 
 it('removes a rule with a closed leg for good, but not for one of another expiry', () => {

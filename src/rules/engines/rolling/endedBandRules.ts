@@ -1,0 +1,105 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { enqueueSnackbar } from 'notistack';
+import { LATE_POSITIONS_MS } from '../../../execution';
+import { noteChange, openLedger } from '../../../execution/page';
+import { createStandingNotice } from '../../../marketdata/page';
+import {
+  accountLabel,
+  type BrokerAccount,
+  type InstrumentId,
+  type PositionsStoryRow,
+  pause,
+  perPage,
+  type TradingSymbol,
+} from '../../../model';
+import type { EndedRule } from '../../records';
+import { keptEndedRules } from '../../storedKeys';
+import { storyOf } from '../heldPositions';
+import { type BandKind, type BandRule, bandKinds, isLegOf, rollNameOf } from './bandRules';
+import { positionsToRoll } from './decideRolling';
+import { readBandRules, readRollingRules } from './ruleLists';
+
+const LOOK_AGAIN_MS = 1000;
+
+/** A straddle or strangle rule in the list of its underlying. */
+export interface ListedRule {
+  kind: BandKind;
+  rule: BandRule;
+  indexId: InstrumentId;
+}
+
+/** Another rule of the rolling form may roll the leg as well. */
+const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStoryRow): boolean =>
+  readRollingRules(cache, indexId).some((rule) => positionsToRoll(rule, [leg]).length > 0) ||
+  bandKinds.some((kind) =>
+    readBandRules(cache, kind, indexId).some((rule) => !rule.isApplied && isLegOf(rule, leg.tradingSymbol)),
+  );
+
+/** The legs that are open and that no rule watches; nothing while the positions are being read anew. */
+const leftAlone = (
+  cache: QueryClient,
+  { accountId, indexId, legs }: EndedRule,
+): TradingSymbol[] | undefined =>
+  storyOf(cache, accountId)
+    ?.filter((row) => row.netQuantity !== 0 && legs.includes(row.tradingSymbol))
+    .filter((leg) => !isWatched(cache, indexId, leg))
+    .map(({ tradingSymbol }) => tradingSymbol);
+
+/** Those whose legs are named. The next page goes on with them. */
+const endedOn = perPage(() => new Set<EndedRule>());
+
+interface Telling {
+  /** The orders of its last roll, while they are on their way. */
+  orders?: Promise<unknown>;
+  /** How its end is told where no leg is left alone. */
+  otherwise?: 'error' | 'info';
+}
+
+/** Names the legs for as long as one is open and no other rule watches it. */
+const nameLegs = async (cache: QueryClient, ended: EndedRule, { orders, otherwise }: Telling = {}) => {
+  const { outcome, account } = ended;
+  const notice = createStandingNotice();
+  endedOn(cache).add(ended);
+  noteChange(cache);
+  if (orders) await orders;
+  if (otherwise && !leftAlone(cache, ended)?.length)
+    enqueueSnackbar(outcome, { variant: otherwise, brokerId: account });
+  // A list of positions may lack a leg for some seconds.
+  for (let seenAt = performance.now(); performance.now() - seenAt < LATE_POSITIONS_MS.usual; ) {
+    const legs = leftAlone(cache, ended);
+    if (legs?.length === 0) notice.takeDown();
+    else seenAt = performance.now();
+    if (legs?.length) notice.show(`${outcome} No rule watches ${legs.join(', ')} now.`, account);
+    await pause(LOOK_AGAIN_MS);
+  }
+  endedOn(cache).delete(ended);
+  noteChange(cache);
+};
+
+interface Ending extends Telling {
+  why: string;
+  /** What the rule has left, open or not. */
+  legs: readonly Pick<PositionsStoryRow, 'tradingSymbol'>[];
+}
+
+export const tellEnded = (
+  cache: QueryClient,
+  primary: BrokerAccount,
+  { kind, rule, indexId }: ListedRule,
+  { why, legs, orders, otherwise = 'error' }: Ending,
+): void => {
+  const ended = {
+    accountId: primary.id,
+    account: accountLabel(primary),
+    indexId,
+    outcome: `${rollNameOf(kind, rule)}: ${why}, and the rule has ended.`,
+    legs: legs.map(({ tradingSymbol }) => tradingSymbol),
+  };
+  void nameLegs(cache, ended, { orders, otherwise });
+};
+
+/** What the last page has named may still be open. */
+export const goOnNamingLegs = (cache: QueryClient): void => {
+  for (const ended of openLedger(cache, keptEndedRules, () => [...endedOn(cache)]) ?? [])
+    void nameLegs(cache, ended);
+};
