@@ -12,11 +12,6 @@ export const buildWhenStale = async () => {
   const startedAt = new Date();
   if (existsSync(stamp) && newestChange(sources()) <= statSync(stamp).mtimeMs) return;
 
-  if (/[#?]/.test(root)) {
-    console.error(`Pavona cannot be built in a folder with "#" or "?" in its path: ${root}`);
-    process.exit(1);
-  }
-
   // Built aside and then put in place at once, so that nobody finds half of it.
   const fresh = `${output}.${process.pid}`;
   try {

@@ -24,9 +24,17 @@ const checkNode = () => {
   process.exit(1);
 };
 
+/** The build tools take what follows such a sign for a part of an address. An installed copy needs none. */
+const checkFolder = () => {
+  if (!/[#?]/.test(root) || !existsSync(join(root, 'src'))) return;
+  console.error(`Pavona cannot be built in a folder with "#" or "?" in its path. Move it: ${root}`);
+  process.exit(1);
+};
+
 /** Installs the dependencies unless they are there and current. */
 export const ensureDependencies = () => {
   checkNode();
+  checkFolder();
   if (areDependenciesCurrent()) return;
   if (lstatSync(join(root, 'node_modules'), { throwIfNoEntry: false })?.isSymbolicLink()) {
     // npm would empty the folder behind the link, and another copy of the program lives on that.

@@ -43,7 +43,7 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   /** By symbol, with those that have expired: who holds or watches one still asks for it. */
   #everListed = new Map<string, Contract>();
   #ids = new Map<BrokersAlias, Map<string, Contract | Spot>>();
-  #date = new Date(now()).toDateString();
+  #day = new Date(now()).toDateString();
   /** The time for which options are priced. They age with the next move, not by themselves: nobody would hear of it. */
   #pricedAt = now();
   #symbols = new Map<BrokersAlias, Map<string, Contract>>();
@@ -59,6 +59,11 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
         { name, value, high: value, low: value, previousClose: value },
       ]),
     );
+  }
+
+  /** The date whose contracts it lists. */
+  get day(): string {
+    return this.#day;
   }
 
   /** What trades today. */
@@ -111,9 +116,9 @@ export class Market extends EventEmitter<{ tick: []; day: [] }> {
   /** Takes over the clock's time, and begins a new day once it shows another date. */
   followClock(): void {
     this.#pricedAt = now();
-    const date = new Date(now()).toDateString();
-    if (date === this.#date) return;
-    this.#date = date;
+    const day = new Date(now()).toDateString();
+    if (day === this.#day) return;
+    this.#day = day;
     this.#listContracts(now());
     for (const spot of this.spots.values()) {
       spot.previousClose = spot.value;

@@ -114,6 +114,13 @@ const kambalaRow = (contract: Contract): KambalaInstrument => ({
   TradingSymbol: contract.symbols.Kambala,
 });
 
+/** Every market lists the same contracts on a day, and a test opens many of them. */
+let made = { day: '', files: new Map<string, Answer>() };
+const filesOf = (day: string) => {
+  if (made.day !== day) made = { day, files: new Map() };
+  return made.files;
+};
+
 /** The store of the nine instrument files. Each is made when a day first asks for it. */
 export const instrumentFiles = (market: Market): Service => {
   const files: Record<string, () => unknown> = {
@@ -127,8 +134,6 @@ export const instrumentFiles = (market: Market): Service => {
     greek_filtered_data: () => market.contracts.map(greekRow),
     kambala_filtered_data: () => market.contracts.map(kambalaRow),
   };
-  const made = new Map<string, Answer>();
-  market.on('day', () => made.clear());
 
   const answer =
     (name: string, make: () => unknown): Handler =>
@@ -137,10 +142,11 @@ export const instrumentFiles = (market: Market): Service => {
         request.header('x-api-key') === instrumentKeys.id &&
         request.header('x-api-secret') === instrumentKeys.secret;
       refuseUnless(isKnown, 'Access denied', 403);
-      let file = made.get(name);
+      const today = filesOf(market.day);
+      let file = today.get(name);
       if (!file) {
         file = { status: 200, text: Buffer.from(JSON.stringify(make())) };
-        made.set(name, file);
+        today.set(name, file);
       }
       return file;
     };

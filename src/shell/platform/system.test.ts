@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { openExternal } from './system';
+import { blockSuspension, openExternal } from './system';
 
 vi.mock('node:timers/promises', { spy: true });
 
@@ -13,13 +13,17 @@ it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help'])('never opens %s
   await expect(openExternal(address)).rejects.toThrow();
 });
 
+/** Puts a program of the system's in place of its own, for as long as the deed takes. */
+const withProgram = async (name: string, script: string, deed: () => Promise<unknown>) => {
+  const folder = mkdtempSync(join(tmpdir(), 'pavona-system-'));
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  await deed().finally(() => rmSync(folder, { recursive: true }));
+};
+
 describe.runIf(process.platform === 'linux')("the system's opener", () => {
-  const openWith = async (script: string) => {
-    const folder = mkdtempSync(join(tmpdir(), 'pavona-opener-'));
-    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
-    await openExternal('https://broker.test/').finally(() => rmSync(folder, { recursive: true }));
-  };
+  const openWith = (script: string) =>
+    withProgram('xdg-open', script, () => openExternal('https://broker.test/'));
 
   it('may stay as the browser that it has opened', () => openWith('exec sleep 4'));
 
@@ -27,5 +31,15 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
     // On a busy machine even a failure may take longer than an opener is given.
     vi.mocked(wait).mockReturnValueOnce(new Promise(() => {}));
     await expect(openWith('exit 3')).rejects.toThrow('The system has no program that opens this address.');
+  });
+});
+
+it.runIf(process.platform === 'linux')('says that the system refuses to stay awake', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await withProgram('systemd-inhibit', 'exit 1', async () => {
+    blockSuspension();
+    await vi.waitFor(() =>
+      expect(warn).toHaveBeenCalledWith(expect.stringContaining('The computer may go to sleep')),
+    );
   });
 });

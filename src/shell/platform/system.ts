@@ -29,9 +29,16 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
 /** Keeps the system awake for as long as this process lives. */
 export const blockSuspension = (): void => {
   const [program, ...options] = SLEEP_BLOCKERS[process.platform] ?? linuxSleepBlocker();
-  spawn(program!, options, { stdio: 'ignore', windowsHide: true }).on('error', (error) =>
-    console.warn('The system may go to sleep:', error.message),
-  );
+  const warn = (reason: string) =>
+    console.warn(`The computer may go to sleep, and no stop loss acts then: ${reason}`);
+  // Ctrl-C must not end it before this process: it waits for that itself.
+  spawn(program!, options, {
+    stdio: 'ignore',
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
+    .on('error', ({ message }) => warn(message))
+    .on('exit', () => warn(`${program} does not keep it awake`));
 };
 
 const linuxSleepBlocker = () => [
