@@ -118,6 +118,19 @@ playMoments({
       await fillStopOrder(play);
     },
   },
+  'an MTM stop loss fills beside no stop order that the price passes a moment later': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+      await pass(1000);
+      play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 300 });
+      play.moveTo(24_512);
+      await pass(100);
+      for (const spot of [24_560, 24_505]) play.moveTo(spot);
+      await pass(10_000);
+    },
+  },
   'where the price comes back after its fill, the program closes what that exit has kept from it': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {

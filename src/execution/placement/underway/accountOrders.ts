@@ -17,6 +17,8 @@ type Lacks = (tradingSymbol: TradingSymbol) => boolean;
 export interface ListedOrder extends OpenOrder {
   tradingSymbol: TradingSymbol;
   side: Side;
+  /** Of a stop order, also one whose price has not been passed. */
+  stopPrice?: number;
   /** Placed by the program. */
   isOwn?: boolean;
   /** Why its broker has rejected it. */
