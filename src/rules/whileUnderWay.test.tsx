@@ -280,6 +280,20 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD }],
   },
+  'a target that has begun to close is carried out whole, though the page goes and its price goes back': {
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE], 'cuts short')];
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(1000);
+      ends.push(play.refuse(PRIMARY, [CE]));
+      await play.reload();
+      play.moveTo(24_500);
+      await pass(3000);
+      for (const end of ends) end();
+    },
+  },
   'what he closes himself does not pay what has filled already of an exit that is cut short': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
     holds: [{ [CE]: -2 * HELD * LOT }],
