@@ -72,6 +72,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'nobody says that a position may still be open whose exit he has cancelled himself': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(15_000);
+      await takeBackExit(play, 'Cancelled by user');
+      await pass(10_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'nor does he lose it who does so at once': {
     settings: AT_LIMIT,
     happens: async (play) => {

@@ -293,11 +293,16 @@ class FactsOfDebt {
     return isPrimaryClosing(this.cache, this.debt);
   }
 
-  /** He has cancelled an exit by hand. Where the family trades alone, there is none of the primary's to wait for. */
+  /** He has cancelled an exit by hand himself, here or at the primary, and nothing of it waits here. */
   get isTakenBack(): boolean {
-    const { cache, exit, debt, exits, isByHand } = this;
-    const isOver = debt.reason === undefined && exits.day.hasEndedByHand(exit, debt.since);
-    return isByHand && isFamilyAlone(cache) && isOver;
+    const { exit, debt, exits, isByHand, resting } = this;
+    if (!isByHand || resting > 0) return false;
+    return exit.isTakenBack === true || exits.day.hasTakenBack(exit, debt.since);
+  }
+
+  /** There is no exit of the primary's to wait for, or to make up for. */
+  get isFamilyAlone(): boolean {
+    return isFamilyAlone(this.cache);
   }
 
   /** Of a target: its price has gone back before any of it was closed. */
