@@ -66,6 +66,7 @@ export { notifyThrottled } from './placement/tell/notifyThrottled';
 export {
   countOutsideTrade,
   type ListedOrder,
+  noteUnlisted,
   orderBookOf,
   readAccountBooks,
   readOpenOrders,

@@ -18,8 +18,8 @@ export {
   ordersIn,
   ownPendingOrders,
 } from './orderRows/openOrders';
+export { isClosed } from './positions/endedPositions';
 export { useCopyTradingPositions } from './positions/hooks';
-export { mayLackLastPage } from './positions/newestPositions';
 export {
   blankSlTarget,
   clearedSlTarget,

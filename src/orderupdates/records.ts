@@ -23,6 +23,11 @@ export interface ClosedPositions {
   isAll: boolean;
 }
 
+/** The most that the positions have shown of an option's trades today, and since when, in milliseconds since 1970. */
+export interface TradedToday extends Pick<PositionsStoryRow, 'closedBuyQuantity' | 'closedSellQuantity'> {
+  since: number;
+}
+
 /** An XTS order or trade event on its way through the interactive port. */
 export interface InteractivePortMessage {
   type: 'ORDER' | 'TRADE';

@@ -1,4 +1,4 @@
-import type { InstrumentId } from '../model';
+import type { InstrumentId, TradingSymbol } from '../model';
 import { encipheredEntry, ledgerPart } from '../model/storage/storedKey';
 import type {
   ClosedPositions,
@@ -6,6 +6,7 @@ import type {
   SlTargetKind,
   SlTargetRecord,
   SpotWiseSlTargetEntry,
+  TradedToday,
 } from './records';
 
 export const storedSlTarget = (kind: SlTargetKind, instrumentId: InstrumentId) =>
@@ -21,3 +22,6 @@ export const keptStops = ledgerPart<string[]>('stops');
 
 /** By `list`, as `CachedPositions` has it. */
 export const keptClosed = ledgerPart<[list: string, ClosedPositions][]>('closed');
+
+/** What the primary's positions have shown as traded today. */
+export const keptTraded = ledgerPart<{ list: string; options: [TradingSymbol, TradedToday][] }>('traded');

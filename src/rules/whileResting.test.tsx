@@ -72,6 +72,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'nobody says that a position may still be open whose exit he has cancelled himself': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(15_000);
+      await takeBackExit(play, 'Cancelled by user');
+      await pass(10_000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'nor does he lose it who does so at once': {
     settings: AT_LIMIT,
     happens: async (play) => {
@@ -116,6 +127,19 @@ playMoments({
       await restExit(play);
       await pass(10_000);
       await fillStopOrder(play);
+    },
+  },
+  'an MTM stop loss fills beside no stop order that the price passes a moment later': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+      await pass(1000);
+      play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 300 });
+      play.moveTo(24_512);
+      await pass(100);
+      for (const spot of [24_560, 24_505]) play.moveTo(spot);
+      await pass(10_000);
     },
   },
   'where the price comes back after its fill, the program closes what that exit has kept from it': {

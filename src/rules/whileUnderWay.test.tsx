@@ -96,16 +96,6 @@ const listsOnlyHeld: Partial<Setup> = {
   habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
 };
 
-/** He sells what he has closed today, and sets a stop loss on it. */
-const guardAnew = async (play: Scene) => {
-  play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
-  await pass(20_000);
-  play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
-  await pass(2000);
-  setLevel(play, { level: 'stop loss', option: CE, part: 1 });
-  await pass(1000);
-};
-
 /**
  * The family has closed its half by a stop loss that the primary refuses. He exits five of eight lots on the next page, whose
  * positions of the family come so late, in milliseconds.
@@ -185,33 +175,6 @@ playMoments({
       }
     },
     leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
-  },
-  'a stop loss of what he has sold anew acts while the list lacks that option alone': {
-    ...listsOnlyHeld,
-    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
-    happens: async (play) => {
-      await guardAnew(play);
-      await pass(60_000);
-      const client = play.clients[PRIMARY]!;
-      const readAll = client.readPositions.bind(client);
-      const readOthers = () => readAll().filter(({ contract }) => contract.symbol !== symbolOf(CE));
-      const list = vi.spyOn(client, 'readPositions').mockImplementation(readOthers);
-      play.act((page) => page.sell(symbolOf(NEXT), LOT));
-      await pass(3000);
-      passLevel(play, 'stop loss');
-      await pass(5000);
-      list.mockRestore();
-    },
-    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
-  },
-  'it outlives a reload while the list shows the option as closed': {
-    happens: async (play) => {
-      for (const client of play.clients) changeReadings(client, (rowsBefore) => rowsBefore(8000));
-      await guardAnew(play);
-      await play.reload();
-      await pass(10_000);
-      passLevel(play, 'stop loss');
-    },
   },
   'where the family copies fills, what it has closed itself is not closed once more by a copy that comes late':
     {
@@ -316,6 +279,20 @@ playMoments({
       expect(play.names(FAMILY, CE)).toBe(true);
     },
     leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD }],
+  },
+  'a target that has begun to close is carried out whole, though the page goes and its price goes back': {
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE], 'cuts short')];
+      setLevel(play, { level: 'target', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'target');
+      await pass(1000);
+      ends.push(play.refuse(PRIMARY, [CE]));
+      await play.reload();
+      play.moveTo(24_500);
+      await pass(3000);
+      for (const end of ends) end();
+    },
   },
   'what he closes himself does not pay what has filled already of an exit that is cut short': {
     accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],

@@ -10,7 +10,7 @@ import {
 import { multiplierOf } from '../accounts/copyTerms';
 import { isStopped } from '../placement/send/stopFlag';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
-import { outcomeOfExit, quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
+import { quantityOnItsWay, quantityResting } from '../placement/underway/ordersOnTheirWay';
 import {
   type Debt,
   debtsOf,
@@ -37,19 +37,19 @@ export const isFamilyAlone = (cache: QueryClient): boolean =>
 export const isLeading = (cache: QueryClient, { isPrimary }: Debt): boolean =>
   isPrimary || isFamilyAlone(cache);
 
-/** What has begun to close is closed, whatever the price does: at the primary or, where that takes no orders, at any account. */
-export const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
-  exit.hasBegun ||= [...exit.debts].some(
-    (debt) => isLeading(cache, debt) && outcomeOfExit(cache, debt.accountId, exit.exitId).closed > 0,
-  );
-  return exit.hasBegun;
-};
-
 /** What the exit's own orders have done for a debt. It may close other options of the account as well. */
 export const outcomeFor = (cache: QueryClient, { exitId }: OwedExit, debt: Debt): ExitOutcome => {
   const { accountId, tradingSymbol, side, closedBefore = 0 } = debt;
   const outcome = sideOrdersOf(cache, accountId, tradingSymbol, side).outcomeOf(exitId);
   return { ...outcome, closed: outcome.closed + closedBefore };
+};
+
+/** What has begun to close is closed, whatever the price does: at the primary or, where that takes no orders, at any account. */
+export const hasBegun = (cache: QueryClient, exit: OwedExit): boolean => {
+  exit.hasBegun ||= [...exit.debts].some(
+    (debt) => isLeading(cache, debt) && outcomeFor(cache, exit, debt).closed > 0,
+  );
+  return exit.hasBegun;
 };
 
 /**
@@ -293,11 +293,16 @@ class FactsOfDebt {
     return isPrimaryClosing(this.cache, this.debt);
   }
 
-  /** He has cancelled an exit by hand. Where the family trades alone, there is none of the primary's to wait for. */
+  /** He has cancelled an exit by hand himself, here or at the primary, and nothing of it waits here. */
   get isTakenBack(): boolean {
-    const { cache, exit, debt, exits, isByHand } = this;
-    const isOver = debt.reason === undefined && exits.day.hasEndedByHand(exit, debt.since);
-    return isByHand && isFamilyAlone(cache) && isOver;
+    const { exit, debt, exits, isByHand, resting } = this;
+    if (!isByHand || resting > 0) return false;
+    return exit.isTakenBack === true || exits.day.hasTakenBack(exit, debt.since);
+  }
+
+  /** There is no exit of the primary's to wait for, or to make up for. */
+  get isFamilyAlone(): boolean {
+    return isFamilyAlone(this.cache);
   }
 
   /** Of a target: its price has gone back before any of it was closed. */

@@ -15,18 +15,22 @@ export type Verdict =
       isTaken?: boolean;
     });
 
+/** The trader keeps the position. Where he has not said so himself, it is named for as long as it is open. */
+const givenUp = ({ isByHand, isTakenBack }: DebtFacts): Verdict => ({
+  end: isByHand && !isTakenBack ? 'left' : 'kept',
+});
+
 /** What is to be done about a debt now. Each line takes for granted that none above it applies. */
 export const verdictOn = (facts: DebtFacts): Verdict => {
-  const { before, isByHand } = facts;
+  const { before } = facts;
   const unknown: Verdict = { trouble: facts.isLate ? 'unknown' : undefined };
-  const givenUp: Verdict = { end: isByHand ? 'left' : 'kept' };
   if (!facts.isBound) return { end: 'left' };
   if (!facts.isKnown) return { ...before, ...unknown };
   if (facts.hasClosedItsPart) return { end: 'paid', isByItself: true };
   if (facts.isOvertaken) return { ...before, waitsFor: before.waitsFor ?? 'price' };
   if (facts.isPaid) return facts.isLaterLeaving ? before : { end: 'paid' };
-  if (facts.isKept) return givenUp;
-  if (facts.isUnwanted) return facts.maySentFill ? { waitsFor: 'fills', isUnwanted: true } : givenUp;
+  if (facts.isKept) return givenUp(facts);
+  if (facts.isUnwanted) return facts.maySentFill ? { waitsFor: 'fills', isUnwanted: true } : givenUp(facts);
   if (facts.isPrimaryInDoubt) return { waitsFor: 'fills' };
   if (facts.isUnanswered) return unknown;
   return verdictOnOpen(facts);
@@ -44,14 +48,14 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
   if (leaving >= owed) return {};
   const due = Math.max(0, owed - leaving - facts.resting);
   const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
-  if (isPrimary && isByHand) return due > 0 ? { end: 'left' } : resting;
+  if (isPrimary && isByHand) return due > 0 ? givenUp(facts) : resting;
   const { awaited } = facts;
   if (awaited === 'open')
     return { waitsFor: 'primary', trouble: facts.isRefusedAlone ? 'failed' : undefined };
   if (awaited === 'resting' && due > 0) return { waitsFor: 'primary', trouble: 'following' };
   const { isHeldToPrimary } = facts;
   if (due === 0) return { ...resting, isTaken: true };
-  if (facts.isTakenBack) return { end: 'left' };
+  if (facts.isFamilyAlone && facts.isTakenBack) return { end: 'kept' };
   const most = isHeldToPrimary ? facts.beyondPrimary : due;
   if (most <= 0)
     return facts.isPrimaryClosing ? { waitsFor: 'primary', trouble: 'following' } : { end: 'left' };

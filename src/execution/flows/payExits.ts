@@ -163,7 +163,10 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
       if (account && debt.isPrimary && exits.outcomeOf(exit.exitId).resting > 0) nameWaiting(account, debt);
     }
     forgive(cache, debt);
-    if (debt.isPrimary) exit.kept.add(debt.ofPrimary);
+    if (debt.isPrimary) {
+      exit.kept.add(debt.ofPrimary);
+      exit.isTakenBack = how === 'kept';
+    }
     if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, namedAs(account), debt);
   }
   noteChange(cache);

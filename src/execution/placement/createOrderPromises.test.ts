@@ -183,7 +183,9 @@ describe('live orders', () => {
       { tradingSymbol: last, action: 'BUY', netQuantity: 65 },
     ];
     await exitMultiplePositions({ cache, setTimestamp: () => {}, legs, primaryBroker, isRoll: true });
-    expect(sent()).toEqual(['1:65', '1:65', '2:65', '1:130', '2:65']);
+    // The accounts sell at the same time.
+    expect(sent().slice(0, 3)).toEqual(['1:65', '1:65', '2:65']);
+    expect(sent().slice(3).toSorted()).toEqual(['1:130', '2:65']);
   });
 
   it('a share of the positions is one of what earlier exits leave', async () => {

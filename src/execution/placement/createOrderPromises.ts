@@ -1,12 +1,22 @@
 import { enqueueSnackbar } from 'notistack';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
+import { isPricedByTrader } from '../ticket';
 import { decideOrders, type Remark } from './decide/decideOrders';
-import { takeSnapshot } from './decide/snapshot';
+import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
+import { countStopsNear } from './underway/triggeredStops';
+
+/** Where a stop order of the primary's may fill beside an exit, it is withdrawn before that. */
+const countStops = (ticket: OrderTicket, { primary, isPaperMode, quote }: OrderSnapshot): void => {
+  const { queryClient: cache, tradingSymbol, orderSide: side, isExit, isSingleOrder, instrumentID } = ticket;
+  const isAtPrimary = !isSingleOrder || ticket.positionBroker?.id === primary?.id;
+  if (!isExit || !primary || !isAtPrimary || isPaperMode || isPricedByTrader(ticket)) return;
+  countStopsNear({ cache, accountId: primary.id, tradingSymbol, side }, quote(instrumentID));
+};
 
 const tell = (remark: Remark): void => {
   if ('log' in remark) {
@@ -26,6 +36,7 @@ export function createOrderPromises(ticket: OrderTicket & { returnExecutors: tru
 export function createOrderPromises(ticket: OrderTicket): Promise<OrderResult | null>[];
 export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Promise<OrderResult | null>[] {
   const market = takeSnapshot(ticket.queryClient);
+  countStops(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
   logExits(ticket, decision, market);

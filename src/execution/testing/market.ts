@@ -91,6 +91,7 @@ export const marketOf = ({
       ([tradingSymbol, netQuantity]) => ({ tradingSymbol, netQuantity }) as PositionsStoryRow,
     ),
   hasStory: (accountId) => accountId in positions,
+  isUnlisted: () => false,
   onItsWay: (accountId, _, side) => Math.max(0, (onTheirWay[accountId] ?? 0) * (side === 'BUY' ? 1 : -1)),
   outsideOnItsWay: () => 0,
   tradedOnItsWay: () => 0,

@@ -40,6 +40,7 @@ const asListed = ({ stopPrice, tag, state, reason, ...order }: SidedOrder): List
   return {
     ...{ id, tradingSymbol, side, quantity, unfilled },
     isStop: stopPrice > 0,
+    stopPrice,
     isOwn: readOrderTag(tag).isOwn,
     rejection: state === 'rejected' ? reason : undefined,
   };

@@ -36,7 +36,9 @@ export interface StreamMemory {
   beganAt: number;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
-  /** By open option: since when the broker lists it no more, though nobody is known to have closed it. */
+  /** The options that the broker has listed as open since they were opened. */
+  listedOpen: Set<TradingSymbol>;
+  /** By open option: since when his lists lack it, though nobody is known to have closed it. */
   missingSince: Map<TradingSymbol, number>;
   /** By the orders that the stream knows. Without one, more can only come from a later answer. */
   lacksFill: LacksFill;
@@ -63,6 +65,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     heardQuantities: new Map(),
     settledOrders: new Set(),
     leftOfStops: new Map(),
+    listedOpen: new Set(),
     missingSince: new Map(),
     beganAt: performance.now(),
     tradedAt: performance.now(),

@@ -346,7 +346,7 @@ export class OrderStream {
     const isExited = isNews && !isExit && isCalledOff(order, desk);
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     const failure = failureOf(desk, order);
-    if (isNews) takeOffEnded(desk, order);
+    if (isNews) takeOffEnded(desk, order, failure);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const hasFailed = isExit && wasTakenBack(order);
     const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, failure);

@@ -89,11 +89,12 @@ export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undef
 };
 
 /** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
-export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder): void => {
+export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder, failure: string | undefined): void => {
   if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
   const placed = sideFor(desk, order);
   // Of the stop orders only those whose price has been passed count.
-  if (!order.stopPrice || placed?.restingIds.includes(order.id)) placed?.takeOff(order);
+  if (!order.stopPrice || placed?.restingIds.includes(order.id))
+    placed?.takeOff({ ...order, isTakenBack: order.state === 'cancelled' && failure === undefined });
 };
 
 export const after = (milliseconds: number, run: () => void): void => {

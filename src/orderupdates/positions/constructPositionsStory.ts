@@ -1,6 +1,6 @@
 import { type QueryClient, replaceEqualDeep } from '@tanstack/react-query';
 import { orderBookKey } from '../../execution';
-import { arePaperOrdersAnswered, sideOrdersOf } from '../../execution/page';
+import { arePaperOrdersAnswered } from '../../execution/page';
 import {
   type BrokerAccount,
   BrokersAlias,
@@ -14,20 +14,11 @@ import {
   type TradingSymbol,
   userSettingsKey,
 } from '../../model';
-import {
-  changeListEntry,
-  getInstrumentData,
-  type InstrumentStore,
-  instrumentsOf,
-  removeLocalStorageData,
-} from '../../model/page';
+import { getInstrumentData, type InstrumentStore, instrumentsOf } from '../../model/page';
 import { logWarn } from '../../shell/logging/page';
 import type { BrokerRow } from '../brokerRows';
-import { removeEntry } from '../cacheWrites';
-import { memoryOf } from '../duties/memory';
-import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
-import { storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
-import { mayLackLastPage } from './newestPositions';
+import { positionsKey } from '../keys';
+import { forgetEnded } from './endedPositions';
 import { type StoryMarket, storyRow } from './storyRow';
 import { positionsFormats } from './table';
 
@@ -59,8 +50,7 @@ export const constructPositionsStory = async (
   for (const reason of unreadable) reportOnce(account, reason);
   if (account.id !== primary.id) setCustomStrikePriceMapper?.((known) => withSymbolsOf(rows, known));
   // A paper position may only pass for ended, and still need its levels.
-  else if (!isPaper || arePaperOrdersAnswered())
-    forgetPositions(cache, endedPositions(cache, account.id, rows));
+  else if (!isPaper || arePaperOrdersAnswered()) forgetEnded(cache, account.id, rows);
   return withKnownRows({ data: rows }, cache.getQueryData(positionsStoryKey(account.id)));
 };
 
@@ -133,42 +123,6 @@ const reportOnce = (account: BrokerAccount, reason: string): void => {
   if (reported.has(message + reason)) return;
   reported.add(message + reason);
   logWarn(message, { reason });
-};
-
-/** The rows that are flat, or whose position has changed its side since the last story. */
-const endedPositions = (
-  cache: QueryClient,
-  accountId: number,
-  rows: PositionsStoryRow[],
-): PositionsStoryRow[] => {
-  const before = cache.getQueryData(positionsStoryKey(accountId))?.data;
-  const nets = new Map(before?.map((row) => [row.instrumentId, row.netQuantity]));
-  const isInDoubt = mayLackLastPage(cache, accountId);
-  // What this page has opened itself is a new position: the levels in its place were those of the one before.
-  const isNew = ({ tradingSymbol, netQuantity }: PositionsStoryRow) => {
-    const { day } = sideOrdersOf(cache, accountId, tradingSymbol, netQuantity > 0 ? 'BUY' : 'SELL');
-    return day.enteredSince(memoryOf(cache, accountId).beganAt) > 0;
-  };
-  return rows.filter((row) => {
-    const netBefore = nets.get(row.instrumentId) ?? 0;
-    if (row.netQuantity === 0) return netBefore !== 0 || !isInDoubt;
-    return row.netQuantity * netBefore < 0 || (before && netBefore === 0 && isInDoubt && isNew(row));
-  });
-};
-
-/** A position that has ended leaves no stop loss, target or chosen strike behind for the next one in that option. */
-const forgetPositions = (cache: QueryClient, ended: PositionsStoryRow[]): void => {
-  if (ended.length === 0) return;
-  for (const { instrumentId, tradingSymbol } of ended) {
-    for (const kind of ['sl', 'target'] as const) {
-      removeEntry(cache, slTargetKey(kind, instrumentId));
-      removeLocalStorageData(storedSlTarget(kind, instrumentId));
-    }
-    removeLocalStorageData(storedMovedStrike(tradingSymbol));
-  }
-  const ids = new Set(ended.map((row) => row.instrumentId));
-  const isOfEnded = (entry: { instrumentId: InstrumentId }) => ids.has(entry.instrumentId);
-  changeListEntry(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget, isOfEnded, () => null);
 };
 
 /** Lets the primary's feed price what only another account holds. An id that is known already stays. */

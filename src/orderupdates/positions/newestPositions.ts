@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
-import { isAnyOwedAt } from '../../execution/page';
+import { isAnyOwedAt, noteUnlisted } from '../../execution/page';
 import { isMarketOpen } from '../../marketdata/page';
 import {
   type BrokerAccount,
@@ -24,13 +24,6 @@ import { positionsFormats } from './table';
 
 const ASK_AGAIN_MS = 1000;
 const ORDER_BOOK_MS = 500;
-
-/**
- * Whether an account's positions may lack what it has traded before this page began. What they show as closed may have been
- * opened anew.
- */
-export const mayLackLastPage = (cache: QueryClient, accountId: number): boolean =>
-  performance.now() < memoryOf(cache, accountId).beganAt + LATE_POSITIONS_MS.usual;
 
 /**
  * What is known, where the positions are closed that orders have closed since and that the answer lists no more: some brokers
@@ -93,29 +86,28 @@ const readOrdersOfMissing = async (
   await pause(0);
 };
 
-/**
- * The open options that the answer lacks though nobody is known to have closed them. Brokers leave out a position now and
- * then, or all of them, and whole positions would be opened or closed by that: for a while what is known counts.
- */
+/** The options that are known to be open and that the answer lacks, though nobody is known to have closed them. */
 const missedBy = (
   cache: QueryClient,
   { id, brokerName }: BrokerAccount,
   known: unknown,
   answer: unknown,
   askedAt: number,
-): Set<TradingSymbol> => {
-  const { missingSince, unitsLacking } = memoryOf(cache, id);
+): TradingSymbol[] => {
+  const { missingSince, listedOpen, unitsLacking } = memoryOf(cache, id);
+  const held = heldOptions(brokerName, known);
+  for (const { tradingSymbol, netQuantity } of held) if (netQuantity === 0) listedOpen.delete(tradingSymbol);
+  for (const { tradingSymbol, netQuantity } of heldOptions(brokerName, answer))
+    if (netQuantity !== 0) listedOpen.add(tradingSymbol);
   const listed = optionsIn(brokerName, answer);
   for (const option of listed) missingSince.delete(option);
-  const missed = heldOptions(brokerName, known).filter(({ tradingSymbol, netQuantity }) => {
-    if (netQuantity === 0 || listed.has(tradingSymbol)) return false;
+  const missed = held.flatMap(({ tradingSymbol, netQuantity }) => {
+    if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
     const lacking = (side: 'BUY' | 'SELL') => unitsLacking(known, tradingSymbol, side);
-    return netQuantity + lacking('BUY') - lacking('SELL') !== 0;
+    return netQuantity + lacking('BUY') - lacking('SELL') === 0 ? [] : tradingSymbol;
   });
-  for (const { tradingSymbol } of missed)
-    if (!missingSince.has(tradingSymbol)) missingSince.set(tradingSymbol, askedAt);
-  const isNew = (option: TradingSymbol) => askedAt < missingSince.get(option)! + LATE_POSITIONS_MS.usual;
-  return new Set(missed.map(({ tradingSymbol }) => tradingSymbol).filter(isNew));
+  for (const option of missed) if (!missingSince.has(option)) missingSince.set(option, askedAt);
+  return missed;
 };
 
 /** An account's positions as its broker tells them, unless the page has heard of later trades. */
@@ -143,13 +135,19 @@ export const fetchNewestPositions = async (
   const known = withClosed(account.brokerName, cached?.data, answer, memory);
   // Another position filter shows other ones.
   const missed = missedBy(cache, account, cached?.list === list ? known : undefined, answer, askedAt);
+  // Brokers leave out a position now and then, or all of them, and whole positions would be opened or closed by that.
+  const isMissed = (option: TradingSymbol) =>
+    missed.includes(option) && askedAt < memory.missingSince.get(option)! + LATE_POSITIONS_MS.usual;
   const isYoung = askedAt < memory.tradedAt + LATE_POSITIONS_MS.busy;
   const newest = withNewerRows(
     account.brokerName,
     known,
     listed,
-    (positions, option) => missed.has(option!) || (isYoung && memory.lacksFill(positions, option)),
+    (positions, option) => isMissed(option!) || (isYoung && memory.lacksFill(positions, option)),
   );
+  const shown = optionsIn(account.brokerName, newest);
+  const unlisted = missed.filter((option) => memory.listedOpen.has(option) && shown.has(option));
+  noteUnlisted(cache, account.id, new Set(unlisted));
   const mayComeBack = [...memory.missingSince.values()].some(
     (since) => askedAt < since + LATE_POSITIONS_MS.unlisted,
   );

@@ -29,7 +29,7 @@ import {
 import type { SlTargetRecord } from '../../orderupdates';
 import {
   blankSlTarget,
-  mayLackLastPage,
+  isClosed,
   moveStopLoss,
   readSlTarget,
   removeSlTargets,
@@ -79,8 +79,8 @@ export const followPosition = (row: PositionsStoryRow, price: number, page: Tick
   const isLeftAlone = (kind: SlTargetKind) => isActing(cache, levelName(kind, row));
   if (row.netQuantity === 0) {
     // A paper position passes for closed before the account service has taken its exit. A level that exits ends by itself.
-    const isInDoubt = !areExitsAnswered(cache, page.primary.id) || mayLackLastPage(cache, page.primary.id);
-    if (!LEVEL_KINDS.some(isLeftAlone) && !isInDoubt) removeSlTargets(cache, id);
+    const isOver = areExitsAnswered(cache, page.primary.id) && isClosed(cache, page.primary.id, row);
+    if (!LEVEL_KINDS.some(isLeftAlone) && isOver) removeSlTargets(cache, id);
     return;
   }
   // Names cost time, and most prices reach nothing.

@@ -19,6 +19,8 @@ export type Occasion =
   | 'reading'
   /** The account's first story. */
   | 'story'
+  /** Its broker lists the position again, which his last answer lacks: he may have squared it off himself. */
+  | 'listing'
   /** The primary's exit rests at its broker: what an account holds beyond its copy follows when that has filled. */
   | 'primary';
 
@@ -59,6 +61,8 @@ interface Standing {
   resting: number;
   /** Of what rests: stop orders. Their stop loss places them again. */
   stops: number;
+  /** Its broker's last answer lacks the position. */
+  isUnlisted: boolean;
 }
 
 /** Nothing while the account's positions have never been read. */
@@ -79,6 +83,7 @@ const standingOf = (
     entering: entering - entered,
     waiting: leaving && market.waiting(accountId, tradingSymbol, ticket.orderSide),
     stops: resting && market.restingStops(accountId, tradingSymbol, ticket.orderSide),
+    isUnlisted: market.isUnlisted(accountId, tradingSymbol),
   };
   // An exit at the trader's own price would only rest in place of the other.
   return isPricedByTrader(ticket)
@@ -156,7 +161,8 @@ const isLastExit = (
 
 /** How an exit of so many units is carried out on an account that stands so. */
 const partsOf = (standing: Standing, wanted: number, lotSize: number): ExitPart[] => {
-  const { held, entering, leaving, waiting, resting, stops } = standing;
+  const { held, entering, leaving, waiting, resting, stops, isUnlisted } = standing;
+  if (isUnlisted && wanted > 0) return [{ quantity: wanted, after: 'listing' }];
   const upTo = (most: number) => Math.floor(Math.max(0, Math.min(wanted, most)) / lotSize) * lotSize;
   const now = upTo(held - (leaving - waiting) - resting);
   const afterEntry = Math.max(0, upTo(held + entering - leaving - resting) - now);

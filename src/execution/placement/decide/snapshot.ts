@@ -18,7 +18,7 @@ import {
 import { shareInLots } from '../../accounts/copyTerms';
 import { stories } from '../../accounts/stories';
 import { failedBrokersKey, stopOrderPlacementKey } from '../../keys';
-import { sideOrdersOf } from '../underway/accountOrders';
+import { isUnlisted, sideOrdersOf } from '../underway/accountOrders';
 import { quantityOnItsWay, quantityResting } from '../underway/ordersOnTheirWay';
 import {
   debtsOf,
@@ -50,6 +50,8 @@ export interface OrderSnapshot {
   positions: (accountId: number) => readonly PositionsStoryRow[];
   /** False while the account's positions have never been read: it may hold anything. */
   hasStory: (accountId: number) => boolean;
+  /** Whether a position counts as open though its broker's last answer lacks it. */
+  isUnlisted: (accountId: number, tradingSymbol: string) => boolean;
   /** The units that an account has ordered and its positions do not show yet. */
   onItsWay: (accountId: number, tradingSymbol: string, side: 'BUY' | 'SELL') => number;
   /** Of these, what somebody else has traded. */
@@ -102,6 +104,7 @@ export const takeSnapshot = (cache: QueryClient): OrderSnapshot => {
     atmStrike: (underlying) => atmValues?.[underlying]?.atmPrice,
     positions: (accountId) => stories.read(cache, accountId)?.data ?? [],
     hasStory: (accountId) => stories.read(cache, accountId) !== undefined,
+    isUnlisted: (accountId, tradingSymbol) => isUnlisted(cache, accountId, tradingSymbol),
     onItsWay: (accountId, tradingSymbol, side) => quantityOnItsWay(cache, accountId, tradingSymbol, side),
     outsideOnItsWay: (accountId, tradingSymbol, side) =>
       sideOrdersOf(cache, accountId, tradingSymbol, side).outsideInFlight,

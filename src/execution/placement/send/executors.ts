@@ -16,6 +16,7 @@ import { mayHoldUnseen } from '../watch/mayHoldUnseen';
 import {
   awaitEntry,
   awaitExits,
+  awaitListing,
   awaitOpenEntry,
   awaitStory,
   nameHeldBack,
@@ -80,7 +81,8 @@ const placeLater = async (
   else if (after === 'story') {
     await awaitStory(cache, account.id);
     nameIfApart(ticket, part, waited.since);
-  } else if (after === 'withdrawal') isKnown = await withdrawResting(cache, part, exits);
+  } else if (after === 'listing') await awaitListing(cache, part);
+  else if (after === 'withdrawal') isKnown = await withdrawResting(cache, part, exits);
   else if (after === 'stops') isKnown = await withdrawResting(cache, part, exits, 'stops');
   if (!isKnown) {
     counted?.drop();

@@ -29,6 +29,7 @@ const WAITS_FOR: Record<Occasion, string> = {
   stops: 'the broker to withdraw the stop orders that rest there',
   reading: 'the broker to say what the account holds',
   story: 'the first positions of the account',
+  listing: 'the broker to list the position again',
   primary: 'the exit that rests at the primary',
 };
 

@@ -17,6 +17,8 @@ type Lacks = (tradingSymbol: TradingSymbol) => boolean;
 export interface ListedOrder extends OpenOrder {
   tradingSymbol: TradingSymbol;
   side: Side;
+  /** Of a stop order, also one whose price has not been passed. */
+  stopPrice?: number;
   /** Placed by the program. */
   isOwn?: boolean;
   /** Why its broker has rejected it. */
@@ -78,6 +80,8 @@ export interface AccountOrders {
   missed: MissedExit[];
   reader?: BookReader;
   lacks?: Lacks;
+  /** The options that its broker's last answer lacks, and that count as open all the same. */
+  unlisted: ReadonlySet<TradingSymbol>;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
@@ -113,6 +117,7 @@ const newAccount = (): AccountOrders => {
     sides: { BUY: new Map(), SELL: new Map() },
     day: utcDay(),
     missed: [],
+    unlisted: new Set(),
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
@@ -198,6 +203,18 @@ export const registerBookReader = (
     if (orders.reader === read) orders.reader = undefined;
   };
 };
+
+/** To be called with every answer that tells of an account's positions. */
+export const noteUnlisted = (
+  cache: QueryClient,
+  accountId: number,
+  unlisted: AccountOrders['unlisted'],
+): void => {
+  ordersOf(cache, accountId).unlisted = unlisted;
+};
+
+export const isUnlisted = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): boolean =>
+  accountsOn(cache).get(accountId)?.unlisted.has(tradingSymbol) === true;
 
 /** Lends an account's order book for as long as its orders are streamed. Answers what takes it back. */
 export const registerOrderBook = (cache: QueryClient, accountId: number, book: OrderBook): (() => void) => {

@@ -93,13 +93,13 @@ export class DayOrders {
   }
 
   /**
-   * Whether any order of an exit by hand has been rejected or cancelled. Only what was sent again bears the name of the exit;
-   * the first ones have been decided since then.
+   * Whether he has cancelled any order of an exit by hand. Only what was sent again bears the name of the exit; the first ones
+   * have been decided since then.
    */
-  hasEndedByHand({ exitId }: { exitId: string }, since: number): boolean {
+  hasTakenBack({ exitId }: { exitId: string }, since: number): boolean {
     return this.#placed.some(
       (order) =>
-        order.isExit && order.isOver && (order.exitId ?? exitId) === exitId && order.begunAt >= since,
+        order.isExit && order.isTakenBack && (order.exitId ?? exitId) === exitId && order.begunAt >= since,
     );
   }
 

@@ -70,6 +70,8 @@ export interface OwedExit {
   debts: Set<Debt>;
   /** The options that the primary keeps after all: the family keeps its share as well. */
   kept: Set<string>;
+  /** He has cancelled that of the primary himself. */
+  isTakenBack?: boolean;
   /** Its orders were decided, also where nothing was left to close. */
   isDecided?: boolean;
   /** Its orders have closed some of what they were to close: at the primary or, where that takes none, at any account. */

@@ -304,6 +304,7 @@ export class SideOrders {
   /** Takes off what a rejection or a cancellation has left of an order. */
   takeOff(report: OrderReport): void {
     const order = this.#reported(report);
+    if (order) order.isTakenBack = report.isTakenBack && !order.isWithdrawn;
     if (order?.endedAt && !order.isExit) this.#leftOpen.units -= report.unfilled;
     if (order && this.#resting.has(order)) this.#resting.takeOff(order, report.unfilled, report.quantity);
     else if (order) {
@@ -462,6 +463,11 @@ export class SideOrders {
     const isOther = ({ id }: OpenOrder) => !this.restingIds.includes(id) && !this.day.hasPlaced(id);
     this.#resting.identify(open?.filter(isOther) ?? []);
     return open !== undefined;
+  }
+
+  /** From now on the program cancels them. */
+  withdraw(ids: readonly string[]): void {
+    for (const id of ids) Object.assign(this.day.find(id) ?? {}, { isWithdrawn: true });
   }
 
   takeOffResting(id: string, unfilled: number): void {

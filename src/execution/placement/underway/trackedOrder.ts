@@ -14,6 +14,8 @@ export interface OrderReport {
   unfilled: number;
   state?: string;
   limitPrice?: number;
+  /** It was cancelled, and not by the broker or the exchange. */
+  isTakenBack?: boolean;
 }
 
 /** What is known of an order when it is decided. */
@@ -70,6 +72,10 @@ export interface TrackedOrder extends OrderTerms {
   unfilled?: number;
   /** It has ended at the broker, and what it has left unfilled is taken off. */
   isOver?: boolean;
+  /** The program cancels it for the sake of another exit. */
+  isWithdrawn?: boolean;
+  /** The trader has cancelled it. */
+  isTakenBack?: boolean;
 }
 
 export const openUnits = (orders: readonly TrackedOrder[]): number =>

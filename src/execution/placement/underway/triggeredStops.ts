@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
+import { isStopPassed, MARKET_LIMIT_PERCENT } from '../../ticket';
 import { orderBookOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
@@ -75,6 +76,17 @@ export const countTriggeredStops = (option: Option): void => {
   for (const order of orderBookOf(cache, accountId)?.open() ?? [])
     if (order.isStop && order.tradingSymbol === tradingSymbol && order.side === side) count(option, order);
   countUnshown(option);
+};
+
+/** The same before an exit leaves, with those that the price may pass by then: the exit itself may fill so far beyond it. */
+export const countStopsNear = (option: Option, lastPrice: number): void => {
+  const { cache, accountId, tradingSymbol, side } = option;
+  const reach = 1 + (side === 'BUY' ? 1 : -1) * (MARKET_LIMIT_PERCENT / 100);
+  for (const order of orderBookOf(cache, accountId)?.waiting() ?? []) {
+    const { stopPrice = 0 } = order;
+    const isMeant = stopPrice > 0 && order.tradingSymbol === tradingSymbol && order.side === side;
+    if (isMeant && isStopPassed({ side, stopPrice }, lastPrice * reach)) count(option, order);
+  }
 };
 
 /** The same with one that the broker has taken just now: the order book may show it only later. */

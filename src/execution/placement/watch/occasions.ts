@@ -5,6 +5,7 @@ import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderSlice } from '../decide/decideOrders';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
+  isUnlisted,
   type ListedOrder,
   type OrderBook,
   orderBookOf,
@@ -45,6 +46,13 @@ export const insist = async (patience: number, ask: () => Promise<boolean>): Pro
 };
 
 type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
+
+/** Until its broker lists a position again, or it counts as closed: where he has squared it off, an exit would open one. */
+export const awaitListing = (cache: QueryClient, { account, tradingSymbol }: Option): Promise<boolean> =>
+  insist(LATE_POSITIONS_MS.named, async () => {
+    await readPositionsAnew(cache, account.id);
+    return !isUnlisted(cache, account.id, tradingSymbol);
+  });
 
 /** Reads the positions until the broker answers with all that was traded of the option, or for a while. */
 export const readPositionsAtLast = (
@@ -158,6 +166,7 @@ const withdraw = async (
   const book = orderBookOf(cache, option.account.id);
   if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.identifyResting()))) return false;
   const ids = which === 'stops' ? exits.restingStops.ids : exits.restingIds;
+  exits.withdraw(ids);
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     // One that the broker has taken just now is withdrawn as his book tells of it.

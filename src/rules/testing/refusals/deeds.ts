@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { pass } from '../days/pageLife';
-import { LOT, type Refusing, symbolOf } from '../scenes/brokers';
+import { LOT, REJECTED_AFTER_MS, type Refusing, symbolOf } from '../scenes/brokers';
 import { type LevelPart, passLevel, setLevel } from '../scenes/levels';
 import type { LevelKind } from '../scenes/program';
 import type { Scene } from '../scenes/scene';
@@ -38,6 +38,8 @@ export const owes = ({ held, due }: Facts) => held > due;
 interface Choices {
   level: LevelKind;
   part: Exclude<LevelPart, 'Away'>;
+  /** How long after the first order, in milliseconds. */
+  at: number;
   lots: number;
   troubles: readonly ({ way: Refusing } | undefined)[];
   /** The share that the new level closes. */
@@ -146,10 +148,12 @@ export const deeds: Record<string, Deed> = {
   'closes a part at a broker': closesAtBroker(({ lots }) => lots),
   'closes it at a broker': { ...closesAtBroker(() => HELD), isLater: true },
   // Where the primary refuses it, it is not tried again there, and no copy closes more than the level. One that is cut short
-  // there has been copied by then.
+  // there has been copied by then, and so has one beside an exit that the broker has not rejected yet.
   'closes a part': {
     do: ({ act }, { lots }) => act((page) => page.exit(symbolOf(CE), lots * LOT)),
-    leaves: ({ due, option, isRefused, primary }, { lots, troubles }) => {
+    leaves: ({ due, option, isRefused, primary }, { lots, troubles, at, isDirectCopy }) => {
+      const isOnTop = troubles[0]?.way === 'rejects late' && at < REJECTED_AFTER_MS;
+      if (option === CE && isOnTop && !isRefused && !isDirectCopy) return Math.max(0, due - lots);
       const isCopied = !primary.isRefused || (!isRefused && troubles[0]?.way === 'cuts short');
       return option === CE && isCopied ? Math.min(due, Math.max(0, primary.held - lots)) : due;
     },

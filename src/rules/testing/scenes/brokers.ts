@@ -16,7 +16,7 @@ export const waysToRefuse = ['refuses', 'rejects', 'cancels'] as const;
 /** Or a broker takes it and rejects it seconds later, or one lot fills and the exchange cancels the rest. */
 export const slowWaysToRefuse = ['rejects late', 'cuts short'] as const;
 export type Refusing = (typeof waysToRefuse)[number] | (typeof slowWaysToRefuse)[number];
-const CHECK_MS = 2500;
+export const REJECTED_AFTER_MS = 2500;
 
 /** What brokers answer to whoever sends too many orders in a second. */
 export const tooSoon = {
@@ -98,7 +98,10 @@ export const openBrokers = (
       if (isRefused(account, order, 'cancels')) return CANCELLED;
       if (isRefused(account, order, 'rejects late')) {
         client.fillsAtMost.set(order, 0);
-        setTimeout(() => isWorking(order) && client.reject(order.id, 'RMS: margin exceeds'), CHECK_MS);
+        setTimeout(
+          () => isWorking(order) && client.reject(order.id, 'RMS: margin exceeds'),
+          REJECTED_AFTER_MS,
+        );
       }
       // What he trades past the program fills whole: nobody places the rest of it again.
       if (order.tag && isRefused(account, order, 'cuts short')) client.fillsAtMost.set(order, LOT);

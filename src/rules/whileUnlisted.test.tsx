@@ -1,0 +1,97 @@
+// @vitest-environment jsdom
+// A broker's list lacks a position for a while, or shows an older one in its place. His stop losses stay with the position for
+// which he has set them, and act on no other.
+import { vi } from 'vitest';
+import { diceFor } from './testing/days/dice';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { changeReadings } from './testing/days/weather';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments } from './testing/scenes/moments';
+import type { Scene, Setup } from './testing/scenes/scene';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+const listsOnlyHeld: Partial<Setup> = {
+  accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+  holds: [{ [CE]: -HELD * LOT, [NEXT]: -LOT }],
+  habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
+};
+
+const guard = async (play: Scene) => {
+  setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+  await pass(1000);
+};
+
+/** He sells what he has closed today, and sets a stop loss on it. */
+const guardAnew = async (play: Scene) => {
+  play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+  await pass(20_000);
+  play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+  await pass(2000);
+  await guard(play);
+};
+
+/** Whatever he trades has the positions read. */
+const readPositions = async (play: Scene) => {
+  play.act((page) => page.sell(symbolOf(NEXT), LOT));
+  await pass(3000);
+};
+
+prepareDays();
+playMoments({
+  'a stop loss of what he has sold anew acts once the list has that option again': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      await guardAnew(play);
+      await pass(60_000);
+      const client = play.clients[PRIMARY]!;
+      const readAll = client.readPositions.bind(client);
+      const readOthers = () => readAll().filter(({ contract }) => contract.symbol !== symbolOf(CE));
+      const list = vi.spyOn(client, 'readPositions').mockImplementation(readOthers);
+      await readPositions(play);
+      passLevel(play, 'stop loss');
+      await pass(3000);
+      list.mockRestore();
+    },
+    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
+  },
+  'it outlives a reload while the list shows the option as closed': {
+    happens: async (play) => {
+      for (const client of play.clients) changeReadings(client, (rowsBefore) => rowsBefore(8000));
+      await guardAnew(play);
+      await play.reload();
+      await pass(10_000);
+      passLevel(play, 'stop loss');
+    },
+  },
+  'what the broker itself has squared off is not closed once more': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      await guard(play);
+      play.clients[PRIMARY]!.positions.delete(symbolOf(CE));
+      await readPositions(play);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+    },
+    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
+  },
+  'a stop loss of what was closed while no page was there leaves alone what he sells after the start': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      await guard(play);
+      const isBack = play.reload({ gap: 3000 });
+      for (const account of [PRIMARY, FAMILY]) play.trade(account, CE, HELD * LOT);
+      play.moveTo(24_600);
+      await isBack;
+      await pass(15_000);
+      play.act((page) => page.sell(symbolOf(CE), LOT));
+      await pass(15_000);
+    },
+    leaves: [
+      { [CE]: -1, [NEXT]: -1 },
+      { [CE]: -1, [NEXT]: -1 },
+    ],
+  },
+});
