@@ -175,6 +175,15 @@ it('goes to the row above when the last one is closed', async () => {
     .poll(() => page.evaluate(() => document.activeElement?.closest('.ag-row')?.textContent))
     .toContain('24600');
   expect(await page.evaluate(() => document.activeElement?.getAttribute('col-id'))).toBe('expiry');
+
+  // What a stop loss has closed leaves the next key to no other.
+  hold('PE 24000', -1);
+  await clickCell('Sell Positions', 'PE 24000', 'expiry');
+  hold('PE 24000', 1);
+  await page.waitForSelector(inRow('Sell Positions', 'PE 24000', '[col-id=expiry]'), { hidden: true });
+  await pause(500);
+  await press('F1');
+  expect(await popover()).toBeNull();
 });
 
 it('leaves the keys to the chain when the last row goes after a click there', async () => {

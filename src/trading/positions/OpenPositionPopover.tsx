@@ -10,11 +10,13 @@ interface OpenPositionPopoverProps {
   anchor: HTMLElement;
   mode: PositionMode;
   setMode: (mode: PositionMode) => void;
+  /** An order leaves. */
+  onTrade: () => void;
   onClose: () => void;
 }
 
 /** Buys, sells or moves an open position by a typed quantity. */
-export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopoverProps) => {
+export const OpenPositionPopover = ({ row, mode, onTrade, ...props }: OpenPositionPopoverProps) => {
   const { trade, shift, refuseWhileExiting } = usePositionOrders();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const isAllowed = useQuantityLimit();
@@ -34,6 +36,7 @@ export const OpenPositionPopover = ({ row, mode, ...props }: OpenPositionPopover
 
   const runPositionPopoverAction = (quantity: number) => {
     if (refuseWhileExiting()) return;
+    onTrade();
     if (mode === 'buy' || mode === 'sell') {
       const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
       // The other accounts may not hold what a family account does: what closes it there opens nothing here.

@@ -78,7 +78,8 @@ const OpenPositionsTable = ({
     api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
   }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
 
-  useKeptFocus(api, area);
+  const tradedByKey = useRef('');
+  useKeptFocus(api, area, tradedByKey);
 
   useTradingKeys('openPositions', ({ key, ctrlKey, metaKey, altKey }) => {
     const mode = openPositionKeys[key];
@@ -124,6 +125,9 @@ const OpenPositionsTable = ({
           anchor={popover.cell}
           mode={popover.mode}
           setMode={(mode) => setPopover({ ...popover, mode })}
+          onTrade={() => {
+            tradedByKey.current = popover.symbol;
+          }}
           onClose={() => setPopover(null)}
         />
       )}

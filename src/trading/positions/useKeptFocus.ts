@@ -20,10 +20,15 @@ export const useLastFocusedCell = (area: RefObject<HTMLElement | null>): RefObje
 export const rowIdOf = (cell: Element): string => cell.closest('.ag-row')?.getAttribute('row-id') ?? '';
 
 /**
- * When the last row goes with the keyboard on it, the row above takes over, in the same column. So one position after
- * the other can be closed without a hand on the mouse. Whoever types or has clicked elsewhere by then is left alone.
+ * When he has closed the last row by the keyboard, the row above takes over, in the same column. So one position after the
+ * other can be closed without a hand on the mouse. Whoever types or has clicked elsewhere by then is left alone, and so is
+ * he whose row a stop loss or a rule has closed: his next key is meant for that.
  */
-export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | null>): void => {
+export const useKeptFocus = (
+  api: GridApi | null,
+  area: RefObject<HTMLElement | null>,
+  tradedByKey: RefObject<string>,
+): void => {
   const focused = useLastFocusedCell(area);
   const [heir, setHeir] = useState<{ column: string }>();
 
@@ -46,9 +51,10 @@ export const useKeptFocus = (api: GridApi | null, area: RefObject<HTMLElement | 
       const cell = focused.current;
       const last = before.at(-1);
       if (!cell || rows.length >= before.length || rowIdOf(cell) !== last?.id) return;
+      if (last.data.tradingSymbol !== tradedByKey.current) return;
       if (!rows.includes(last)) setHeir({ column: cell.getAttribute('col-id') ?? 'actions' });
     });
-  }, [api, focused]);
+  }, [api, focused, tradedByKey]);
 
   // Only when the row is off the page: a field in it that lost the keyboard would save what is half typed.
   useEffect(() => {
