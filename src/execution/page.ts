@@ -66,10 +66,12 @@ export { notifyThrottled } from './placement/tell/notifyThrottled';
 export {
   countOutsideTrade,
   type ListedOrder,
+  noteRefusal,
   noteUnlisted,
   orderBookOf,
   readAccountBooks,
   readOpenOrders,
+  refusalOf,
   registerBookReader,
   registerOrderBook,
   sideOrdersOf,

@@ -9,6 +9,7 @@ import {
   setting,
   type TradingSymbol,
   userSettingsKey,
+  within,
 } from '../../model';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import { tellOfOption } from '../placement/tell/optionNotice';
@@ -94,7 +95,8 @@ const LOOK_AT_POSITIONS_MS = 1000;
 
 /** A market order fills at once, or is ended. What rests at its limit may wait all day, and the sale does not wait for that. */
 const FILL_PATIENCE_MS = 1000;
-const LOOK_FOR_FILL_MS = 10;
+/** The order book may know of a fill before the positions do. */
+const LOOK_FOR_FILL_MS = 50;
 
 /**
  * Whether a buy that its broker has taken stands, or another in its place. Waits a moment until it has filled, and longer where it
@@ -108,7 +110,8 @@ const isStillBought = async (
   const { cache } = roll;
   const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
   const fillDue = performance.now() + FILL_PATIENCE_MS;
-  while (buys.doubtfulInFlight > 0 && performance.now() < fillDue) await pause(LOOK_FOR_FILL_MS);
+  while (buys.doubtfulInFlight > 0 && performance.now() < fillDue)
+    await within(LOOK_FOR_FILL_MS, buys.lessened()).catch(() => {});
   if (!isRejected?.()) return true;
   const wanted = buysOn(brokerId, roll)
     .flat()

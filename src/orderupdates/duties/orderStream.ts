@@ -8,6 +8,7 @@ import {
   isBeforeExitOfAll,
   isStopped,
   noteReason,
+  noteRefusal,
   notifyThrottled,
   type OrderLatencyStore,
   quantityUnsent,
@@ -347,6 +348,8 @@ export class OrderStream {
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     const failure = failureOf(desk, order);
     if (isNews) takeOffEnded(desk, order, failure);
+    const { side, tradingSymbol } = order;
+    if (failure && side) noteRefusal(desk.cache, desk.account.id, { side, tradingSymbol }, failure);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
     const hasFailed = isExit && wasTakenBack(order);
     const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, failure);

@@ -4,8 +4,16 @@ import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
+import { Refusal } from '../../../sandbox/refusal';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
-import { isStopped, quantityOnItsWay, quantityResting, resumeOrders, stopOrders } from '../../execution/page';
+import {
+  isStopped,
+  quantityOnItsWay,
+  quantityResting,
+  refusalOf,
+  resumeOrders,
+  stopOrders,
+} from '../../execution/page';
 import { atmValuesKey, quoteKey } from '../../marketdata';
 import {
   type BrokerAccount,
@@ -285,19 +293,29 @@ describe('a pass', () => {
     expect(notices()).toEqual([expect.stringContaining('SELL Order Failed'), FAILED]);
   });
 
-  it('by itself does not go on with what the broker refuses, and says why', async () => {
-    behind();
-    await open({ ...on, retryOrder: 0 });
-    member.rejects = () => 'RMS: margin exceeds';
-    await pass(true);
-    await vi.waitUntil(() => notices().some((text) => text.startsWith('Order rejected')), 15_000);
-    const { length } = member.orders;
-    await pass(true);
-    const why = 'The broker has refused the orders: RMS: margin exceeds. Press "Reconcile"';
-    expect([notices().at(-1), member.orders.length]).toEqual([mismatch(CALL, 1, `${why}.`), length]);
-    await pass(false);
-    expect(member.orders.length).toBeGreaterThan(length);
-  });
+  it.each(['rejects', 'refuses'])(
+    'by itself does not go on with what a broker %s, and says why',
+    async (how) => {
+      behind();
+      await open({ ...on, retryOrder: 0 });
+      const reason = 'RMS: margin exceeds';
+      member.rejects = () => reason;
+      const asked = vi.spyOn(member, 'place');
+      if (how === 'refuses')
+        asked.mockImplementation(() => {
+          throw new Refusal(reason);
+        });
+      await pass(true);
+      const sale = { side: 'SELL', tradingSymbol: CALL } as const;
+      await vi.waitUntil(() => refusalOf(page.cache, 2, sale) === reason, 15_000);
+      const before = asked.mock.calls.length;
+      await pass(true);
+      const why = `The broker has refused the orders: ${reason}. Press "Reconcile"`;
+      expect([notices().at(-1), asked.mock.calls.length]).toEqual([mismatch(CALL, 1, `${why}.`), before]);
+      await pass(false);
+      expect(asked.mock.calls.length).toBeGreaterThan(before);
+    },
+  );
 
   it('closes what the primary does not hold by an exit, which is named while it rests', async () => {
     for (const client of [primary, member]) trade(client, PUT, -1);

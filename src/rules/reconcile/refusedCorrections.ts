@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { orderBookOf } from '../../execution/page';
+import { refusalOf } from '../../execution/page';
 import { perPage } from '../../model';
 
 /** A correction that was ordered and is due all the same: its broker has refused it. */
@@ -53,14 +53,12 @@ export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonl
   orderedOn(cache).set(accountId, [...others, ...ordered]);
 };
 
-/** Why, in the broker's words, where its order book tells. */
+/** Why, in the broker's words. */
 export const reasonOfRefusal = (
   cache: QueryClient,
   accountId: number,
   refused: readonly RefusedCorrection[],
 ): string | undefined =>
-  orderBookOf(cache, accountId)
-    ?.ofToday()
-    .findLast(({ side, tradingSymbol, rejection }) =>
-      refused.some(({ leg }) => rejection && leg.action === side && leg.tradingSymbol === tradingSymbol),
-    )?.rejection;
+  refused
+    .map(({ leg: { action: side, tradingSymbol } }) => refusalOf(cache, accountId, { side, tradingSymbol }))
+    .find(Boolean);

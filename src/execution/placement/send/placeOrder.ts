@@ -26,6 +26,7 @@ import { type OrderSnapshot, takeSnapshot } from '../decide/snapshot';
 import { logQueued } from '../tell/exitLog';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
+import { noteRefusal } from '../underway/accountOrders';
 import { openedBeside } from '../underway/ordersOnTheirWay';
 import { noteReason } from '../underway/owedExits';
 import type { CountedOrder } from '../underway/sideOrders';
@@ -181,6 +182,7 @@ const reportFailure = ({ ticket, slice }: Order, failure: OrderFailure): void =>
   const options = { variant: 'error' as const, brokerId: orderLabel(account) };
   const isPaper = account.id === PAPER_ACCOUNT_ID;
   const reason = reasonOf(failure) || (isPaper ? 'Network Error , Please try again later' : 'Network Error');
+  noteRefusal(cache, account.id, { side: orderSide, tradingSymbol }, reason);
   logError('Order Failed', { account: options.brokerId, orderSide, quantity, tradingSymbol, failure });
 
   if (failure.isUnclear) {

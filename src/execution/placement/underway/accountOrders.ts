@@ -21,8 +21,6 @@ export interface ListedOrder extends OpenOrder {
   stopPrice?: number;
   /** Placed by the program. */
   isOwn?: boolean;
-  /** Why its broker has rejected it. */
-  rejection?: string;
 }
 
 /** What has been traded on one side of an option and the story does not show yet, in units. */
@@ -82,6 +80,8 @@ export interface AccountOrders {
   lacks?: Lacks;
   /** The options that its broker's last answer lacks, and that count as open all the same. */
   unlisted: ReadonlySet<TradingSymbol>;
+  /** Why its broker has refused the last order that he has refused, by side and option. */
+  refusals: Map<string, string>;
   book?: OrderBook;
   /** Finds the orders of an earlier page that are still open. The first story tells which of them are exits. */
   ordersLeft?: () => readonly ListedOrder[];
@@ -118,6 +118,7 @@ const newAccount = (): AccountOrders => {
     day: utcDay(),
     missed: [],
     unlisted: new Set(),
+    refusals: new Map(),
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
@@ -215,6 +216,22 @@ export const noteUnlisted = (
 
 export const isUnlisted = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): boolean =>
   accountsOn(cache).get(accountId)?.unlisted.has(tradingSymbol) === true;
+
+type SideOfOption = Pick<ListedOrder, 'side' | 'tradingSymbol'>;
+
+export const noteRefusal = (
+  cache: QueryClient,
+  accountId: number,
+  { side, tradingSymbol }: SideOfOption,
+  reason: string,
+): void => void ordersOf(cache, accountId).refusals.set(`${side} ${tradingSymbol}`, reason);
+
+/** Why an account's broker has refused an order, in his words; nothing where he has refused none. */
+export const refusalOf = (
+  cache: QueryClient,
+  accountId: number,
+  { side, tradingSymbol }: SideOfOption,
+): string | undefined => ordersOf(cache, accountId).refusals.get(`${side} ${tradingSymbol}`);
 
 /** Lends an account's order book for as long as its orders are streamed. Answers what takes it back. */
 export const registerOrderBook = (cache: QueryClient, accountId: number, book: OrderBook): (() => void) => {

@@ -149,6 +149,7 @@ export const nameUntilGone = (
 ): Promise<void> => {
   const option = { accountId: account.id, tradingSymbol, side };
   const ids = waitingOf(cache, option)?.map(({ id }) => id);
+  if (ids?.length === 0 && !dayOf(cache, option).atOwnPrice) return Promise.resolve();
   return followOrphans(cache, account, { ...option, closedAt: now(), ids, isEntry });
 };
 
