@@ -28,11 +28,11 @@ export interface ListedRule {
   indexId: InstrumentId;
 }
 
-/** Another rule of the rolling form may roll the leg as well. */
+/** Another rule of the rolling form may roll the leg as well, or be rolling it now. */
 const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStoryRow): boolean =>
   readRollingRules(cache, indexId).some((rule) => positionsToRoll(rule, [leg]).length > 0) ||
   bandKinds.some((kind) =>
-    readBandRules(cache, kind, indexId).some((rule) => !rule.isApplied && isLegOf(rule, leg.tradingSymbol)),
+    readBandRules(cache, kind, indexId).some((rule) => isLegOf(rule, leg.tradingSymbol)),
   );
 
 /** The legs that are open and that no rule watches; nothing while the positions are being read anew. */
