@@ -1,4 +1,17 @@
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/**
+ * Where no earlier run has left its times, the largest files would come first. Those that play whole days are short and
+ * take minutes: begun last, one of them would keep everybody waiting.
+ */
+class DaysFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const playsDays = ({ moduleId }: TestSpecification) => /\/src\/rules\/\w+\.test/.test(moduleId);
+    const sorted = await super.sort(files);
+    return [...sorted.filter(playsDays), ...sorted.filter((file) => !playsDays(file))];
+  }
+}
 
 export default defineConfig({
   test: {
@@ -6,8 +19,9 @@ export default defineConfig({
     environment: 'node',
     globalSetup: 'scripts/testSetup.ts',
     setupFiles: 'scripts/testing/fileSetup.ts',
-    // A test of the whole program keeps several cores busy with its browser.
-    maxWorkers: '60%',
+    sequence: { sequencer: DaysFirst },
+    // Many tests wait for a real clock, and leave their core to others.
+    maxWorkers: '90%',
     // These end only what hangs. What runs the whole program or a whole day sets its own.
     testTimeout: 60_000,
     hookTimeout: 180_000,

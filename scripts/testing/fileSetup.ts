@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeEach, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
 /** A busy machine is slow, not wrong: what a test waits for may take its time, for a wait ends with its reason. */
 const PATIENCE_MS = 50_000;
@@ -44,6 +44,22 @@ if (typeof document !== 'undefined') {
   HTMLDialogElement.prototype.close = function () {
     this.open = false;
   };
+
+  // In a browser a page goes with its window. Here what it has set on that would hold it, and all that it has read, for good.
+  const listeners: Parameters<typeof removeEventListener>[] = [];
+  globalThis.addEventListener = new Proxy(addEventListener, {
+    apply: (listen, _, values: Parameters<typeof removeEventListener>) => {
+      listeners.push(values);
+      return Reflect.apply(listen, globalThis, values);
+    },
+  });
+  // What a file sets up for all its tests stays.
+  beforeEach(() => void listeners.splice(0));
+  afterEach(() => {
+    cleanup();
+    vi.clearAllTimers();
+    for (const values of listeners.splice(0)) removeEventListener(...values);
+  });
 
   // In a browser a page's timers end with its window. Here an order's retry would run on without one.
   const timers: ReturnType<typeof setTimeout>[] = [];

@@ -1,7 +1,7 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, render } from '@testing-library/react';
+import { render } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
-import { afterAll, afterEach, beforeAll, vi } from 'vitest';
+import { afterAll, beforeAll, vi } from 'vitest';
 import { ContextProviders } from '../../../app/frame/ContextProviders';
 import { FamilyActions } from '../../../app/frame/FamilyActions';
 import { useInstrumentLists } from '../../../dashboard/useInstrumentLists';
@@ -33,11 +33,6 @@ export const prepareDays = () => {
     vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
     const ignore = () => {};
     if (!process.env.LOUD) vi.stubGlobal('console', { ...console, log: ignore, warn: ignore, error: ignore });
-  });
-  // What a page leaves would slow down all that follow.
-  afterEach(() => {
-    cleanup();
-    vi.clearAllTimers();
   });
   afterAll(() => vi.unstubAllGlobals());
 };
