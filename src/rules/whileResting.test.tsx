@@ -142,6 +142,18 @@ playMoments({
       await pass(10_000);
     },
   },
+  'an exit does not wait for long for a stop order that the price has not passed': {
+    settings: { sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      play.moveTo(24_512);
+      await pass(1000);
+      play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 20_000 });
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(4000);
+      expect(play.holdings()).toEqual([{}, {}]);
+    },
+  },
   'where the price comes back after its fill, the program closes what that exit has kept from it': {
     settings: { open_order_type: 'Market Protection', limit_price: 1, sl_broker: 1 },
     happens: async (play) => {

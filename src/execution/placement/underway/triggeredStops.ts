@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
 import { isStopPassed, MARKET_LIMIT_PERCENT } from '../../ticket';
-import { orderBookOf, readPositionsAnew } from './accountOrders';
+import { orderBookOf, ordersOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
@@ -82,7 +82,7 @@ export const countTriggeredStops = (option: Option): void => {
 export const countStopsNear = (option: Option, lastPrice: number): void => {
   const { cache, accountId, tradingSymbol, side } = option;
   const reach = 1 + (side === 'BUY' ? 1 : -1) * (MARKET_LIMIT_PERCENT / 100);
-  for (const order of orderBookOf(cache, accountId)?.waiting() ?? []) {
+  for (const order of ordersOf(cache, accountId).waitingOrders()) {
     const { stopPrice = 0 } = order;
     const isMeant = stopPrice > 0 && order.tradingSymbol === tradingSymbol && order.side === side;
     if (isMeant && isStopPassed({ side, stopPrice }, lastPrice * reach)) count(option, order);

@@ -19,6 +19,8 @@ import type { SideOrders } from '../underway/sideOrders';
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 const STORY_PATIENCE_MS = 2000;
+/** By then the broker has the cancellation, whether he has confirmed it or not. */
+const STOPS_PATIENCE_MS = 1000;
 
 /**
  * Until other orders that close the position have ended. A rejection ends one flight, and its retry begins the next.
@@ -199,4 +201,23 @@ export const withdrawResting = (
     if (withdrawals.get(exits) === withdrawal) withdrawals.delete(exits);
   });
   return withdrawal.isDone;
+};
+
+/**
+ * The same of the stop orders that may fill beside an exit. It does not wait for long for one whose price has not been passed by
+ * then.
+ */
+export const withdrawStops = async (
+  cache: QueryClient,
+  option: Option,
+  exits: SideOrders,
+): Promise<boolean> => {
+  const withdrawal = withdrawResting(cache, option, exits, 'stops');
+  if (await within(STOPS_PATIENCE_MS, withdrawal).catch(() => false)) return true;
+  const isPassed = (id: string) =>
+    orderBookOf(cache, option.account.id)
+      ?.open()
+      .some((order) => order.id === id);
+  exits.forgetResting(exits.restingStops.ids.filter((id) => !isPassed(id)));
+  return exits.restingStops.units === 0 || withdrawal;
 };

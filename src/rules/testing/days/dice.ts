@@ -34,6 +34,7 @@ const uses = {
   widerLives: 3831,
   atOnce: 72,
   habits: 107_913,
+  'later habits': 180,
   'slow refusals': 493,
   'own ways': 5426,
   'cut short': 5625,

@@ -1,4 +1,5 @@
 import type { FaultKind, Position, Sandbox, TradingAccount } from '../../../../sandbox';
+import { now } from '../../../model';
 import { type Dice, diceFor } from '../days/dice';
 import { changeReadings, serviceOf } from '../days/weather';
 
@@ -7,10 +8,10 @@ type Start = (sandbox: Sandbox, clients: TradingAccount[], dice: Dice) => void;
 
 /** What happens to some of the events of the order lines; each takes its own time. */
 const events =
-  (kind: FaultKind, chance: number, longest = 0): Start =>
+  (kind: FaultKind, chance: number, longest = 0, shortest = 5): Start =>
   ({ faults }, clients, { between }) => {
     const fault = { kind, chance, on: /^(order|trade)$/ };
-    const fitful = Object.defineProperty(fault, 'delay', { get: () => between(5, longest) });
+    const fitful = Object.defineProperty(fault, 'delay', { get: () => between(shortest, longest) });
     for (const service of new Set(clients.map(serviceOf)))
       faults.set(`${service}orders`, fitful, { isFirst: true });
   };
@@ -37,6 +38,31 @@ const positions =
     }
   };
 const isHeld = ({ netQuantity }: Position) => netQuantity !== 0;
+
+const MOST_LATE_MS = 7000;
+
+/**
+ * Order and trade book show what was some seconds ago, and the positions are twice as late. So is the order line, or it is not.
+ * Greek's answers name no order: of one that no book lists yet nobody can say whether it has come.
+ */
+const listOrdersLate: Start = (sandbox, all, dice) => {
+  const clients = all.filter(({ broker }) => broker !== 'Greek');
+  for (const client of clients) {
+    const lag = dice.between(4000, MOST_LATE_MS);
+    const isShown = ({ time }: { time: number }) =>
+      time >= new Date(now()).setHours(0, 0, 0, 0) && time <= now() - lag;
+    const states = client.orders.map((order) => ({ time: order.placedAt, order: { ...order } }));
+    client.on('order', (order) => states.push({ time: now(), order: { ...order } }));
+    const listed = () => new Map(states.filter(isShown).map(({ order }) => [order.id, order]));
+    Object.defineProperties(client, {
+      ordersToday: { get: () => [...listed().values()] },
+      tradesToday: { get: () => client.trades.filter(isShown) },
+    });
+    changeReadings(client, (rowsBefore) => rowsBefore(2 * lag));
+  }
+  if (dice.chance(0.5)) events('late', 1, MOST_LATE_MS, MOST_LATE_MS)(sandbox, clients, dice);
+};
+
 /** Of two servers that answer by turns one is behind. */
 const lagOfServer = ({ chance, between }: Dice) => (chance(0.5) ? between(500, 6000) : 0);
 
@@ -51,15 +77,25 @@ const habits = {
   'list nothing now and then': positions((rowsBefore, { chance }) => (chance(0.15) ? [] : rowsBefore(0))),
   'list only what is held': positions((rowsBefore) => rowsBefore(0).filter(isHeld)),
 } satisfies Record<string, Start>;
+const laterHabits = { 'list orders some seconds late': listOrdersLate };
+
+export interface Habit {
+  name: keyof typeof habits | keyof typeof laterHabits;
+  dice: Dice;
+}
 
 /** Some scenes are among brokers that have one of them. */
-export const drawHabit = (seed: number) => {
+export const drawHabit = (seed: number): Habit | undefined => {
   const dice = diceFor('habits', seed);
   return dice.chance(0.25)
     ? { name: dice.pick(Object.keys(habits) as (keyof typeof habits)[]), dice }
     : undefined;
 };
-export type Habit = NonNullable<ReturnType<typeof drawHabit>>;
+
+export const drawLaterHabit = (seed: number): Habit | undefined => {
+  const dice = diceFor('later habits', seed);
+  return dice.chance(0.06) ? { name: 'list orders some seconds late', dice } : undefined;
+};
 
 export const takeUp = ({ name, dice }: Habit, sandbox: Sandbox, clients: TradingAccount[]): void =>
-  habits[name](sandbox, clients, dice);
+  ({ ...habits, ...laterHabits })[name](sandbox, clients, dice);

@@ -13,7 +13,7 @@ import type { Address } from '../lives/addresses';
 import { type Screens, watchNotices } from '../lives/board';
 import { keepLives } from '../lives/lives';
 import { type Holders, openBrokers, symbolOf } from './brokers';
-import { drawHabit, type Habit, takeUp } from './habits';
+import { drawHabit, drawLaterHabit, type Habit, takeUp } from './habits';
 import { openPaperBook } from './paper';
 
 export interface Setup extends Holders {
@@ -40,7 +40,7 @@ export const drawOpening = (seed: number) => {
   return {
     lateScreen: pick(['Dashboard', 'FamilyActions'] as const),
     address: pick(['/', '/dashboard', '/login'] as const),
-    habit: drawHabit(seed),
+    habit: drawLaterHabit(seed) ?? drawHabit(seed),
   };
 };
 
