@@ -96,6 +96,7 @@ export {
   settleOrders,
 } from './placement/underway/ordersOnTheirWay';
 export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
+export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { nameHeldAlone } from './placement/watch/heldAlone';
 export { watchOrphans } from './placement/watch/orphans';

@@ -19,6 +19,7 @@ import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
 import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
 import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
+import { UNANSWERED_READ_AFTER } from '../placement/underway/handover';
 import { noteChange, noteExit } from '../placement/underway/ledger';
 import { listenForStories } from '../placement/underway/orderNews';
 import {
@@ -32,7 +33,7 @@ import {
   owedOf,
   payFirst,
 } from '../placement/underway/owedExits';
-import { type ExitOutcome, UNANSWERED_READ_AFTER } from '../placement/underway/sideOrders';
+import type { ExitOutcome } from '../placement/underway/sideOrders';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from './claims';
 import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from './debtFacts';

@@ -47,7 +47,7 @@ import {
 } from './memory';
 import {
   after,
-  failureOf,
+  endOrder,
   isExitOrder,
   isOutsideTrade,
   isRepeated,
@@ -55,7 +55,6 @@ import {
   ownPriceOf,
   prepareOrder,
   reportOmitted,
-  takeOffEnded,
 } from './placeReported';
 import { PriceRuleExits } from './priceRuleExits';
 import { decideAftermath, rejectionText } from './retries';
@@ -346,13 +345,12 @@ export class OrderStream {
     // Before it is taken off: an order without an answer is known by what it has open.
     const isExited = isNews && !isExit && isCalledOff(order, desk);
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
-    const failure = failureOf(desk, order);
-    if (isNews) takeOffEnded(desk, order, failure);
+    const hasEnded = isNews && wasTakenBack(order);
+    const failure = hasEnded ? endOrder(desk, order) : undefined;
     const { side, tradingSymbol } = order;
     if (failure && side) noteRefusal(desk.cache, desk.account.id, { side, tradingSymbol }, failure);
     if (isNews && order.state === 'cancelled') this.#copies.reportPartFill(order);
-    const hasFailed = isExit && wasTakenBack(order);
-    const isTold = hasFailed && noteReason(desk.cache, desk.account.id, order.tradingSymbol, failure);
+    const isTold = hasEnded && isExit && noteReason(desk.cache, desk.account.id, tradingSymbol, failure);
     // Before it is copied: the family closes its share of what the primary holds without it.
     this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });

@@ -2,13 +2,14 @@ import { enqueueSnackbar } from 'notistack';
 import {
   type AnnouncedOrder,
   announceSocketOrder,
+  type EndedBy,
   retrySocketOrder,
   sideOrdersOf,
 } from '../../execution/page';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
 import { isBeingCancelled } from '../orderChanges';
 import { errorNoticeOf, type OrderDesk } from './changes';
-import { type Fill, type ReportedOrder, wasTakenBack } from './format';
+import type { Fill, ReportedOrder } from './format';
 import { memoryOf } from './memory';
 
 /** What a stream orders in answer to a reported order. */
@@ -77,24 +78,28 @@ const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean
 };
 
 /**
- * Why an order has failed. One that is cancelled later, or by the program, has not, whatever its broker says of that: the
- * trader took it back.
+ * Who has ended an order unfilled. One that is cancelled later than at once, by a press here or without a reason, the trader took
+ * back, whatever its broker says of that.
  */
-export const failureOf = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
+const enderOf = (desk: OrderDesk, order: ReportedOrder): EndedBy => {
   const { id, changeId, state, reason } = order;
   const isResting = () => sideFor(desk, order)?.restingIds.includes(id);
-  const isTakenBack = () => isBeingCancelled(desk.account, changeId) || hasStood(desk, order) || isResting();
-  if (state === 'cancelled' && isTakenBack()) return undefined;
-  return reason || (state === 'rejected' ? 'Order rejected' : undefined);
+  const isTakenBack = () =>
+    !reason || isBeingCancelled(desk.account, changeId) || hasStood(desk, order) || isResting();
+  return state === 'cancelled' && isTakenBack() ? 'trader' : 'broker';
 };
 
-/** What a rejected or cancelled order of the program has left unfilled is no longer on its way. */
-export const takeOffEnded = (desk: OrderDesk, order: ReportedOrder, failure: string | undefined): void => {
-  if (!wasTakenBack(order) || !readOrderTag(order.tag).isOwn) return;
-  const placed = sideFor(desk, order);
+/**
+ * To be called once for an order that has ended unfilled: what of it is left is no longer on its way. Answers why it has failed;
+ * one that the trader took back has not.
+ */
+export const endOrder = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
+  const by = enderOf(desk, order);
+  const placed = readOrderTag(order.tag).isOwn ? sideFor(desk, order) : undefined;
   // Of the stop orders only those whose price has been passed count.
-  if (!order.stopPrice || placed?.restingIds.includes(order.id))
-    placed?.takeOff({ ...order, isTakenBack: order.state === 'cancelled' && failure === undefined });
+  if (!order.stopPrice || placed?.restingIds.includes(order.id)) placed?.takeOff(order, by);
+  if (by === 'trader') return undefined;
+  return order.reason || (order.state === 'rejected' ? 'Order rejected' : undefined);
 };
 
 export const after = (milliseconds: number, run: () => void): void => {

@@ -7,7 +7,7 @@ import { takeSnapshot } from '../decide/snapshot';
 import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { orderBookOf, sideOrdersOf } from '../underway/accountOrders';
 import { tellOfEntry, tellOfExit } from '../underway/orderNews';
-import type { CountedOrder } from '../underway/sideOrders';
+import type { CountedOrder } from '../underway/trackedOrder';
 import { countPlacedStop } from '../underway/triggeredStops';
 
 /** A price rule's sale comes with the event of the fill, on paper with the next prices. */

@@ -11,7 +11,7 @@ import { nameApart } from '../tell/nameApart';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import { type ListedOrder, openOrdersOf, readAccountBooks, sideOrdersOf } from '../underway/accountOrders';
 import { openedSince, quantityOrderedSince } from '../underway/ordersOnTheirWay';
-import type { CountedOrder } from '../underway/sideOrders';
+import type { CountedOrder } from '../underway/trackedOrder';
 import { mayHoldUnseen } from '../watch/mayHoldUnseen';
 import {
   awaitEntry,

@@ -29,7 +29,7 @@ import { isSwitchedOff, nameSwitchedOff } from '../tell/switchedOff';
 import { noteRefusal } from '../underway/accountOrders';
 import { openedBeside } from '../underway/ordersOnTheirWay';
 import { noteReason } from '../underway/owedExits';
-import type { CountedOrder } from '../underway/sideOrders';
+import type { CountedOrder } from '../underway/trackedOrder';
 import { buildRequest, type ListOf, listedOption, loggedAction } from './buildRequest';
 import { countOrder } from './countOrders';
 import { orderQueueManager } from './orderLanes';

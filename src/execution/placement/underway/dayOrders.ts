@@ -1,5 +1,11 @@
 import { DEFAULT_TICK_SIZE, now } from '../../../model';
-import { type OrderAtOwnPrice, type OrderReport, openUnits, type TrackedOrder } from './trackedOrder';
+import {
+  hasLeft,
+  type OrderAtOwnPrice,
+  type OrderReport,
+  openUnits,
+  type TrackedOrder,
+} from './trackedOrder';
 
 /** The orders that the program has placed today on one side of one option, also those that are over. */
 export class DayOrders {
@@ -58,7 +64,7 @@ export class DayOrders {
 
   /** What the next page has to know of these; nothing where there are none. */
   get atOwnPrice(): OrderAtOwnPrice[] | undefined {
-    const open = this.#atOwnPrice.filter((order) => order.hasLeft && order.open > 0);
+    const open = this.#atOwnPrice.filter((order) => hasLeft(order) && order.open > 0);
     const keep = ({ id, quantity, open, isExit, ownPrice, begunAt }: TrackedOrder): OrderAtOwnPrice => {
       const at = now() - (performance.now() - begunAt);
       return { id, quantity, open, isExit, ownPrice, at };
@@ -69,7 +75,7 @@ export class DayOrders {
   takeUpAtOwnPrice(orders: readonly OrderAtOwnPrice[] = []): void {
     for (const { at, ...order } of orders) {
       const begunAt = performance.now() - (now() - at);
-      this.add({ ...order, isAtOwnPrice: true, hasLeft: true, begunAt, endedAt: begunAt });
+      this.add({ ...order, state: 'sent', isAtOwnPrice: true, begunAt, endedAt: begunAt });
     }
   }
 
@@ -99,7 +105,10 @@ export class DayOrders {
   hasTakenBack({ exitId }: { exitId: string }, since: number): boolean {
     return this.#placed.some(
       (order) =>
-        order.isExit && order.isTakenBack && (order.exitId ?? exitId) === exitId && order.begunAt >= since,
+        order.isExit &&
+        order.endedBy === 'trader' &&
+        (order.exitId ?? exitId) === exitId &&
+        order.begunAt >= since,
     );
   }
 
@@ -118,7 +127,8 @@ export class DayOrders {
 
   /** Whether an exit of everything has kept the last one from leaving. */
   get wasCalledOff(): boolean {
-    return this.#placed.at(-1)?.isCalledOff === true;
+    const last = this.#placed.at(-1);
+    return last?.endedBy === 'program' && !last.id;
   }
 
   /** The units of entries that have been decided since a moment of the page's clock. */
@@ -129,7 +139,7 @@ export class DayOrders {
   /** Of these: what has not left yet, and so is not held either. */
   unsentSince(moment: number): number {
     return openUnits(
-      this.#placed.filter(({ isExit, isQueued, begunAt }) => !isExit && isQueued && begunAt > moment),
+      this.#placed.filter(({ isExit, state, begunAt }) => !isExit && state === 'queued' && begunAt > moment),
     );
   }
 
@@ -147,7 +157,11 @@ export class DayOrders {
   /** Before its answer has told the id it is the last of that size that has left. */
   #reported({ id, quantity }: OrderReport): TrackedOrder | undefined {
     const mayBeMeant = (order: TrackedOrder) =>
-      !order.id && !order.isQueued && !order.awaitsOccasion && order.open > 0 && order.quantity === quantity;
+      !order.id &&
+      order.state !== 'queued' &&
+      !order.awaitsOccasion &&
+      order.open > 0 &&
+      order.quantity === quantity;
     return this.find(id) ?? this.#placed.findLast(mayBeMeant);
   }
 

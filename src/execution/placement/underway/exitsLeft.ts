@@ -33,16 +33,16 @@ export const countExitsLeft = (cache: QueryClient, accountId: number): void => {
     const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
     // After an account has been switched off and on, some of them are this page's own.
     if (exits.day.hasPlaced(id)) continue;
-    if (orders.isTakenUp) exits.identifyLeft(order);
+    if (orders.isTakenUp) exits.handover.identify(order);
     else if (row?.netQuantity && closingSide(row) === side) exits.addResting(order);
   }
   const ownOrders = orders.isTakenUp ? (orders.book?.ofToday().filter(({ isOwn }) => isOwn) ?? []) : [];
   for (const trade of orders.tradesLeft?.() ?? []) {
     const { tradingSymbol, side, unshown } = trade;
     const listed = ownOrders.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
-    sideOrdersOf(cache, accountId, tradingSymbol, side).identifyFilled(listed, unshown);
+    sideOrdersOf(cache, accountId, tradingSymbol, side).handover.identifyFilled(listed, unshown);
     countOutsideTrade(cache, accountId, trade);
   }
-  if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.settleLeft();
+  if (orders.ordersLeft) for (const side of allSidesOf(cache, accountId)) side.handover.settle();
   Object.assign(orders, { ordersLeft: undefined, tradesLeft: undefined });
 };

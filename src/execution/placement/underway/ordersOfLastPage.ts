@@ -17,7 +17,8 @@ import type { KeptOrder } from './trackedOrder';
 /** All that the next page has to know of an account. */
 const keptSides = ({ sides }: AccountOrders): KeptSides =>
   Object.entries(sides).flatMap(([side, options]) =>
-    [...options].flatMap(([tradingSymbol, { kept, day }]): KeptSides => {
+    [...options].flatMap(([tradingSymbol, { handover, day }]): KeptSides => {
+      const { kept } = handover;
       const { atOwnPrice } = day;
       const isAny = kept.shown || kept.orders || atOwnPrice;
       return isAny ? [[side as Side, tradingSymbol, { ...kept, atOwnPrice }]] : [];
@@ -54,7 +55,7 @@ export const takeUpOrders = (cache: QueryClient): void => {
       const taken = { shown, orders: orders.filter(isSent) };
       const placed = sideOrdersOf(cache, accountId, tradingSymbol, side);
       placed.day.takeUpAtOwnPrice(kept.atOwnPrice);
-      placed.takeUp(taken);
+      placed.handover.takeUp(taken);
       left.orders.push(...orders.map((order) => ({ ...order, accountId, side, tradingSymbol })));
     }
   }

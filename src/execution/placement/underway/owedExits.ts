@@ -327,7 +327,7 @@ export const readKeptExits = (cache: QueryClient, last: KeptExits): OwedExit[] =
     const taken = debts.map(({ left, ...kept }): Debt => {
       const debt = { ...kept, since: kept.since + toClock, isUnread: true };
       if (last.day !== utcDay() || last.isNetWise !== isNetWise(cache)) countAnew(debt, left);
-      else entriesOf(cache, debt).expectShown(debt.opened);
+      else entriesOf(cache, debt).handover.expectShown(debt.opened);
       return debt;
     });
     return { ...exit, debts: new Set(taken), kept: new Set() };

@@ -71,8 +71,8 @@ export class RestingExits {
 
   /** Where less is left of it than the broker says, fills of the others have been taken for its own. */
   takeOff(ended: TrackedOrder, unfilled: number, quantity = ended.quantity): void {
-    if (ended.isOver) return;
-    ended.isOver = true;
+    if (ended.state === 'over') return;
+    ended.state = 'over';
     resizeOrder(ended, quantity);
     let left = unfilled;
     for (const order of [ended, ...this.#orders.filter((other) => other !== ended)]) {

@@ -98,7 +98,7 @@ it('knows what has filled of an exit of the last page, though the story was behi
     hasLeft: true,
     at: now(),
   };
-  orders.takeUp({ shown: 65, orders: [exit] });
+  orders.handover.takeUp({ shown: 65, orders: [exit] });
   await vi.advanceTimersByTimeAsync(11_000);
   shown = 130;
   await vi.advanceTimersByTimeAsync(20_000);
@@ -113,7 +113,7 @@ it('counts what rests once, and what has filled as closed, while the story is be
     { ...exit, id: '1', quantity: 130, open: 130, exitId: 'target' },
     { ...exit, id: '2', quantity: 195, open: 195, exitId: 'limit' },
   ];
-  orders.takeUp({ shown: 65, orders: left });
+  orders.handover.takeUp({ shown: 65, orders: left });
   await vi.advanceTimersByTimeAsync(9000);
   expect([orders.inFlight(), orders.resting()]).toEqual([260, 130]);
   shown = 260;
@@ -143,9 +143,9 @@ it.each([
     const stateOf = () => ({ unfilled: 0, isOpen: false });
     orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
     const exit = { quantity: 130, open: 130, isExit: true, hasLeft: true, at: now() };
-    orders.takeUp({ shown, orders: [exit, exit] });
+    orders.handover.takeUp({ shown, orders: [exit, exit] });
     // One of the same size has filled long before.
-    orders.identifyFilled(
+    orders.handover.identifyFilled(
       ['1', '2', '3'].map((id) => ({ id, quantity: 130, unfilled: 0 })),
       unshown,
     );
@@ -524,9 +524,9 @@ it('takes an entry that begins while an exit is counted anew for the newer one',
 describe('the next page', () => {
   /** Goes on where the last one has ended. */
   const goOn = () => {
-    const { kept } = orders;
+    const { kept } = orders.handover;
     orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf: () => undefined });
-    orders.takeUp(JSON.parse(JSON.stringify(kept)));
+    orders.handover.takeUp(JSON.parse(JSON.stringify(kept)));
   };
 
   it('counts what was on its way until the story shows it, also where that has fallen behind', () => {
@@ -545,14 +545,14 @@ describe('the next page', () => {
     goOn();
     shown = 390;
     expect(orders.inFlight()).toBe(0);
-    orders.identifyLeft({ id: '7', quantity: 130, unfilled: 130 });
+    orders.handover.identify({ id: '7', quantity: 130, unfilled: 130 });
     expect(orders.isMistaken({ id: '7' })).toBe(true);
   });
 
   it('takes an order without an answer for lost that the books lack 8 s after its sending', async () => {
     orders.add({ quantity: 130, isExit: true }).leaves();
     goOn();
-    orders.settleLeft();
+    orders.handover.settle();
     await vi.advanceTimersByTimeAsync(7900);
     expect(orders.inFlight()).toBe(130);
     await vi.advanceTimersByTimeAsync(200);

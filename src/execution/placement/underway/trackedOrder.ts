@@ -14,8 +14,6 @@ export interface OrderReport {
   unfilled: number;
   state?: string;
   limitPrice?: number;
-  /** It was cancelled, and not by the broker or the exchange. */
-  isTakenBack?: boolean;
 }
 
 /** What is known of an order when it is decided. */
@@ -48,19 +46,49 @@ export interface OrderTerms {
   decidedAt?: number;
 }
 
+/** What its sender tells of an order in flight. */
+export interface CountedOrder {
+  /** It is being sent, and may fill from now on. */
+  leaves(): void;
+  /** It was refused, and is to be sent again. */
+  returns(): void;
+  /** The broker has taken it, or may have; the id is empty where the answer names none. */
+  answered(id: string): void;
+  /** It is sent for less. */
+  cutTo(quantity: number): void;
+  /** It was refused, or is not sent after all. */
+  drop(): void;
+  /** It is decided anew, and counted anew then. */
+  takeBack(): void;
+  /** Whether everything has been exited before it has left. */
+  isCalledOff(): boolean;
+  /** Whether its broker has taken it and then ended it before all of it had filled. */
+  isRejected(): boolean;
+}
+
+/**
+ * How far an order has come with its sender and its broker:
+ *
+ * - `queued`: it has not left, so nothing that the story gains can be its fill;
+ * - `due`: it is in its book already, waits for its occasion, or was refused and is to be sent again;
+ * - `sent`: its broker has it, or is getting it;
+ * - `over`: it has ended there, and what it has left unfilled is taken off;
+ * - `outside`: it stands for somebody else's trades, which the story does not show yet.
+ */
+export type OrderState = 'queued' | 'due' | 'sent' | 'over' | 'outside';
+
+/** Who ends an order before all of it has filled. The program calls it off before it leaves, or cancels it for another exit. */
+export type EndedBy = 'trader' | 'broker' | 'program';
+
 /** What has become of it. */
-export interface TrackedOrder extends OrderTerms {
+export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 'isForeseen' | 'decidedAt'> {
+  state: OrderState;
+  endedBy?: EndedBy;
   /** The quantity less what will never be filled. */
   open: number;
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
   isStop?: boolean;
-  /** It has been sent. */
-  hasLeft?: boolean;
-  /** Everything has been exited before it has left, so it never does. */
-  isCalledOff?: boolean;
-  /** Somebody else's trades, which the story does not show yet. */
-  isOutside?: boolean;
   /** When it came into flight and when it ceased to be, on the page's clock. */
   begunAt: number;
   endedAt?: number;
@@ -70,13 +98,9 @@ export interface TrackedOrder extends OrderTerms {
   isTakenForFilled?: boolean;
   /** What had neither filled nor rested when its flight ended. */
   unfilled?: number;
-  /** It has ended at the broker, and what it has left unfilled is taken off. */
-  isOver?: boolean;
-  /** The program cancels it for the sake of another exit. */
-  isWithdrawn?: boolean;
-  /** The trader has cancelled it. */
-  isTakenBack?: boolean;
 }
+
+export const hasLeft = ({ state }: TrackedOrder): boolean => state === 'sent' || state === 'over';
 
 export const openUnits = (orders: readonly TrackedOrder[]): number =>
   orders.reduce((sum, { open }) => sum + open, 0);
@@ -96,9 +120,10 @@ export const resizeOrder = (order: TrackedOrder, quantity: number): void => {
 export interface KeptOrder
   extends Pick<
     TrackedOrder,
-    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop' | 'isOver'
+    'quantity' | 'open' | 'isExit' | 'isSafeExit' | 'exitId' | 'purpose' | 'id' | 'isStop'
   > {
   hasLeft?: boolean;
+  isOver?: boolean;
   /** It rests at the broker. An earlier version may have written this ledger, and calls it so. */
   isWorking?: boolean;
   /** When it was decided, in milliseconds since 1970. */

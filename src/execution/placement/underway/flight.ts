@@ -1,0 +1,231 @@
+import type { RestingExits } from './restingExits';
+import type { SideBooks } from './sideBooks';
+import { fillOrder, openUnits, type TrackedOrder } from './trackedOrder';
+
+/**
+ * The orders of one side whose fills the story does not show yet.
+ *
+ * The story tells how much has been traded on a side today, but not by which orders. So two figures are compared: what has
+ * been ordered, and what the story has gained since.
+ */
+export class Flight {
+  #orders: TrackedOrder[] = [];
+  /** Of these: orders that are yet to follow others. */
+  #foreseen: TrackedOrder[] = [];
+  /** Units that are known to have filled of orders which have an end by now, and that the story may still lack. */
+  #filled = 0;
+  /** What the story showed when the flight began. What it has gained since has filled. */
+  #shownBefore: number | undefined;
+  /** The story may show less than it has shown the last page. */
+  #mayBeBehind = false;
+  #listeners: ((isKnown: boolean) => void)[] = [];
+  /** Each is told when fewer units are in flight than that. */
+  #lessListeners: { units: number; tell: () => void }[] = [];
+
+  constructor(
+    private readonly books: SideBooks,
+    private readonly resting: RestingExits,
+  ) {}
+
+  get orders(): readonly TrackedOrder[] {
+    return this.#orders;
+  }
+
+  /** In units. The flight ends when nothing is left of it, so that no later fill is taken for one of its own. */
+  get units(): number {
+    if (this.#orders.length === 0) return 0;
+    this.#passByQueue();
+    const ordered = this.#ordered;
+    const filled = this.gained;
+    if ((ordered > 0 || this.#mayBeBehind) && ordered > filled) return ordered - filled;
+    if (this.#mayBeBehind && this.books.shown() === undefined) return ordered;
+    this.end(true);
+    return 0;
+  }
+
+  /** What the story has gained since the flight began. */
+  get gained(): number {
+    const before = this.#shownBefore;
+    return before === undefined ? 0 : (this.books.shown() ?? before) - before;
+  }
+
+  /** What the story showed before these orders. */
+  get shownBefore(): number | undefined {
+    return this.#shownBefore ?? this.books.shown();
+  }
+
+  get mayBeBehind(): boolean {
+    return this.#mayBeBehind;
+  }
+
+  get foreseenUnits(): number {
+    return openUnits(this.#foreseen);
+  }
+
+  /** Whether the answer to an order is still to come, or the order itself. */
+  get isAnyUnanswered(): boolean {
+    return this.#orders.some(({ id }) => id === undefined);
+  }
+
+  /** Of the exits that rest at the broker. What fills goes to the orders in flight first. */
+  get unitsAtRest(): number {
+    if (this.resting.isEmpty) return 0;
+    const units = this.resting.units - Math.max(0, this.gained - this.#ordered);
+    if (units <= 0) this.resting.clear();
+    return Math.max(0, units);
+  }
+
+  /** Of the units that the story lacks: those that none of the known orders has filled. */
+  unexplained(unshown: number): number {
+    const openOf = ({ id, open, state }: TrackedOrder) =>
+      state === 'outside' || state === 'over'
+        ? 0
+        : Math.min(open, (id ? this.books.stateOf(id)?.unfilled : undefined) ?? open);
+    const inFlight = this.units;
+    const known = [...this.#orders, ...this.resting.orders];
+    const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
+    return unshown + stillOpen - inFlight - this.unitsAtRest;
+  }
+
+  unitsOf(isMeant: (order: TrackedOrder) => boolean | undefined): number {
+    return Math.min(openUnits(this.#orders.filter(isMeant)), this.units);
+  }
+
+  /** To be called before orders join: answers what is in flight, and begins anew where that is nothing. */
+  begin(): number {
+    const { units } = this;
+    if (units > 0) return units;
+    // With nothing in flight, the resting exits have filled what the story has gained.
+    if (this.unitsAtRest > 0) this.resting.fill(this.gained);
+    // Until the first story it is what the last page has seen.
+    this.#shownBefore = this.books.shown() ?? this.#shownBefore;
+    return 0;
+  }
+
+  join(order: TrackedOrder): void {
+    this.#orders.push(order);
+  }
+
+  /** An order that is yet to follow another one. */
+  foresee(order: TrackedOrder): void {
+    this.join(order);
+    this.#foreseen.push(order);
+  }
+
+  /** One that has been foreseen is there. Answers since when it has been counted as such. */
+  fulfil(quantity: number): number | undefined {
+    // What has been called off is counted no more.
+    const due = this.#foreseen.filter(({ open }) => open > 0);
+    let units = quantity;
+    for (const order of due) {
+      const placed = Math.min(order.open, units);
+      order.open -= placed;
+      units -= placed;
+      if (order.open === 0) Object.assign(order, { id: '', state: 'sent' });
+    }
+    if (due.length > 0) this.books.changed?.();
+    this.#foreseen = due.filter(({ open }) => open > 0);
+    return due[0]?.begunAt;
+  }
+
+  /** What is foreseen by now never comes. */
+  forgetForeseen(): readonly TrackedOrder[] {
+    return this.#foreseen.splice(0);
+  }
+
+  /** Goes on with what the last page had in flight, whose story showed so much before. */
+  takeUp(shown: number | undefined, orders: readonly TrackedOrder[]): void {
+    this.#shownBefore = shown;
+    this.#mayBeBehind = true;
+    this.joinOutside(0);
+    this.#orders.push(...orders);
+  }
+
+  /** So much has somebody else traded. */
+  joinOutside(units: number): void {
+    this.join({ quantity: units, open: units, id: 'outside', state: 'outside', begunAt: 0 });
+  }
+
+  /** So much of an order is never filled. */
+  reduce(order: TrackedOrder, units: number): void {
+    this.books.changed?.();
+    order.open -= units;
+  }
+
+  /** An order in flight has filled so far, and the story may lack that. */
+  fill(order: TrackedOrder, units: number): void {
+    fillOrder(order, units);
+    this.#filled += units;
+  }
+
+  /** These leave it, whatever becomes of them. */
+  land(orders: readonly TrackedOrder[]): void {
+    this.#orders = this.#orders.filter((order) => !orders.includes(order));
+    for (const order of orders) order.endedAt = performance.now();
+    if (this.#orders.length === 0) this.end(true);
+  }
+
+  /** So many units that have passed for fills were none of these orders. */
+  disown(units: number): void {
+    if (this.#shownBefore !== undefined) this.#shownBefore += units;
+  }
+
+  /** Without the books it passes for filled. They tell what of it never was. */
+  end(isKnown: boolean, areTakenForFilled = true): void {
+    this.books.changed?.();
+    const ordered = this.#ordered;
+    const endedAt = performance.now();
+    this.#mayBeBehind = false;
+    for (const order of this.#orders.splice(0)) {
+      Object.assign(order, { endedAt, isTakenForFilled: areTakenForFilled });
+      if (areTakenForFilled) order.unfilled = undefined;
+    }
+    this.#foreseen = [];
+    this.#filled = 0;
+    if (!areTakenForFilled) this.#shownBefore = this.books.shown();
+    else if (this.#shownBefore !== undefined) this.#shownBefore += ordered;
+    for (const listener of this.#listeners.splice(0)) listener(isKnown);
+    for (const { tell } of this.#lessListeners.splice(0)) tell();
+  }
+
+  /** Settles at its end: to false when nobody knows what has become of its orders. */
+  ended(): Promise<boolean> {
+    if (this.units === 0) return Promise.resolve(true);
+    return new Promise((resolve) => this.#listeners.push(resolve));
+  }
+
+  /** Settles as soon as less is in flight than now, or nothing. */
+  lessened(): Promise<void> {
+    const { units } = this;
+    if (units === 0) return Promise.resolve();
+    return new Promise((tell) => this.#lessListeners.push({ units, tell }));
+  }
+
+  /** Whoever waits for less waits for what was in flight before. */
+  waitBeyond(units: number): void {
+    for (const listener of this.#lessListeners) listener.units += units;
+  }
+
+  /** Tells whoever waits for less. */
+  settle(): void {
+    const inFlight = this.units;
+    const isDue = ({ units }: { units: number }) => inFlight < units;
+    const due = this.#lessListeners.filter(isDue);
+    this.#lessListeners = this.#lessListeners.filter((listener) => !isDue(listener));
+    for (const { tell } of due) tell();
+  }
+
+  get #ordered(): number {
+    return openUnits(this.#orders) + this.#filled;
+  }
+
+  /** Before it has left an order cannot fill: what the story gains then is that of other orders, or somebody else's. */
+  #passByQueue(): void {
+    const queued = openUnits(this.#orders.filter(({ state }) => state === 'queued'));
+    if (queued === 0) return;
+    const units = this.gained - (this.#ordered - queued);
+    if (units <= 0) return;
+    this.resting.fill(units);
+    this.#shownBefore = (this.#shownBefore ?? 0) + units;
+  }
+}
