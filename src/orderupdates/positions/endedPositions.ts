@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS } from '../../execution';
-import { noteChange, openLedger, sideOrdersOf } from '../../execution/page';
+import { openLedger, sideOrdersOf } from '../../execution/page';
 import {
   type InstrumentId,
   now,
@@ -17,7 +17,7 @@ import { positionsKey, slTargetKey, spotWiseSlTargetKey } from '../keys';
 import type { TradedToday } from '../records';
 import { keptTraded, storedMovedStrike, storedSlTarget, storedSpotWiseSlTarget } from '../storedKeys';
 
-/** Of the primary's options, by the list that shows them. The next page goes on with it. */
+/** Of the primary's options, by the list that shows them. The next page goes on with it: it is written with the orders' ends. */
 const seenOn = perPage((cache): { list: string; options: Map<TradingSymbol, TradedToday> } => {
   const collect = () => ({ ...seenOn(cache), options: [...seenOn(cache).options] });
   const { list = '', options = [] } = openLedger(cache, keptTraded, collect) ?? {};
@@ -40,10 +40,12 @@ const unitsTraded = ({ closedBuyQuantity = 0, closedSellQuantity = 0 }: Partial<
 
 const noteSeen = (cache: QueryClient, accountId: number, rows: readonly PositionsStoryRow[]): void => {
   const seen = seenToday(cache, accountId);
-  const news = rows.filter((row) => seen && unitsTraded(row) > unitsTraded(seen.get(row.tradingSymbol)));
-  for (const { tradingSymbol, closedBuyQuantity, closedSellQuantity } of news)
-    seen?.set(tradingSymbol, { closedBuyQuantity, closedSellQuantity, since: now() });
-  if (news.length > 0) noteChange(cache);
+  if (!seen) return;
+  for (const row of rows) {
+    const { tradingSymbol, closedBuyQuantity, closedSellQuantity } = row;
+    if (unitsTraded(row) > unitsTraded(seen.get(tradingSymbol)))
+      seen.set(tradingSymbol, { closedBuyQuantity, closedSellQuantity, since: now() });
+  }
 };
 
 /**
