@@ -1,0 +1,83 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
+import { noteUnlisted } from '../../execution/page';
+import { type BrokerAccount, pause, type TradingSymbol, within } from '../../model';
+import { memoryOf } from '../duties/memory';
+import { positionsKey } from '../keys';
+import { heldOptions } from './heldOptions';
+import { optionsIn } from './newerRows';
+
+/*
+ * Brokers leave out a position now and then, or all of them, and whole positions would be opened or closed by that.
+ */
+
+const ORDER_BOOK_MS = 500;
+
+/** Whether somebody has closed what the answer lacks, the order book tells. The event of it may be lost. */
+export const readOrdersOfMissing = async (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  answer: unknown,
+): Promise<void> => {
+  const listed = optionsIn(brokerName, answer);
+  const shown = heldOptions(brokerName, cache.getQueryData(positionsKey(id))?.data);
+  const isAllListed = shown.every((held) => held.netQuantity === 0 || listed.has(held.tradingSymbol));
+  const queryKey = orderBookKey(id);
+  if (isAllListed || !cache.getQueryState(queryKey)) return;
+  const reading = cache.refetchQueries({ queryKey, exact: true }, { cancelRefetch: false });
+  await within(ORDER_BOOK_MS, reading).catch(() => {});
+  // It stands in the cache a moment later.
+  await pause(0);
+};
+
+/** The options that are known to be open and that the answer lacks, though nobody is known to have closed them. */
+const optionsMissed = (
+  cache: QueryClient,
+  { id, brokerName }: BrokerAccount,
+  known: unknown,
+  answer: unknown,
+): TradingSymbol[] => {
+  const { unitsLacking } = memoryOf(cache, id);
+  const listed = optionsIn(brokerName, answer);
+  return heldOptions(brokerName, known).flatMap(({ tradingSymbol, netQuantity }) => {
+    if (netQuantity === 0 || listed.has(tradingSymbol)) return [];
+    const lacking = (side: 'BUY' | 'SELL') => unitsLacking(known, tradingSymbol, side);
+    return netQuantity + lacking('BUY') - lacking('SELL') === 0 ? [] : tradingSymbol;
+  });
+};
+
+/** What becomes of the positions that an answer lacks. */
+export const missedPositions = (
+  cache: QueryClient,
+  account: BrokerAccount,
+  known: unknown,
+  answer: unknown,
+  askedAt: number,
+) => {
+  const { id, brokerName } = account;
+  const { missingSince, listedOpen } = memoryOf(cache, id);
+  for (const { tradingSymbol, netQuantity } of heldOptions(brokerName, known))
+    if (netQuantity === 0) listedOpen.delete(tradingSymbol);
+  for (const { tradingSymbol, netQuantity } of heldOptions(brokerName, answer)) {
+    missingSince.delete(tradingSymbol);
+    if (netQuantity !== 0) listedOpen.add(tradingSymbol);
+  }
+  const missed = optionsMissed(cache, account, known, answer);
+  for (const option of missed) if (!missingSince.has(option)) missingSince.set(option, askedAt);
+  const isSince = (since: number, patience: number) => askedAt < since + patience;
+  return {
+    countsAsOpen: (option: TradingSymbol): boolean =>
+      missed.includes(option) && isSince(missingSince.get(option)!, LATE_POSITIONS_MS.usual),
+    /** The broker may list them again. */
+    mayComeBack: [...missingSince.values()].some((since) => isSince(since, LATE_POSITIONS_MS.unlisted)),
+    /**
+     * Has the exits of those that count as open wait for the next answers: he may have squared them off himself. What he has
+     * never listed is only late.
+     */
+    holdExits: (positions: unknown): void => {
+      const shown = optionsIn(brokerName, positions);
+      const isHeld = (option: TradingSymbol) => listedOpen.has(option) && shown.has(option);
+      noteUnlisted(cache, id, new Set(missed.filter(isHeld)));
+    },
+  };
+};
