@@ -154,7 +154,8 @@ export const deeds: Record<string, Deed> = {
     leaves: ({ due, option, isRefused, primary }, { lots, troubles, at, isDirectCopy }) => {
       const isOnTop = troubles[0]?.way === 'rejects late' && at < REJECTED_AFTER_MS;
       if (option === CE && isOnTop && !isRefused && !isDirectCopy) return Math.max(0, due - lots);
-      const isCopied = !primary.isRefused || (!isRefused && troubles[0]?.way === 'cuts short');
+      const isCutShort = troubles[0]?.way === 'cuts short' && !isDirectCopy;
+      const isCopied = !primary.isRefused || (!isRefused && isCutShort);
       return option === CE && isCopied ? Math.min(due, Math.max(0, primary.held - lots)) : due;
     },
   },
