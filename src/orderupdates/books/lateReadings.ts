@@ -89,7 +89,9 @@ export class LateReadings {
     this.#stopListening = cache.getQueryCache().subscribe((event) => {
       const isAnswer =
         event.type === 'updated' && event.action.type === 'success' && event.action.manual !== true;
-      if (isAnswer && watched.includes(event.query.queryHash)) this.#look();
+      if (!isAnswer || !watched.includes(event.query.queryHash)) return;
+      if (event.query.queryHash === watched[1]) this.#noteCarriedIn();
+      this.#look();
     });
   }
 
@@ -135,8 +137,23 @@ export class LateReadings {
         { BUY: Math.min(0, BUY), SELL: Math.min(0, SELL) },
       ]),
     );
-    for (const [option, units] of beyond) if (!this.#mayLack(option)) this.#beyond.set(option, units);
+    for (const [option, { BUY, SELL }] of beyond) {
+      const before = this.#beyond.get(option) ?? { BUY: 0, SELL: 0 };
+      const most = { BUY: Math.max(before.BUY, BUY), SELL: Math.max(before.SELL, SELL) };
+      if (!this.#mayLack(option)) this.#beyond.set(option, most);
+    }
     return this.#isLacking(beyond, tradingSymbol);
+  }
+
+  /**
+   * What the positions show beyond the orders passes for carried in only as the order book answers: until then that may be behind
+   * with an order that they show already.
+   */
+  #noteCarriedIn(): void {
+    const positions = this.cache.getQueryData(positionsKey(this.account.id));
+    if (!positions || !this.#beyond) return;
+    for (const [option, units] of this.#filledBeyond(positions.data))
+      if (!this.#mayLack(option)) this.#beyond.set(option, units);
   }
 
   #unitsBeyond(beyond: Beyond, option: TradingSymbol, side: 'BUY' | 'SELL'): number {
