@@ -65,6 +65,7 @@ export { nameUnderWay } from './placement/tell/nameUnderWay';
 export { notifyThrottled } from './placement/tell/notifyThrottled';
 export {
   countOutsideTrade,
+  forgetRefusal,
   type ListedOrder,
   noteRefusal,
   noteUnlisted,

@@ -38,9 +38,6 @@ export const isStopPassed = (
   price: number,
 ): boolean => price > 0 && (side === 'BUY' ? price >= stopPrice : price <= stopPrice);
 
-/** Percent beyond the last price at which "Market Limit" orders go out. */
-export const MARKET_LIMIT_PERCENT = 10;
-
 /** What the user reads when an order is not placed. */
 export const failureText = (
   { orderSide, tradingSymbol }: Pick<OrderTicket, 'orderSide' | 'tradingSymbol'>,

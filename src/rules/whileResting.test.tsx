@@ -2,6 +2,7 @@
 // An exit rests at its broker, and he takes it back, changes it, or something else is to close the same: what he keeps stays
 // open and guarded, and nothing is closed twice.
 import { expect, vi } from 'vitest';
+import { now } from '../model';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { LOT, symbolOf } from './testing/scenes/brokers';
@@ -136,17 +137,28 @@ playMoments({
       setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
       await pass(1000);
       play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 300 });
-      play.moveTo(24_512);
+      play.moveTo(24_516);
       await pass(100);
       for (const spot of [24_560, 24_505]) play.moveTo(spot);
       await pass(10_000);
+    },
+  },
+  'an exit leaves at once beside a stop order that is out of reach': {
+    settings: { sl_broker: 1 },
+    weather: 'slow',
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      const pressedAt = now();
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(8000);
+      expect(play.asked[PRIMARY]!.at(-1)! - pressedAt).toBeLessThan(100);
     },
   },
   'an exit does not wait for long for a stop order that the price has not passed': {
     settings: { sl_broker: 1 },
     happens: async (play) => {
       await guardAtBroker(play, 1);
-      play.moveTo(24_512);
+      play.moveTo(24_516);
       await pass(1000);
       play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 20_000 });
       play.act((page) => page.exit(symbolOf(CE), HELD * LOT));

@@ -280,6 +280,16 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD - 2 }, { [CE]: -HELD }],
   },
+  'what automatic reconciling has put right does not pass for refused when it is due again': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
+    happens: async (play) => {
+      for (const time of [8000, 10_000]) {
+        play.trade(FAMILY, CE, LOT);
+        await pass(time);
+      }
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'a target that has begun to close is carried out whole, though the page goes and its price goes back': {
     happens: async (play) => {
       const ends = [play.refuse(PRIMARY, [CE], 'cuts short')];

@@ -2,6 +2,7 @@
 // A broker's list lacks a position for a while, or shows an older one in its place. His stop losses stay with the position for
 // which he has set them, and act on no other.
 import { vi } from 'vitest';
+import { now } from '../model';
 import { diceFor } from './testing/days/dice';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
@@ -31,6 +32,16 @@ const guardAnew = async (play: Scene) => {
   play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
   await pass(2000);
   await guard(play);
+};
+
+/** For so long the primary's list lacks these positions. */
+const lose = (play: Scene, time: number, isLost = (_symbol: string) => true) => {
+  const client = play.clients[PRIMARY]!;
+  const readAll = client.readPositions.bind(client);
+  const until = now() + time;
+  vi.spyOn(client, 'readPositions').mockImplementation(() =>
+    readAll().filter(({ contract }) => now() >= until || !isLost(contract.symbol)),
+  );
 };
 
 /** Whatever he trades has the positions read. */
@@ -93,5 +104,35 @@ playMoments({
       { [CE]: -1, [NEXT]: -1 },
       { [CE]: -1, [NEXT]: -1 },
     ],
+  },
+  'an exit of everything leaves though the last list was empty': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      lose(play, 20_000);
+      await readPositions(play);
+      play.act((page) => page.exitAll());
+    },
+  },
+  'an exit by hand leaves once the list has that option again, also after it has passed for closed': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      lose(play, 20_000, (symbol) => symbol === symbolOf(CE));
+      await readPositions(play);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(20_000);
+    },
+    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
+  },
+  'a stop loss acts though after an empty list the positions cannot be read': {
+    ...listsOnlyHeld,
+    happens: async (play) => {
+      await guard(play);
+      lose(play, 300_000);
+      await readPositions(play);
+      play.fail(PRIMARY, { kind: 'refuse', on: /GET .*positions/ });
+      passLevel(play, 'stop loss');
+      await pass(20_000);
+    },
+    leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
   },
 });

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { LATE_POSITIONS_MS, orderBookKey } from '../../execution';
-import { noteUnlisted } from '../../execution/page';
+import { noteUnlisted, sideOrdersOf } from '../../execution/page';
 import { type BrokerAccount, pause, type TradingSymbol, within } from '../../model';
 import { memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
@@ -46,6 +46,10 @@ const optionsMissed = (
   });
 };
 
+const openedSince = (cache: QueryClient, id: number, option: TradingSymbol, moment: number): number =>
+  sideOrdersOf(cache, id, option, 'BUY').day.openedSince(moment) +
+  sideOrdersOf(cache, id, option, 'SELL').day.openedSince(moment);
+
 /** What becomes of the positions that an answer lacks. */
 export const missedPositions = (
   cache: QueryClient,
@@ -58,7 +62,9 @@ export const missedPositions = (
   const { missingSince, listedOpen } = memoryOf(cache, id);
   for (const { tradingSymbol, netQuantity } of heldOptions(brokerName, known))
     if (netQuantity === 0) listedOpen.delete(tradingSymbol);
-  for (const { tradingSymbol, netQuantity } of heldOptions(brokerName, answer)) {
+  const listed = heldOptions(brokerName, answer);
+  const isAnyListed = listed.some(({ netQuantity }) => netQuantity !== 0);
+  for (const { tradingSymbol, netQuantity } of listed) {
     missingSince.delete(tradingSymbol);
     if (netQuantity !== 0) listedOpen.add(tradingSymbol);
   }
@@ -71,13 +77,16 @@ export const missedPositions = (
     /** The broker may list them again. */
     mayComeBack: [...missingSince.values()].some((since) => isSince(since, LATE_POSITIONS_MS.unlisted)),
     /**
-     * Has the exits of those that count as open wait for the next answers: he may have squared them off himself. What he has
-     * never listed is only late.
+     * Has the exits of these wait until the broker lists them again: he may have squared them off himself. One who lists nothing
+     * at all says nothing, and what was opened a moment ago, or never listed, is only late.
      */
-    holdExits: (positions: unknown): void => {
-      const shown = optionsIn(brokerName, positions);
-      const isHeld = (option: TradingSymbol) => listedOpen.has(option) && shown.has(option);
-      noteUnlisted(cache, id, new Set(missed.filter(isHeld)));
+    holdExits: (): void => {
+      const isLate = (option: TradingSymbol) =>
+        !listedOpen.has(option) || openedSince(cache, id, option, askedAt - LATE_POSITIONS_MS.busy) > 0;
+      const isHeld = ([option, since]: [TradingSymbol, number]) =>
+        isSince(since, LATE_POSITIONS_MS.busy) && !isLate(option);
+      const held = isAnyListed ? [...missingSince].filter(isHeld) : [];
+      noteUnlisted(cache, id, new Set(held.map(([option]) => option)));
     },
   };
 };

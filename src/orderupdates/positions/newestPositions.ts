@@ -92,7 +92,7 @@ export const fetchNewestPositions = async (
     listed,
     (positions, option) => missed.countsAsOpen(option!) || (isYoung && memory.lacksFill(positions, option)),
   );
-  missed.holdExits(newest);
+  missed.holdExits();
   // An exit may be owed all night: that alone is no reason then.
   const isBehind = newest !== listed || missed.mayComeBack || (isEmpty() && isMarketOpen() && isOwed());
   // Nothing closed was added to an answer that lists nothing. Beside what he has opened since it counts in the MTM as well.

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { OrderLeg } from '../../execution';
-import { refusalOf } from '../../execution/page';
+import { forgetRefusal, refusalOf } from '../../execution/page';
 import { perPage } from '../../model';
 
 /** A correction that was ordered and is due all the same: its broker has refused it. */
@@ -25,13 +25,17 @@ const ofOption =
   (each: RefusedCorrection) =>
     each.leg.tradingSymbol === tradingSymbol;
 
-/** Those that are not due any more, or not to the same extent, are forgotten. */
+const reasonOf = (cache: QueryClient, accountId: number, { action: side, tradingSymbol }: OrderLeg) =>
+  refusalOf(cache, accountId, { side, tradingSymbol });
+
+/** One that is not due any more, or not to the same extent, is forgotten, and so is one that its broker has not refused. */
 export const refusedCorrections = (
   cache: QueryClient,
   accountId: number,
   due: readonly OrderLeg[],
 ): RefusedCorrection[] => {
   const isDue = ({ leg }: RefusedCorrection) =>
+    reasonOf(cache, accountId, leg) !== undefined &&
     due.some(
       ({ tradingSymbol, action, netQuantity }) =>
         tradingSymbol === leg.tradingSymbol && action === leg.action && netQuantity === leg.netQuantity,
@@ -44,6 +48,8 @@ export const refusedCorrections = (
 /** The same one is ordered less and less often: in a market that stands still, orders stop. */
 export const noteOrdered = (cache: QueryClient, accountId: number, legs: readonly OrderLeg[]): void => {
   const before = orderedAt(cache, accountId);
+  for (const { action: side, tradingSymbol } of legs)
+    forgetRefusal(cache, accountId, { side, tradingSymbol });
   const ordered = legs.map((leg) => {
     const last = before.find(ofOption(leg));
     const pause = last ? Math.min(LONGEST_PAUSE_MS, 2 * last.pause) : FIRST_PAUSE_MS;
@@ -58,7 +64,4 @@ export const reasonOfRefusal = (
   cache: QueryClient,
   accountId: number,
   refused: readonly RefusedCorrection[],
-): string | undefined =>
-  refused
-    .map(({ leg: { action: side, tradingSymbol } }) => refusalOf(cache, accountId, { side, tradingSymbol }))
-    .find(Boolean);
+): string | undefined => refused.map(({ leg }) => reasonOf(cache, accountId, leg)).find(Boolean);

@@ -1,6 +1,5 @@
 import { DEFAULT_TICK_SIZE, inPaise, setting, type UserSettings } from '../../../model';
 import type { OrderTicket } from '../../records';
-import { MARKET_LIMIT_PERCENT } from '../../ticket';
 
 interface OrderPrice {
   orderType: 'LIMIT' | 'MARKET';
@@ -11,6 +10,9 @@ interface OrderPrice {
 type PriceWish = Pick<OrderTicket, 'orderType' | 'limitPrice' | 'orderSide'>;
 
 const MARKET: OrderPrice = { orderType: 'MARKET', limitPrice: 0 };
+
+/** Percent beyond the last price at which "Market Limit" orders go out. */
+const MARKET_LIMIT_PERCENT = 10;
 
 /** Never 0, which would turn a limit order into a market order. */
 const roundToTick = (price: number) =>

@@ -78,7 +78,7 @@ export interface AccountOrders {
   missed: MissedExit[];
   reader?: BookReader;
   lacks?: Lacks;
-  /** The options that its broker's last answer lacks, and that count as open all the same. */
+  /** The options that its broker's last answer lacks, though nobody is known to have closed them. */
   unlisted: ReadonlySet<TradingSymbol>;
   /** Why its broker has refused the last order that he has refused, by side and option. */
   refusals: Map<string, string>;
@@ -227,6 +227,13 @@ export const noteRefusal = (
   { side, tradingSymbol }: SideOfOption,
   reason: string,
 ): void => void ordersOf(cache, accountId).refusals.set(`${side} ${tradingSymbol}`, reason);
+
+/** To be called before an order by which he is to be judged anew. */
+export const forgetRefusal = (
+  cache: QueryClient,
+  accountId: number,
+  { side, tradingSymbol }: SideOfOption,
+): void => void ordersOf(cache, accountId).refusals.delete(`${side} ${tradingSymbol}`);
 
 /** Why an account's broker has refused an order, in his words; nothing where he has refused none. */
 export const refusalOf = (

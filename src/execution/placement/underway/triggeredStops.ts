@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
-import { isStopPassed, MARKET_LIMIT_PERCENT } from '../../ticket';
+import { isStopPassed } from '../../ticket';
 import { orderBookOf, ordersOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
@@ -78,10 +78,13 @@ export const countTriggeredStops = (option: Option): void => {
   countUnshown(option);
 };
 
-/** The same before an exit leaves, with those that the price may pass by then: the exit itself may fill so far beyond it. */
+/** In percent: how far a price may move while an exit is on its way. One that waits for a withdrawal comes later than that. */
+const REACH_PERCENT = 3;
+
+/** The same before an exit leaves, with those that the price may pass by then. */
 export const countStopsNear = (option: Option, lastPrice: number): void => {
   const { cache, accountId, tradingSymbol, side } = option;
-  const reach = 1 + (side === 'BUY' ? 1 : -1) * (MARKET_LIMIT_PERCENT / 100);
+  const reach = 1 + (side === 'BUY' ? 1 : -1) * (REACH_PERCENT / 100);
   for (const order of ordersOf(cache, accountId).waitingOrders()) {
     const { stopPrice = 0 } = order;
     const isMeant = stopPrice > 0 && order.tradingSymbol === tradingSymbol && order.side === side;

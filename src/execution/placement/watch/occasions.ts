@@ -7,6 +7,7 @@ import { notifyThrottled } from '../tell/notifyThrottled';
 import {
   isUnlisted,
   type ListedOrder,
+  noteUnlisted,
   type OrderBook,
   orderBookOf,
   readAccountBooks,
@@ -19,6 +20,7 @@ import type { SideOrders } from '../underway/sideOrders';
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 const STORY_PATIENCE_MS = 2000;
+const LISTING_PATIENCE_MS = 2000;
 /** By then the broker has the cancellation, whether he has confirmed it or not. */
 const STOPS_PATIENCE_MS = 1000;
 
@@ -49,12 +51,19 @@ export const insist = async (patience: number, ask: () => Promise<boolean>): Pro
 
 type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
 
-/** Until its broker lists a position again, or it counts as closed: where he has squared it off, an exit would open one. */
-export const awaitListing = (cache: QueryClient, { account, tradingSymbol }: Option): Promise<boolean> =>
-  insist(LATE_POSITIONS_MS.named, async () => {
-    await readPositionsAnew(cache, account.id);
-    return !isUnlisted(cache, account.id, tradingSymbol);
-  });
+/**
+ * Until its broker lists a position again: where he has squared it off, an exit would open one. One who does not answer any more
+ * says nothing, and what he has said last is forgotten.
+ */
+export const awaitListing = async (cache: QueryClient, { account, tradingSymbol }: Option): Promise<void> => {
+  const end = performance.now() + LATE_POSITIONS_MS.busy;
+  while (isUnlisted(cache, account.id, tradingSymbol) && performance.now() < end) {
+    const reading = readPositionsAnew(cache, account.id);
+    if (!(await within(LISTING_PATIENCE_MS, reading).catch(() => false))) break;
+    if (isUnlisted(cache, account.id, tradingSymbol)) await pause(LOOK_AGAIN_MS);
+  }
+  noteUnlisted(cache, account.id, new Set());
+};
 
 /** Reads the positions until the broker answers with all that was traded of the option, or for a while. */
 export const readPositionsAtLast = (
