@@ -246,10 +246,9 @@ test.each<[string, () => unknown]>([
   sandbox.market.setVolatility({ NIFTY: 0.135 });
   moveTo(24_590);
 
-  for (const client of clients) {
-    await vi.waitUntil(() => client.orders.some(({ side }) => side === 'SELL'));
-    await expect.poll(() => client.holdings()).toEqual({});
-  }
+  // The exit may come before what the rule sells, and call that off.
+  await pause(3000);
+  for (const client of clients) await expect.poll(() => client.holdings()).toEqual({});
 });
 
 test.each<[string, () => unknown, string[]]>([
