@@ -130,6 +130,19 @@ playMoments({
       await fillStopOrder(play);
     },
   },
+  'a stop loss that rests closes no more than is left once he has closed a part at his broker': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      const end = play.rest(FAMILY);
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+      play.closeAtBroker(FAMILY, CE, LOT);
+      await pass(10_000);
+      end();
+    },
+  },
   'an MTM stop loss fills beside no stop order that the price passes a moment later': {
     settings: { sl_broker: 1 },
     happens: async (play) => {

@@ -1,6 +1,6 @@
 import type { RestingExits } from './restingExits';
 import type { SideBooks } from './sideBooks';
-import { fillOrder, openUnits, type TrackedOrder } from './trackedOrder';
+import { openUnits, type TrackedOrder } from './trackedOrder';
 
 /**
  * The orders of one side whose fills the story does not show yet.
@@ -12,8 +12,9 @@ export class Flight {
   #orders: TrackedOrder[] = [];
   /** Of these: orders that are yet to follow others. */
   #foreseen: TrackedOrder[] = [];
-  /** Units that are known to have filled of orders which have an end by now, and that the story may still lack. */
-  #filled = 0;
+  /** All that these have ordered, in units, and of that what has not left. Both are asked for with every order. */
+  #ordered = 0;
+  #queued = 0;
   /** What the story showed when the flight began. What it has gained since has filled. */
   #shownBefore: number | undefined;
   /** The story may show less than it has shown the last page. */
@@ -35,8 +36,7 @@ export class Flight {
   get units(): number {
     if (this.#orders.length === 0) return 0;
     this.#passByQueue();
-    const ordered = this.#ordered;
-    const filled = this.gained;
+    const [ordered, filled] = [this.#ordered, this.gained];
     if ((ordered > 0 || this.#mayBeBehind) && ordered > filled) return ordered - filled;
     if (this.#mayBeBehind && this.books.shown() === undefined) return ordered;
     this.end(true);
@@ -104,6 +104,14 @@ export class Flight {
 
   join(order: TrackedOrder): void {
     this.#orders.push(order);
+    this.#ordered += order.open;
+    if (order.state === 'queued') this.#queued += order.open;
+  }
+
+  /** What has been queued is in flight in another way from now on. */
+  turn(order: TrackedOrder, state: TrackedOrder['state']): void {
+    if (order.state === 'queued' && order.endedAt === undefined) this.#queued -= order.open;
+    order.state = state;
   }
 
   /** An order that is yet to follow another one. */
@@ -119,11 +127,12 @@ export class Flight {
     let units = quantity;
     for (const order of due) {
       const placed = Math.min(order.open, units);
-      order.open -= placed;
+      this.reduce(order, placed);
       units -= placed;
-      if (order.open === 0) Object.assign(order, { id: '', state: 'sent' });
+      if (order.open > 0) continue;
+      order.id = '';
+      this.turn(order, 'sent');
     }
-    if (due.length > 0) this.books.changed?.();
     this.#foreseen = due.filter(({ open }) => open > 0);
     return due[0]?.begunAt;
   }
@@ -138,7 +147,7 @@ export class Flight {
     this.#shownBefore = shown;
     this.#mayBeBehind = true;
     this.joinOutside(0);
-    this.#orders.push(...orders);
+    for (const order of orders) this.join(order);
   }
 
   /** So much has somebody else traded. */
@@ -150,18 +159,19 @@ export class Flight {
   reduce(order: TrackedOrder, units: number): void {
     this.books.changed?.();
     order.open -= units;
-  }
-
-  /** An order in flight has filled so far, and the story may lack that. */
-  fill(order: TrackedOrder, units: number): void {
-    fillOrder(order, units);
-    this.#filled += units;
+    if (order.endedAt !== undefined) return;
+    this.#ordered -= units;
+    if (order.state === 'queued') this.#queued -= units;
   }
 
   /** These leave it, whatever becomes of them. */
   land(orders: readonly TrackedOrder[]): void {
     this.#orders = this.#orders.filter((order) => !orders.includes(order));
-    for (const order of orders) order.endedAt = performance.now();
+    for (const order of orders) {
+      this.#ordered -= order.open;
+      if (order.state === 'queued') this.#queued -= order.open;
+      order.endedAt = performance.now();
+    }
     if (this.#orders.length === 0) this.end(true);
   }
 
@@ -181,7 +191,8 @@ export class Flight {
       if (areTakenForFilled) order.unfilled = undefined;
     }
     this.#foreseen = [];
-    this.#filled = 0;
+    this.#ordered = 0;
+    this.#queued = 0;
     if (!areTakenForFilled) this.#shownBefore = this.books.shown();
     else if (this.#shownBefore !== undefined) this.#shownBefore += ordered;
     for (const listener of this.#listeners.splice(0)) listener(isKnown);
@@ -215,15 +226,10 @@ export class Flight {
     for (const { tell } of due) tell();
   }
 
-  get #ordered(): number {
-    return openUnits(this.#orders) + this.#filled;
-  }
-
   /** Before it has left an order cannot fill: what the story gains then is that of other orders, or somebody else's. */
   #passByQueue(): void {
-    const queued = openUnits(this.#orders.filter(({ state }) => state === 'queued'));
-    if (queued === 0) return;
-    const units = this.gained - (this.#ordered - queued);
+    if (this.#queued === 0) return;
+    const units = this.gained - (this.#ordered - this.#queued);
     if (units <= 0) return;
     this.resting.fill(units);
     this.#shownBefore = (this.#shownBefore ?? 0) + units;

@@ -136,7 +136,7 @@ export class Handover {
       const listed = order.id && !isTraded(books, order) ? books.stateOf(order.id) : undefined;
       if (!listed || listed.isOpen) continue;
       flight.reduce(order, Math.min(order.open, listed.unfilled));
-      order.state = 'over';
+      flight.turn(order, 'over');
     }
     this.landing.settle();
     if (flight.units === 0) return;

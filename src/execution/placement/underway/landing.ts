@@ -31,7 +31,7 @@ export class Landing {
 
   awaitBooks(readAfter = READ_AFTER): void {
     const { flight } = this.side;
-    if (flight.isAnyUnanswered || this.#timer || flight.units === 0) return;
+    if (this.#timer || flight.isAnyUnanswered || flight.units === 0) return;
     this.#timer = setTimeout(() => void this.#readBooks(), readAfter);
   }
 
@@ -148,9 +148,7 @@ export class Landing {
       const [found] = place >= 0 ? listed.splice(place, 1) : [];
       if (!found) continue;
       order.id = found.id;
-      const filled = order.open - Math.min(found.unfilled, unfilled);
-      if (order.isTakenForFilled) fillOrder(order, filled);
-      else flight.fill(order, filled);
+      fillOrder(order, order.open - Math.min(found.unfilled, unfilled));
       unfilled -= order.open;
       order.isTakenForFilled = false;
       resting.add(order);

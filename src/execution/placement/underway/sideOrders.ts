@@ -112,7 +112,7 @@ export class SideOrders {
     return {
       leaves: () => this.#leave(order),
       returns: () => {
-        order.state = 'due';
+        this.#flight.turn(order, 'due');
         this.books.changed?.();
       },
       answered: (id) => this.#answer(order, id),
@@ -226,7 +226,7 @@ export class SideOrders {
       // Fills of those that rest have passed for its own.
       if (order.isTakenForFilled) this.#resting.fill(units);
       this.#flight.reduce(order, units);
-      order.state = 'over';
+      this.#flight.turn(order, 'over');
     }
     this.settle();
   }
@@ -483,7 +483,7 @@ export class SideOrders {
     this.books.changed?.();
     // What the story has gained until now is none of its fill.
     if (order.state === 'queued' && order.endedAt === undefined) this.inFlight();
-    if (order.state !== 'over') order.state = 'sent';
+    if (order.state !== 'over') this.#flight.turn(order, 'sent');
   }
 
   #answer(order: TrackedOrder, id: string): void {

@@ -140,10 +140,18 @@ const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: S
   exits.endResting(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };
 
-/** What rests at an account that holds nothing for it to close could only turn it round. */
+/**
+ * What rests at an account that holds less for it to close would turn it round. Where it holds some, whoever insists on the exit
+ * sends that again.
+ */
 const isNeedless = (option: Option, exits: SideOrders): boolean => {
-  const isHeld = netOf(option) > 0 || entriesOf(option.cache, option).inFlight() > 0;
-  return exits.resting() > 0 && !isHeld;
+  if (exits.resting() === 0) return false;
+  const { cache, accountId, tradingSymbol } = option;
+  const held = Math.max(0, netOf(option)) + entriesOf(cache, option).inFlight();
+  if (held === 0 || !isInsistedOn(cache, accountId, tradingSymbol)) return held === 0;
+  const isResting = ({ id, isStop }: ListedOrder) => !isStop && exits.restingIds.includes(id);
+  const listed = openOrdersOf(cache, accountId).filter(isResting);
+  return listed.reduce((sum, { unfilled }) => sum + unfilled, 0) > held;
 };
 
 const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
