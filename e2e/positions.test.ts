@@ -392,3 +392,26 @@ it('trades the ticked rows together, and forgets them when they are closed', asy
   await expect.poll(() => orders().toSorted()).toEqual(['BUY 195 25000 CE', 'SELL 195 24000 PE']);
   await page.waitForSelector('::-p-xpath(//section//button[.="Exit"])');
 });
+
+it('does not scroll by itself when positions go, for the pointer may be over the option chain', async () => {
+  await closeAll();
+  await click(page, '::-p-text(Closed Positions)');
+  await page.waitForSelector('[aria-label="Closed Positions"] .ag-row', { hidden: true });
+  const come = ['CE 24600', 'CE 24650', 'CE 24700', 'CE 24750', 'CE 24800', 'CE 24850'];
+  for (const held of [...come, 'PE 24400']) hold(held, -1);
+  hold('PE 24050', 1);
+  await page.waitForSelector(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'));
+  await page.setViewport({ width: 1366, height: 768 });
+  await pause(500);
+  const scrolled = await page.evaluate(() => {
+    scrollTo({ top: document.documentElement.scrollHeight, behavior: 'instant' });
+    return scrollY;
+  });
+  expect(scrolled).toBeGreaterThan(0);
+  await pause(100);
+  for (const held of come) hold(held, 1);
+  for (const held of come)
+    await page.waitForSelector(inRow('Sell Positions', held, '[col-id=expiry]'), { hidden: true });
+  await pause(100);
+  expect(await page.evaluate(() => scrollY)).toBe(scrolled);
+});
