@@ -79,7 +79,9 @@ const stopText = () => page.$eval(stopField, (input) => (input as HTMLInputEleme
 /** Takes the pointer off the rows, and waits until they have closed up. */
 const leaveRows = async () => {
   await page.mouse.move(0, 0);
-  await page.waitForFunction(() => !document.querySelector('[style*="grid-template-rows"]'));
+  await page.waitForFunction(
+    () => !document.querySelector('section [style*="min-height: "].ag-grid-viewport'),
+  );
 };
 
 const popover = () =>
@@ -304,13 +306,17 @@ it('moves no row of either table while the pointer is over one', async () => {
   }
 });
 
-it('hides no position that comes while the pointer rests', async () => {
+const closeAll = async () => {
   await leaveRows();
   for (const [option, quantity] of Object.entries(client.holdings())) {
     const [, , ...held] = option.split(' ');
     hold(held.join(' '), -quantity / LOT);
   }
   await page.waitForFunction(() => !document.querySelector('section .ag-row'));
+};
+
+it('hides no position that comes while the pointer rests', async () => {
+  await closeAll();
   hold('CE 24600', -1);
   await clickCell('Sell Positions', 'CE 24600', 'expiry');
   for (const strike of ['25100', '25150', '25200']) hold(`CE ${strike}`, -1);
@@ -332,27 +338,35 @@ it('hides no position that comes while the pointer rests', async () => {
     await page.waitForSelector(inRow('Sell Positions', `CE ${strike + 50}`, '[col-id=expiry]'));
   }
   await expect.poll(() => isSeen('Sell Positions', 'CE 25350')).toBe(true);
-  const come = ['PE 24100', 'PE 24150', 'PE 24200', 'PE 24250'];
+  // What comes at once may be more than there is room for.
+  const come = [24_100, 24_150, 24_200, 24_250, 24_300, 24_350, 24_400, 24_450].map(
+    (strike) => `PE ${strike}`,
+  );
+  const seen = () => Promise.all(come.map((held) => isSeen('Sell Positions', held)));
   for (const held of come) hold(held, -1);
-  for (const held of come) await expect.poll(() => isSeen('Sell Positions', held)).toBe(true);
+  await page.waitForSelector('h6[data-cut-off]');
+  await expect
+    .poll(async () => {
+      const title = await page.$eval('h6[data-cut-off]', (each) => each.getAttribute('data-cut-off'));
+      return title === `${(await seen()).filter((each) => !each).length} more below`;
+    })
+    .toBe(true);
   expect(await page.evaluate(() => document.querySelector('.ag-row:hover')?.textContent)).toContain('24050');
+  await leaveRows();
+  expect(await seen()).not.toContain(false);
 });
 
-it('drops a press on a row that has just come where another was, and says so', async () => {
+it('has nothing to press where a position has just gone', async () => {
   await leaveRows();
   hold('CE 25500', -1);
   const exit = (held: string) => inRow('Sell Positions', held, 'button[aria-label="Exit 1"]');
   const { x, y } = (await (await page.waitForSelector(exit('CE 25500')))!.clickablePoint())!;
   await clickCell('Bought Positions', 'PE 24050', 'expiry');
-  // He has known the row for a while.
-  await pause(3500);
   hold('CE 25500', 1);
   hold('CE 25550', -1);
   await page.waitForSelector(exit('CE 25550'));
   earlier = client.orders.length;
   await page.mouse.click(x, y, { count: 2 });
-  await page.waitForSelector('::-p-text(Nothing was pressed)');
-  expect(orders()).toEqual([]);
   await click(page, exit('CE 25550'));
   await expect.poll(orders).toEqual(['BUY 65 25550 CE']);
 });
@@ -377,4 +391,27 @@ it('trades the ticked rows together, and forgets them when they are closed', asy
   await click(page, '::-p-xpath(//button[.="Exit Selected"])');
   await expect.poll(() => orders().toSorted()).toEqual(['BUY 195 25000 CE', 'SELL 195 24000 PE']);
   await page.waitForSelector('::-p-xpath(//section//button[.="Exit"])');
+});
+
+it('does not scroll by itself when positions go, for the pointer may be over the option chain', async () => {
+  await closeAll();
+  await click(page, '::-p-text(Closed Positions)');
+  await page.waitForSelector('[aria-label="Closed Positions"] .ag-row', { hidden: true });
+  const come = ['CE 24600', 'CE 24650', 'CE 24700', 'CE 24750', 'CE 24800', 'CE 24850'];
+  for (const held of [...come, 'PE 24400']) hold(held, -1);
+  hold('PE 24050', 1);
+  await page.waitForSelector(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'));
+  await page.setViewport({ width: 1366, height: 768 });
+  await pause(500);
+  const scrolled = await page.evaluate(() => {
+    scrollTo({ top: document.documentElement.scrollHeight, behavior: 'instant' });
+    return scrollY;
+  });
+  expect(scrolled).toBeGreaterThan(0);
+  await pause(100);
+  for (const held of come) hold(held, 1);
+  for (const held of come)
+    await page.waitForSelector(inRow('Sell Positions', held, '[col-id=expiry]'), { hidden: true });
+  await pause(100);
+  expect(await page.evaluate(() => scrollY)).toBe(scrolled);
 });

@@ -36,7 +36,7 @@ export { SupportContact } from './pieces/SupportContact';
 export { a11yProps, TabPanel } from './pieces/TabPanel';
 export { TimeField } from './pieces/TimeField';
 export { canShare, openInBrowser, shareAddress } from './shareOnX';
-export { inTheirPlaces, rowUnder, usePointedAt } from './stillRows';
+export { inTheirPlaces, usePointedAt } from './stillRows';
 export { brand, derivativeFont, derivativeType, gray, green, orange, readable, red } from './theme/colours';
 export { ThemeProviderWithContext, useThemeContext } from './theme/ThemeProviderWithContext';
 export { WindowTheme } from './theme/WindowTheme';

@@ -1,17 +1,20 @@
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useState } from 'react';
 
 /** A hand that leaves the rows may be on its way to others. */
 const ON_ITS_WAY_MS = 1000;
 
 /** An open popover or drawer lays a ground over the page, through which the pointer is still over what he sees. */
-export const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Element | undefined => {
+const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Element | undefined => {
   const top = target as Element;
   const seen = top.matches?.('.MuiBackdrop-root') ? document.elementsFromPoint(clientX, clientY) : [top];
   return seen.flatMap((element) => element.closest?.(rows) ?? [])[0];
 };
 
-/** Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. */
-export const usePointedAt = (rows: string): boolean => {
+/**
+ * Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. Which one it is
+ * over goes to `pointed`.
+ */
+export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefined>): boolean => {
   const [isPointedAt, setIsPointedAt] = useState(false);
   useEffect(() => {
     let leaving: ReturnType<typeof setTimeout> | undefined;
@@ -19,7 +22,9 @@ export const usePointedAt = (rows: string): boolean => {
       leaving ??= setTimeout(() => setIsPointedAt(false), ON_ITS_WAY_MS);
     };
     const follow = (event: PointerEvent) => {
-      if (!rowUnder(rows, event)) return leave();
+      const row = rowUnder(rows, event);
+      if (pointed) pointed.current = row;
+      if (!row) return leave();
       clearTimeout(leaving);
       leaving = undefined;
       setIsPointedAt(true);
@@ -34,7 +39,7 @@ export const usePointedAt = (rows: string): boolean => {
       clearTimeout(leaving);
       listening.abort();
     };
-  }, [rows]);
+  }, [rows, pointed]);
   return isPointedAt;
 };
 

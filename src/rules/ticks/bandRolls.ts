@@ -54,9 +54,9 @@ const onlyCloses = ({ tradingSymbol, action, netQuantity }: OrderLeg, rows: read
 const lastLegs = (orders: readonly OrderLeg[], rows: readonly PositionsStoryRow[]) => {
   const entries = orders.filter(({ isExit }) => !isExit);
   const met = entries.filter((leg) => onlyCloses(leg, rows));
-  const positions = met.map(({ tradingSymbol }) => tradingSymbol).join(', ');
+  const closed = met.map((leg) => `${Math.abs(leg.netQuantity)} of your ${leg.tradingSymbol}`).join(', ');
   const legs = orders.filter((leg) => !met.includes(leg));
-  if (positions) return { legs, why: `it was to roll onto the position in ${positions}` };
+  if (closed) return { legs, why: `its roll has closed ${closed}` };
   const types = new Set(entries.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type));
   return types.size === 1 ? { legs, why: 'it had one leg only' } : undefined;
 };

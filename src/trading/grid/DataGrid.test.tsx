@@ -4,6 +4,7 @@ import type { AgGridReact } from 'ag-grid-react';
 import { createRef } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { DataGrid } from './DataGrid';
+import { outOfSight } from './gaps';
 
 interface Order {
   id: string;
@@ -53,7 +54,11 @@ beforeEach(async () => {
   page = render(pageOf(['A open 3', 'B open 2', 'C open 1', 'D filled 0']));
   await shows('ABCD');
 });
-afterEach(cleanup);
+afterEach(() => {
+  vi.useRealTimers();
+  outOfSight.clear();
+  cleanup();
+});
 
 const pointAt = (element: Element) => fireEvent.pointerMove(element);
 
@@ -68,27 +73,39 @@ it('keeps the rows of a sorted and filtered grid in their places until the point
   await shows('-BCE');
   fireEvent.keyDown(document.body, { key: 'Shift' });
   come(['A open 3', 'C open 7', 'D open 0', 'E open 9']);
-  await shows('ADCE');
+  await shows('A-CED');
 
   pointAt(document.body);
   come(['C open 7', 'D open 0', 'E open 9']);
-  await shows('-DCE');
+  await shows('--CED');
   await shows('ECD');
 });
 
-it('gives what comes the place of what has gone, but never the one under the pointer', async () => {
-  const rowOf = (id: string) =>
-    [...document.querySelectorAll('.ag-row')].find((row) => row.textContent.startsWith(id))!;
+const rowOf = (id: string) =>
+  [...document.querySelectorAll('.ag-row')].find((row) => row.textContent.startsWith(id))!;
+
+it('gives what comes the place that has been empty for three seconds, but never the one under the pointer', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   pointAt(rowOf('B'));
   come(['A open 3', 'C open 1']);
   await shows('A-C-');
-  come(['A open 3', 'C open 1', 'E open 9', 'F open 8']);
-  await shows('A-CEF');
-  come(['B open 2', 'G open 9', 'E open 9', 'F open 8']);
-  await shows('GB-EF');
-  pointAt(rowOf('E'));
-  come(['G open 9', 'E open 9', 'F open 8', 'H open 7']);
-  await shows('GH-EF');
+  come(['A open 3', 'C open 1', 'E open 9']);
+  await shows('A-C-E');
+  vi.advanceTimersByTime(3000);
+  come(['A open 3', 'C open 1', 'E open 9', 'F open 8', 'G open 7']);
+  await shows('A-CFEG');
+  come(['A open 3', 'B open 2', 'G open 7']);
+  await shows('AB---G');
+});
+
+it('moves what the page has no room for into a place that nobody aims at any more', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  pointAt(rowOf('B'));
+  come(['B open 2', 'C open 1', 'D open 0', 'E open 9', 'F open 9']);
+  await shows('-BCDEF');
+  outOfSight.add('F');
+  await act(() => vi.advanceTimersByTimeAsync(3000));
+  await shows('FBCDE');
 });
 
 it('takes in no new order of prices when the pointer comes', async () => {

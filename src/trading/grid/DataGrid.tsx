@@ -1,10 +1,9 @@
 import { useTheme } from '@mui/material/styles';
 import type { IsFullWidthRowParams } from 'ag-grid-community';
 import { AgGridReact, type AgGridReactProps } from 'ag-grid-react';
-import { type Ref, useEffect, useMemo, useState } from 'react';
+import { type Ref, useMemo, useRef, useState } from 'react';
 import './modules';
 import { usePointedAt } from '../../ui/page';
-import { keepAim } from './aim';
 import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, stepOverGaps, useGapsInReserve } from './gaps';
 import { gridThemeOf } from './themes';
 
@@ -24,7 +23,7 @@ interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
 
 /**
  * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
- * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap for what comes.
+ * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
  */
 export const DataGrid = <Row extends object>({
   ref,
@@ -34,11 +33,11 @@ export const DataGrid = <Row extends object>({
   ...options
 }: DataGridProps<Row>) => {
   const { palette } = useTheme();
-  const isStill = usePointedAt('.ag-row');
+  const pointed = useRef<Element>(undefined);
+  const isStill = usePointedAt('.ag-row', pointed);
   const rows = useGapsInReserve(rowData, idOf, { isStill, accountId });
   const getRowId = useMemo(() => rowIdsOf(idOf), [idOf]);
-  const [keepPlaces] = useState(createPlaceKeeper);
-  useEffect(keepAim, []);
+  const [keepPlaces] = useState(() => createPlaceKeeper(pointed));
   return (
     <AgGridReact<Row>
       ref={ref}

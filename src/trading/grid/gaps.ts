@@ -5,9 +5,8 @@ import type {
   NavigateToNextCellParams,
   PostSortRowsParams,
 } from 'ag-grid-community';
-import { useMemo } from 'react';
+import { type RefObject, useMemo } from 'react';
 import { inTheirPlaces } from '../../ui/page';
-import { pointedRowId } from './aim';
 
 /** Names a row for good, as the grid does. */
 export type RowIdOf<Row> = (row: Row) => string;
@@ -81,32 +80,55 @@ const arrangementOf = (api: GridApi): string =>
 
 const idOfPlace = (node: IRowNode) => keptIds.get(node.data) ?? node.id;
 
-const isPointedAt = (node: IRowNode): boolean => {
-  const id = idOfPlace(node);
-  return [id, `gap ${id}`].includes(pointedRowId());
+/** The ids of rows and gaps that the page has no room for now. Nobody aims at them, so they may move. */
+export const outOfSight = new Set<string>();
+
+/** By then a hand that was on its way to the row that has gone has arrived. */
+const EMPTY_FOR_MS = 3000;
+
+const sortAnew = (api: GridApi): void => {
+  if (!api.isDestroyed()) api.refreshClientSideRowModel('sort');
 };
 
-/** New rows come where others have gone, but not under the pointer, and else last. */
-const fillPlaces = (last: readonly IRowNode[], rows: readonly IRowNode[], gaps: readonly IRowNode[]) => {
-  const places = new Set(last.map(idOfPlace));
-  const known = rows.filter((node) => places.has(idOfPlace(node)));
-  const fresh = rows.filter((node) => !places.has(idOfPlace(node)));
-  const gapOf = (gone: IRowNode) =>
-    (isPointedAt(gone) ? undefined : fresh.shift()) ?? gaps.find((gap) => idOfPlace(gap) === idOfPlace(gone));
-  const kept = inTheirPlaces(last, known, { idOf: idOfPlace, gapOf });
-  return [...kept, ...fresh];
-};
-
-/** Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. */
-export const createPlaceKeeper = () => {
+/**
+ * Puts the rows of a grid back into their places after each sorting, for as long as it has gaps in reserve. New ones come last,
+ * or into a gap at which nobody aims any more.
+ */
+export const createPlaceKeeper = (pointed: RefObject<Element | undefined>) => {
   let last: IRowNode[] = [];
+  let emptySince = new Map<IRowNode, number>();
   let arrangement: string | undefined;
+  let sortingAnew: ReturnType<typeof setTimeout> | undefined;
+
+  const isFree = (place: IRowNode): boolean => {
+    const since = emptySince.get(place);
+    const pointedId = pointed.current?.getAttribute('row-id');
+    // The pointer may have come when the row was still there.
+    const isPointedAt = pointedId === place.id || pointedId === idOfPlace(place);
+    return since !== undefined && performance.now() - since >= EMPTY_FOR_MS && !isPointedAt;
+  };
+  const keepPlaces = (rows: readonly IRowNode[], gaps: readonly IRowNode[], api: GridApi): IRowNode[] => {
+    const inSight = last.filter(({ id }) => !outOfSight.has(id!));
+    const places = new Set(inSight.map(idOfPlace));
+    const known = rows.filter((node) => places.has(idOfPlace(node)));
+    const fresh = rows.filter((node) => !places.has(idOfPlace(node)));
+    const gapOf = (gone: IRowNode) =>
+      (isFree(gone) ? fresh.shift() : undefined) ?? gaps.find((gap) => idOfPlace(gap) === idOfPlace(gone));
+    const kept = inTheirPlaces(inSight, known, { idOf: idOfPlace, gapOf });
+    // If there is no room for them at the end, there will be in a gap.
+    clearTimeout(sortingAnew);
+    if (fresh.length > 0) sortingAnew = setTimeout(() => sortAnew(api), EMPTY_FOR_MS);
+    return [...kept, ...fresh];
+  };
+
   return ({ api, nodes }: PostSortRowsParams): void => {
     const before = arrangement;
     arrangement = arrangementOf(api);
     const rows = nodes.filter((node) => !isGap(node));
     const gaps = nodes.filter(isGap);
-    last = gaps.length > 0 && arrangement === before ? fillPlaces(last, rows, gaps) : rows;
+    last = gaps.length > 0 && arrangement === before ? keepPlaces(rows, gaps, api) : rows;
+    const now = performance.now();
+    emptySince = new Map(last.filter(isGap).map((gap) => [gap, emptySince.get(gap) ?? now]));
     nodes.splice(0, nodes.length, ...last);
   };
 };

@@ -15,7 +15,7 @@ const columns = [
   { field: 'strikePrice', headerName: 'Strike', minWidth: 70, hide: false },
 ] as PositionColumn[];
 
-it('no row moves under the pointer, and none comes there: what is new takes another empty place, or comes last', async () => {
+it('no row moves under the pointer: closed positions leave gaps, new ones come last', async () => {
   const table = <SoldPositionsTable columnDefs={columns} setSelected={vi.fn()} onFocus={vi.fn()} />;
   const { cache, close } = await openPage(table, { accounts: [{ id: 1, role: 'primary' }] });
   const hold = (...strikes: number[]) =>
@@ -32,10 +32,10 @@ it('no row moves under the pointer, and none comes there: what is new takes anot
   await shows(24_600, 24_500, 24_400);
   fireEvent.pointerMove(rows()[1]!);
   hold(24_700, 24_500, 24_400);
-  await shows(24_700, 24_500, 24_400);
+  await shows(null, 24_500, 24_400, 24_700);
   fireEvent.keyDown(document.body, { key: 'Shift' });
   hold(24_700, 24_600, 24_400);
-  await shows(24_700, null, 24_400, 24_600);
+  await shows(24_600, null, 24_400, 24_700);
   fireEvent.pointerMove(document.body);
   await shows(24_700, 24_600, 24_400);
   close();

@@ -4,6 +4,7 @@ import { type ReactNode, useCallback, useState } from 'react';
 import { FOOTER_HEIGHT, TOP_BAR_HEIGHT, ToolLine } from '../../ui/page';
 
 const BAR_HEIGHT = 36;
+const ROW_HEIGHT = 38;
 const COLUMN_HEADS_HEIGHT = 33;
 /** Taller than any grid. */
 const FAR = '100000px';
@@ -14,12 +15,8 @@ const gridInSight = (barBottom: number) => ({
   '& .ag-root-wrapper': { overflow: 'clip', viewTimeline: `--grid block ${barBottom - 1}px 0px` },
   '& .ag-root': { overflow: 'clip', minWidth: 0 },
   '& .ag-grid-viewport': { overflowY: 'hidden' },
-  // Of rows that do not fit, the grid itself would show no sign.
-  '& .ag-grid-viewport[data-is-held]': {
-    overflowY: 'auto',
-    scrollbarWidth: 'auto !important',
-    '&::-webkit-scrollbar': { display: 'block !important', height: 0 },
-  },
+  // New rows come there while the pointer is over those of a panel below, and push none down.
+  '&:has(~ * .ag-row) .ag-grid-viewport': { paddingBottom: `${2 * ROW_HEIGHT}px` },
   // The heads lie in what scrolls sideways, so they cannot stick to the page: they move down as far as it moves up.
   '@keyframes followPage': { to: { transform: `translateY(${FAR})` } },
   '& .ag-grid-pinned-top-rows': {
@@ -75,6 +72,21 @@ export const Panel = ({ title, head, figures, children }: PanelProps) => {
           py: 0.5,
           '& .MuiInputBase-root': { height: 26, fontSize: 12 },
           '& .MuiButton-root': { minWidth: 0 },
+          '& h6[data-cut-off]': { position: 'relative', top: -6 },
+          // Under the title: a bar that broke into two lines would move every row.
+          '& h6[data-cut-off]::after': {
+            content: 'attr(data-cut-off)',
+            position: 'absolute',
+            top: 'calc(100% - 3px)',
+            left: 0,
+            px: 0.5,
+            borderRadius: 0.5,
+            bgcolor: 'warning.main',
+            color: 'warning.contrastText',
+            fontSize: 11,
+            lineHeight: '14px',
+            whiteSpace: 'nowrap',
+          },
         }}
       >
         <div>

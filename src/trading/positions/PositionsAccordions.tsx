@@ -69,7 +69,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   return (
     <Box
       ref={area}
-      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignItems: 'start', gap: 1 }}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', placeContent: 'start stretch', gap: 1 }}
     >
       <Panel
         title="Sell Positions"

@@ -1,93 +1,94 @@
-import { type RefObject, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { usePointedAt } from '../../ui/page';
+import { outOfSight } from '../grid/gaps';
 
-/** After so long without a move no hand is on its way to anything. */
-const AT_REST_MS = 5000;
-
-const gridOf = (panel: HTMLElement) => panel.querySelector<HTMLElement>('.ag-grid-viewport');
-
-/** Keeps a panel's height and answers it. Its rows may grow over the head of the next panel, but not over rows there. */
-const holdPanel = (panel: HTMLElement, next: HTMLElement): string => {
-  const grid = gridOf(panel)!;
-  const { top, bottom } = grid.getBoundingClientRect();
-  const edge = panel.getBoundingClientRect().bottom - bottom;
-  const rowsBelow = next.querySelector('.ag-grid-scrolling-rows')!.getBoundingClientRect();
-  grid.style.maxHeight = `${Math.floor(rowsBelow.top - edge - top)}px`;
-  grid.dataset.isHeld = 'true';
-  return `${panel.offsetHeight}px`;
+const release = ({ style }: HTMLElement): void => {
+  style.minHeight = '';
+  style.maxHeight = '';
+  style.paddingBottom = '';
 };
 
-const releasePanel = (panel: HTMLElement): string => {
-  const grid = gridOf(panel);
-  if (grid) {
-    grid.style.maxHeight = '';
-    delete grid.dataset.isHeld;
+/** A grid keeps its height, and new rows fill the free room at its end. */
+const hold = (grid: HTMLElement): void => {
+  release(grid);
+  grid.style.minHeight = `${grid.offsetHeight}px`;
+  grid.style.paddingBottom = '0';
+};
+
+const hasGrown = (grid: HTMLElement): boolean => grid.offsetHeight > Number.parseFloat(grid.style.minHeight);
+
+/** Says in the title of a panel how many positions it has no room for. */
+const tellCutOff = (grid: HTMLElement): void => {
+  const { bottom } = grid.getBoundingClientRect();
+  let cutOff = 0;
+  for (const row of grid.querySelectorAll('.ag-row')) {
+    if (row.getBoundingClientRect().bottom <= bottom + 1) continue;
+    outOfSight.add(row.getAttribute('row-id')!);
+    if (!row.matches('.ag-full-width-row')) cutOff += 1;
   }
-  return 'auto';
-};
-
-const isCut = (panel: HTMLElement): boolean => {
-  const grid = gridOf(panel);
-  return grid?.dataset.isHeld === 'true' && grid.scrollHeight > grid.clientHeight;
+  const { dataset } = grid.closest('section')?.querySelector<HTMLElement>('h6') ?? {};
+  if (!dataset) return;
+  if (cutOff) dataset.cutOff = `${cutOff} more below`;
+  else delete dataset.cutOff;
 };
 
 /** Answers what ends it. */
-const keepStill = (frame: HTMLElement): (() => void) => {
-  const panels = [...frame.children] as HTMLElement[];
-  const heights = panels.map(() => 'auto');
-  const holdAbove = (pointed: number) => {
-    panels.forEach((panel, place) => {
-      const isHeld = place < pointed;
-      if (isHeld !== (heights[place] === 'auto')) return;
-      heights[place] = isHeld ? holdPanel(panel, panels[place + 1]!) : releasePanel(panel);
-    });
-    frame.style.gridTemplateRows = heights.join(' ');
-  };
-  const follow = () => {
-    const pointed = panels.findIndex((panel) => panel.querySelector('.ag-row:hover'));
-    if (pointed >= 0) holdAbove(pointed);
-  };
+const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>): (() => void) => {
+  const held = new Set<HTMLElement>();
   const makeRoom = () => {
-    const row = frame.querySelector('.ag-row:hover');
-    if (!row || !panels.some(isCut)) return;
-    const { top } = row.getBoundingClientRect();
-    // The page may have nothing left to scroll.
-    frame.style.paddingBottom = '100vh';
-    holdAbove(0);
-    follow();
-    window.scrollBy({ top: row.getBoundingClientRect().top - top, behavior: 'instant' });
+    for (const grid of held) if (hasGrown(grid)) hold(grid);
+    outOfSight.clear();
+    held.forEach(tellCutOff);
   };
-
-  let resting = setInterval(makeRoom, AT_REST_MS);
-  const listening = new AbortController();
-  const onMove = () => {
-    clearInterval(resting);
-    resting = setInterval(makeRoom, AT_REST_MS);
+  const changes = new MutationObserver(makeRoom);
+  const follow = () => {
+    const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
+    const place = grids.findIndex((grid) => grid.contains(pointed.current ?? null));
+    if (place < 0) return;
+    for (const grid of grids.filter((each) => !held.has(each))) {
+      held.add(grid);
+      hold(grid);
+      const rows = grid.querySelector('.ag-grid-scrolling-container')!;
+      changes.observe(rows, { childList: true, attributeFilter: ['style'] });
+    }
+    grids.forEach(({ style }, each) => {
+      style.maxHeight = each < place ? style.minHeight : '';
+    });
+    makeRoom();
   };
-  frame.addEventListener('pointerover', follow, { signal: listening.signal });
-  frame.addEventListener('pointermove', onMove, { signal: listening.signal });
-  panels.forEach((panel, place) => {
-    panel.style.zIndex = String(panels.length - place);
-  });
   follow();
+  frame.addEventListener('pointerover', follow);
   return () => {
-    clearInterval(resting);
-    listening.abort();
-    holdAbove(0);
-    frame.style.gridTemplateRows = '';
-    // Without it the page would scroll back, under a hand that may be at the option chain by now.
-    if (scrollY === 0) frame.style.paddingBottom = '';
-    for (const panel of panels) panel.style.zIndex = '';
+    frame.removeEventListener('pointerover', follow);
+    changes.disconnect();
+    held.forEach(release);
+    outOfSight.clear();
+    held.forEach(tellCutOff);
+  };
+};
+
+/** What is on the screen stays part of the page: one that became shorter would scroll back under the pointer. */
+const keepPageLong = (frame: HTMLElement): (() => void) => {
+  const keep = () => {
+    const { top, bottom } = frame.getBoundingClientRect();
+    const below = document.documentElement.scrollHeight - scrollY - bottom;
+    frame.style.minHeight = scrollY > 0 ? `${innerHeight - below - top}px` : '';
+  };
+  addEventListener('scroll', keep, { passive: true });
+  return () => {
+    removeEventListener('scroll', keep);
+    frame.style.minHeight = '';
   };
 };
 
 /**
- * While the pointer is over the rows of one panel, none above pushes them down. One that grows covers the head of the next
- * panel, but none of its rows. What does not fit shows once the pointer goes there, or rests: then the page scrolls by as much
- * as the rows above need, and the pointer stays over its own.
+ * While the pointer is over the rows of one panel, none above grows and pushes them down. What does not makeRoom there is counted in
+ * its title, and shows once the pointer goes there or leaves the rows.
  */
 export const StillPanels = ({ area }: { area: RefObject<HTMLElement | null> }) => {
-  const isPointedAt = usePointedAt('.ag-row');
-  useLayoutEffect(() => (isPointedAt ? keepStill(area.current!) : undefined), [area, isPointedAt]);
+  const pointed = useRef<Element>(undefined);
+  const isPointedAt = usePointedAt('.ag-row', pointed);
+  useEffect(() => keepPageLong(area.current!), [area]);
+  useLayoutEffect(() => (isPointedAt ? keepStill(area.current!, pointed) : undefined), [area, isPointedAt]);
   return null;
 };

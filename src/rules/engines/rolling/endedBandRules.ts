@@ -35,14 +35,14 @@ const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStor
     readBandRules(cache, kind, indexId).some((rule) => isLegOf(rule, leg.tradingSymbol)),
   );
 
-/** The legs that are open and that no rule watches; nothing while the positions are being read anew. */
-const leftAlone = (
-  cache: QueryClient,
-  { accountId, indexId, legs }: EndedRule,
-): TradingSymbol[] | undefined =>
-  storyOf(cache, accountId)
-    ?.filter((row) => row.netQuantity !== 0 && legs.includes(row.tradingSymbol))
-    .filter((leg) => !isWatched(cache, indexId, leg))
+/** Nothing while the positions are being read anew. */
+const openLegs = (cache: QueryClient, { accountId, legs }: EndedRule): PositionsStoryRow[] | undefined =>
+  storyOf(cache, accountId)?.filter((row) => row.netQuantity !== 0 && legs.includes(row.tradingSymbol));
+
+/** The legs that are open and that no rule watches. */
+const leftAlone = (cache: QueryClient, ended: EndedRule): TradingSymbol[] | undefined =>
+  openLegs(cache, ended)
+    ?.filter((leg) => !isWatched(cache, ended.indexId, leg))
     .map(({ tradingSymbol }) => tradingSymbol);
 
 /** Those whose legs are named. The next page goes on with them. */
@@ -61,11 +61,24 @@ const nameLegs = async (cache: QueryClient, ended: EndedRule, { orders, otherwis
   const notice = createStandingNotice();
   endedOn(cache).add(ended);
   noteChange(cache);
+  const seenOpen = new Set<TradingSymbol>();
+  /** What he sells there later is a position of his own. */
+  const forgetClosed = () => {
+    const open = openLegs(cache, ended)?.map(({ tradingSymbol }) => tradingSymbol);
+    if (!open) return;
+    const legs = ended.legs.filter((leg) => open.includes(leg) || !seenOpen.has(leg));
+    for (const leg of open) seenOpen.add(leg);
+    if (legs.length === ended.legs.length) return;
+    ended.legs = legs;
+    noteChange(cache);
+  };
+  forgetClosed();
   if (orders) await orders;
   if (otherwise && !leftAlone(cache, ended)?.length)
     enqueueSnackbar(outcome, { variant: otherwise, brokerId: account });
   // A list of positions may lack a leg for some seconds.
   for (let seenAt = performance.now(); performance.now() - seenAt < LATE_POSITIONS_MS.usual; ) {
+    forgetClosed();
     const legs = leftAlone(cache, ended);
     if (legs?.length === 0) notice.takeDown();
     else seenAt = performance.now();

@@ -190,7 +190,7 @@ it.each<[string, RollingRuleRow, hedges: Record<string, number>, left: string]>(
   const sell = await rollOntoHedge(row, hedges);
   const named = left && ` No rule watches NIFTY 29DEC2026 ${left} now.`;
   expect(board.standing || vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(
-    new RegExp(`onto the position in .*, and the rule has ended.${named}$`),
+    new RegExp(`its roll has closed .* of your .*, and the rule has ended.${named}$`),
   );
   // Sold again by hand, the hedge wakes no rule.
   sell(...Object.keys(hedges));
@@ -217,6 +217,10 @@ it('names the legs of an ended rule on the next page as well, until they are clo
   await vi.advanceTimersByTimeAsync(1000);
   expect(board.standing).toContain('No rule watches NIFTY 29DEC2026 PE 24050 now.');
   cache.setQueryData(positionsStoryKey(1), { data: [] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(board.standing).toBe('');
+  // He sells it again by himself.
+  cache.setQueryData(positionsStoryKey(1), story);
   await vi.advanceTimersByTimeAsync(1000);
   expect(board.standing).toBe('');
 });
