@@ -82,8 +82,8 @@ const keepPageLong = (frame: HTMLElement): (() => void) => {
 };
 
 /**
- * While the pointer is over the rows of one panel, none above grows and pushes them down. What does not makeRoom there is counted in
- * its title, and shows once the pointer goes there or leaves the rows.
+ * While the pointer is over the rows of one panel, none above grows and pushes them down. What does not fit there is counted in its
+ * title, and shows once the pointer goes there or leaves the rows.
  */
 export const StillPanels = ({ area }: { area: RefObject<HTMLElement | null> }) => {
   const pointed = useRef<Element>(undefined);

@@ -12,9 +12,10 @@ export class Flight {
   #orders: TrackedOrder[] = [];
   /** Of these: orders that are yet to follow others. */
   #foreseen: TrackedOrder[] = [];
-  /** All that these have ordered, in units, and of that what has not left. Both are asked for with every order. */
+  /** All that these have ordered, in units, of that what has not left, and how many have no answer. All is asked with every order. */
   #ordered = 0;
   #queued = 0;
+  #unanswered = 0;
   /** What the story showed when the flight began. What it has gained since has filled. */
   #shownBefore: number | undefined;
   /** The story may show less than it has shown the last page. */
@@ -64,7 +65,7 @@ export class Flight {
 
   /** Whether the answer to an order is still to come, or the order itself. */
   get isAnyUnanswered(): boolean {
-    return this.#orders.some(({ id }) => id === undefined);
+    return this.#unanswered > 0;
   }
 
   /** Of the exits that rest at the broker. What fills goes to the orders in flight first. */
@@ -106,6 +107,13 @@ export class Flight {
     this.#orders.push(order);
     this.#ordered += order.open;
     if (order.state === 'queued') this.#queued += order.open;
+    if (order.id === undefined) this.#unanswered += 1;
+  }
+
+  /** Its answer has come, which may name no order. */
+  answer(order: TrackedOrder, id: string): void {
+    if (order.id === undefined && order.endedAt === undefined) this.#unanswered -= 1;
+    order.id = id;
   }
 
   /** What has been queued is in flight in another way from now on. */
@@ -130,7 +138,7 @@ export class Flight {
       this.reduce(order, placed);
       units -= placed;
       if (order.open > 0) continue;
-      order.id = '';
+      this.answer(order, '');
       this.turn(order, 'sent');
     }
     this.#foreseen = due.filter(({ open }) => open > 0);
@@ -170,6 +178,7 @@ export class Flight {
     for (const order of orders) {
       this.#ordered -= order.open;
       if (order.state === 'queued') this.#queued -= order.open;
+      if (order.id === undefined) this.#unanswered -= 1;
       order.endedAt = performance.now();
     }
     if (this.#orders.length === 0) this.end(true);
@@ -193,6 +202,7 @@ export class Flight {
     this.#foreseen = [];
     this.#ordered = 0;
     this.#queued = 0;
+    this.#unanswered = 0;
     if (!areTakenForFilled) this.#shownBefore = this.books.shown();
     else if (this.#shownBefore !== undefined) this.#shownBefore += ordered;
     for (const listener of this.#listeners.splice(0)) listener(isKnown);

@@ -488,7 +488,7 @@ export class SideOrders {
 
   #answer(order: TrackedOrder, id: string): void {
     this.#leave(order);
-    order.id = id;
+    this.#flight.answer(order, id);
     this.#answeredAt = performance.now();
     if (order.endedAt === undefined && order.isAtOwnPrice) this.#flight.land([order]);
     this.#landing.awaitBooks();
