@@ -123,6 +123,19 @@ playMoments({
     },
     leaves: [{ [NEXT]: -2 }, { [NEXT]: -2 }],
   },
+  'of two positions that the list lacks, one that comes back is closed, and one that the broker has squared off is not':
+    {
+      ...listsOnlyHeld,
+      holds: [{ [CE]: -HELD * LOT, [NEXT]: -LOT, 'PE 24500': -LOT }],
+      happens: async (play) => {
+        play.clients[PRIMARY]!.positions.delete(symbolOf(CE));
+        lose(play, 5000, (symbol) => symbol === symbolOf(NEXT));
+        play.act((page) => page.sell(symbolOf('PE 24500'), LOT));
+        await pass(3000);
+        play.act((page) => page.exitAll());
+        await pass(15_000);
+      },
+    },
   'a stop loss acts though after an empty list the positions cannot be read': {
     ...listsOnlyHeld,
     happens: async (play) => {

@@ -77,16 +77,16 @@ export const missedPositions = (
     /** The broker may list them again. */
     mayComeBack: [...missingSince.values()].some((since) => isSince(since, LATE_POSITIONS_MS.unlisted)),
     /**
-     * Has the exits of these wait until the broker lists them again: he may have squared them off himself. One who lists nothing
-     * at all says nothing, and what was opened a moment ago, or never listed, is only late.
+     * Has the exits of these wait until the broker lists them again: he may have squared them off himself. An answer that
+     * lists nothing at all changes nothing, and what was opened a moment ago, or never listed, is only late.
      */
     holdExits: (): void => {
       const isLate = (option: TradingSymbol) =>
         !listedOpen.has(option) || openedSince(cache, id, option, askedAt - LATE_POSITIONS_MS.busy) > 0;
       const isHeld = ([option, since]: [TradingSymbol, number]) =>
         isSince(since, LATE_POSITIONS_MS.busy) && !isLate(option);
-      const held = isAnyListed ? [...missingSince].filter(isHeld) : [];
-      noteUnlisted(cache, id, new Set(held.map(([option]) => option)));
+      const held = [...missingSince].filter(isHeld);
+      if (isAnyListed) noteUnlisted(cache, id, new Set(held.map(([option]) => option)));
     },
   };
 };

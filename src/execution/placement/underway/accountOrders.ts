@@ -216,6 +216,12 @@ export const noteUnlisted = (
   ordersOf(cache, accountId).unlisted = unlisted;
 };
 
+/** Until the next answer. */
+export const believeListed = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): void => {
+  const { unlisted } = ordersOf(cache, accountId);
+  noteUnlisted(cache, accountId, new Set([...unlisted].filter((option) => option !== tradingSymbol)));
+};
+
 export const isUnlisted = (cache: QueryClient, accountId: number, tradingSymbol: TradingSymbol): boolean =>
   accountsOn(cache).get(accountId)?.unlisted.has(tradingSymbol) === true;
 

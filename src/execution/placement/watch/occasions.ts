@@ -5,9 +5,9 @@ import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderSlice } from '../decide/decideOrders';
 import { notifyThrottled } from '../tell/notifyThrottled';
 import {
+  believeListed,
   isUnlisted,
   type ListedOrder,
-  noteUnlisted,
   type OrderBook,
   orderBookOf,
   readAccountBooks,
@@ -20,7 +20,7 @@ import type { SideOrders } from '../underway/sideOrders';
 const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 const STORY_PATIENCE_MS = 2000;
-const LISTING_PATIENCE_MS = 2000;
+const LISTING_PATIENCE_MS = 4000;
 /** By then the broker has the cancellation, whether he has confirmed it or not. */
 const STOPS_PATIENCE_MS = 1000;
 
@@ -58,11 +58,12 @@ type Option = Pick<OrderSlice, 'account' | 'tradingSymbol'>;
 export const awaitListing = async (cache: QueryClient, { account, tradingSymbol }: Option): Promise<void> => {
   const end = performance.now() + LATE_POSITIONS_MS.busy;
   while (isUnlisted(cache, account.id, tradingSymbol) && performance.now() < end) {
-    const reading = readPositionsAnew(cache, account.id);
+    // All positions that wait share it.
+    const reading = readAccountBooks(cache, account.id);
     if (!(await within(LISTING_PATIENCE_MS, reading).catch(() => false))) break;
     if (isUnlisted(cache, account.id, tradingSymbol)) await pause(LOOK_AGAIN_MS);
   }
-  noteUnlisted(cache, account.id, new Set());
+  believeListed(cache, account.id, tradingSymbol);
 };
 
 /** Reads the positions until the broker answers with all that was traded of the option, or for a while. */
