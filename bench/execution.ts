@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { request } from 'undici';
 import { openSandbox } from '../sandbox/testing/openSandbox';
 import { createOrderPromises } from '../src/execution/placement/createOrderPromises';
@@ -14,6 +16,9 @@ const SLICES = 5;
 const ROUNDS = 100;
 const WARM_UP = 30;
 const DECISIONS = 5_000;
+
+setFlagsFromString('--expose-gc');
+const collectGarbage: (options: { type: 'minor' }) => void = runInNewContext('gc');
 
 /**
  * One ticket for twenty accounts, five slices each. The page asks the broker itself: what the bridge to the main
@@ -55,6 +60,8 @@ export const execution = async (): Promise<Figure[]> => {
     arrived = () => {
       if (--missing === 0) end = performance.now();
     };
+    // It falls due once in two rounds: in some runs always with ours, in others never.
+    collectGarbage({ type: 'minor' });
     const start = performance.now();
     await Promise.all(place());
     return end - start;

@@ -102,12 +102,12 @@ export const buildRequest = (
       clientID: clientOf(slice, brokerName) || decision.request.clientID,
       orderQuantity: slice.quantity,
     },
-    logContext: {
-      ...loggedAction(ticket),
+    // A second spread of it takes longer than all the rest.
+    logContext: Object.assign(loggedAction(ticket), {
       qtyToOrder: slice.quantity,
       orderQuantity: ticket.orderQuantity,
       tradingSymbol: ticket.tradingSymbol,
       contractQuote,
-    },
+    }),
   };
 };

@@ -76,8 +76,7 @@ export class SideOrders {
   }
 
   add(terms: OrderTerms): CountedOrder {
-    const { isQueued, isRetry, isForeseen, decidedAt, ...kind } = terms;
-    const { quantity, isExit } = terms;
+    const { quantity, isExit, isQueued, isRetry, isForeseen } = terms;
     this.handover.noteOrder();
     const inFlight = this.#flight.begin();
     // One that waits may take the place of what rests.
@@ -88,9 +87,16 @@ export class SideOrders {
     const replaced = isRetry ? this.day.newestFirst.find(({ open, quantity }) => open < quantity) : undefined;
     const begunAt = isRetry
       ? (replaced?.begunAt ?? 0)
-      : (recounted?.begunAt ?? foreseenAt ?? decidedAt ?? performance.now());
+      : (recounted?.begunAt ?? foreseenAt ?? terms.decidedAt ?? performance.now());
+    // Each by its name: with a rest of the terms it takes three times as long.
     const order: TrackedOrder = {
-      ...kind,
+      quantity,
+      isExit,
+      isSafeExit: terms.isSafeExit,
+      awaitsOccasion: terms.awaitsOccasion,
+      isAtOwnPrice: terms.isAtOwnPrice,
+      ownPrice: terms.ownPrice,
+      purpose: terms.purpose,
       // What takes the place of an order that has failed goes on with the same exit.
       exitId: replaced?.exitId ?? terms.exitId,
       isOwed: replaced?.isOwed ?? terms.isOwed,
