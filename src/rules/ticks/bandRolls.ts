@@ -56,7 +56,7 @@ const lastLegs = (orders: readonly OrderLeg[], rows: readonly PositionsStoryRow[
   const met = entries.filter((leg) => onlyCloses(leg, rows));
   const closed = met.map((leg) => `${Math.abs(leg.netQuantity)} of your ${leg.tradingSymbol}`).join(', ');
   const legs = orders.filter((leg) => !met.includes(leg));
-  if (closed) return { legs, why: `its roll has closed ${closed}` };
+  if (closed) return { legs, why: `its roll closes ${closed}` };
   const types = new Set(entries.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type));
   return types.size === 1 ? { legs, why: 'it had one leg only' } : undefined;
 };

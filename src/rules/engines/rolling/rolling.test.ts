@@ -190,7 +190,7 @@ it.each<[string, RollingRuleRow, hedges: Record<string, number>, left: string]>(
   const sell = await rollOntoHedge(row, hedges);
   const named = left && ` No rule watches NIFTY 29DEC2026 ${left} now.`;
   expect(board.standing || vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(
-    new RegExp(`its roll has closed .* of your .*, and the rule has ended.${named}$`),
+    new RegExp(`its roll closes .* of your .*, and the rule has ended.${named}$`),
   );
   // Sold again by hand, the hedge wakes no rule.
   sell(...Object.keys(hedges));
