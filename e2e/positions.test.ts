@@ -443,3 +443,14 @@ it('does not scroll by itself when positions go, for the pointer may be over the
   await pause(100);
   expect(await page.evaluate(() => scrollY)).toBe(scrolled);
 });
+
+it('shows at once what is open when the page loads, though the pointer moves', async () => {
+  await page.evaluateOnNewDocument(() => {
+    setInterval(() => dispatchEvent(new PointerEvent('pointermove')), 100);
+  });
+  for (const strike of ['24600', '24650', '24700', '24750', '24800']) hold(`CE ${strike}`, -1);
+  await page.reload();
+  await page.waitForSelector(inRow('Sell Positions', 'CE 24600', '[col-id=expiry]'));
+  await pause(500);
+  expect(await page.$('h6[data-cut-off]')).toBeNull();
+});

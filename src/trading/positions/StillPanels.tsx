@@ -46,6 +46,8 @@ const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>):
   const changes = new MutationObserver(makeRoom);
   /** From the panel of that row on; without one only the last, which pushes no other down. */
   const letGrow = (row: Element | null = null) => {
+    // While the page still loads, there is nothing to aim at.
+    if (!frame.querySelector('.ag-row')) return;
     const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
     for (const grid of grids.filter((each) => !held.has(each))) {
       held.add(grid);
