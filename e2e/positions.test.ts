@@ -356,6 +356,34 @@ it('hides no position that comes while the pointer rests', async () => {
   expect(await seen()).not.toContain(false);
 });
 
+it('pushes no row down while the pointer crosses others on its way there', async () => {
+  await closeAll();
+  hold('CE 24600', -1);
+  hold('PE 24050', 1);
+  const place = async () => {
+    const row = await page.waitForSelector(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'));
+    return (await row!.boundingBox())!.y;
+  };
+  await place();
+  await clickCell('Sell Positions', 'CE 24600', 'expiry');
+  const before = await place();
+  const moving = await page.evaluateHandle(() => {
+    const over = () =>
+      document
+        .querySelector('.ag-cell:hover')!
+        .dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
+    over();
+    return setInterval(over, 100);
+  });
+  for (const strike of ['25100', '25150', '25200', '25250']) hold(`CE ${strike}`, -1);
+  await page.waitForSelector('h6[data-cut-off]');
+  expect(await place()).toBe(before);
+  // Where it rests, all is shown.
+  await moving.evaluate((timer) => clearInterval(timer));
+  await page.waitForSelector('h6[data-cut-off]', { hidden: true });
+  expect(await place()).toBeGreaterThan(before);
+});
+
 it('has nothing to press where a position has just gone', async () => {
   await leaveRows();
   hold('CE 25500', -1);
@@ -414,4 +442,15 @@ it('does not scroll by itself when positions go, for the pointer may be over the
     await page.waitForSelector(inRow('Sell Positions', held, '[col-id=expiry]'), { hidden: true });
   await pause(100);
   expect(await page.evaluate(() => scrollY)).toBe(scrolled);
+});
+
+it('shows at once what is open when the page loads, though the pointer moves', async () => {
+  await page.evaluateOnNewDocument(() => {
+    setInterval(() => dispatchEvent(new PointerEvent('pointermove')), 100);
+  });
+  for (const strike of ['24600', '24650', '24700', '24750', '24800']) hold(`CE ${strike}`, -1);
+  await page.reload();
+  await page.waitForSelector(inRow('Sell Positions', 'CE 24600', '[col-id=expiry]'));
+  await pause(500);
+  expect(await page.$('h6[data-cut-off]')).toBeNull();
 });

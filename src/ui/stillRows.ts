@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react';
 
-/** A hand that leaves the rows may be on its way to others. */
+/** By then a hand that rests outside the rows is not on its way to one. */
 const ON_ITS_WAY_MS = 1000;
 
 /** An open popover or drawer lays a ground over the page, through which the pointer is still over what he sees. */
@@ -11,8 +11,8 @@ const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Ele
 };
 
 /**
- * Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. Which one it is
- * over goes to `pointed`.
+ * Whether the pointer is over one of the rows that a selector names, or may be on its way there: it moves, wherever it is, or
+ * did a moment ago. Then none may move. Which one it is over goes to `pointed`.
  */
 export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefined>): boolean => {
   const [isPointedAt, setIsPointedAt] = useState(false);
@@ -24,10 +24,12 @@ export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefin
     const follow = (event: PointerEvent) => {
       const row = rowUnder(rows, event);
       if (pointed) pointed.current = row;
-      if (!row) return leave();
-      clearTimeout(leaving);
-      leaving = undefined;
-      setIsPointedAt(true);
+      if (row || event.type === 'pointermove') {
+        clearTimeout(leaving);
+        leaving = undefined;
+        setIsPointedAt(true);
+      }
+      if (!row) leave();
     };
     const listening = new AbortController();
     const options = { signal: listening.signal, capture: true, passive: true };

@@ -81,6 +81,22 @@ it('keeps the rows of a sorted and filtered grid in their places until the point
   await shows('ECD');
 });
 
+it('moves no row while the pointer may be on its way there', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const comeNearer = () => pointAt(document.body);
+  comeNearer();
+  come(['A open 3', 'C open 1']);
+  await shows('A-C-');
+  vi.advanceTimersByTime(900);
+  comeNearer();
+  await act(() => vi.advanceTimersByTimeAsync(900));
+  expect(shown()).toBe('A-C-');
+  // Prices that change under a resting hand bring an event as well.
+  fireEvent.pointerOver(document.body);
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  await shows('AC');
+});
+
 const rowOf = (id: string) =>
   [...document.querySelectorAll('.ag-row')].find((row) => row.textContent.startsWith(id))!;
 

@@ -23,7 +23,7 @@ interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
 
 /**
  * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
- * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
+ * pointer moves or is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
  */
 export const DataGrid = <Row extends object>({
   ref,

@@ -32,6 +32,9 @@ const tellCutOff = (grid: HTMLElement): void => {
   else delete dataset.cutOff;
 };
 
+/** By then a pointer that is over a row is not on its way to another panel. */
+const AT_REST_MS = 1000;
+
 /** Answers what ends it. */
 const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>): (() => void) => {
   const held = new Set<HTMLElement>();
@@ -41,25 +44,34 @@ const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>):
     held.forEach(tellCutOff);
   };
   const changes = new MutationObserver(makeRoom);
-  const follow = () => {
+  /** From the panel of that row on; without one only the last, which pushes no other down. */
+  const letGrow = (row: Element | null = null) => {
+    // While the page still loads, there is nothing to aim at.
+    if (!frame.querySelector('.ag-row')) return;
     const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
-    const place = grids.findIndex((grid) => grid.contains(pointed.current ?? null));
-    if (place < 0) return;
     for (const grid of grids.filter((each) => !held.has(each))) {
       held.add(grid);
       hold(grid);
       const rows = grid.querySelector('.ag-grid-scrolling-container')!;
       changes.observe(rows, { childList: true, attributeFilter: ['style'] });
     }
-    grids.forEach(({ style }, each) => {
-      style.maxHeight = each < place ? style.minHeight : '';
+    const first = grids.find((grid) => grid.contains(row)) ?? grids.at(-1);
+    grids.forEach(({ style }, place) => {
+      style.maxHeight = place < grids.indexOf(first!) ? style.minHeight : '';
     });
     makeRoom();
+  };
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  const follow = () => {
+    letGrow();
+    clearTimeout(resting);
+    resting = setTimeout(() => letGrow(pointed.current), AT_REST_MS);
   };
   follow();
   frame.addEventListener('pointerover', follow);
   return () => {
     frame.removeEventListener('pointerover', follow);
+    clearTimeout(resting);
     changes.disconnect();
     held.forEach(release);
     outOfSight.clear();
@@ -82,8 +94,8 @@ const keepPageLong = (frame: HTMLElement): (() => void) => {
 };
 
 /**
- * While the pointer is over the rows of one panel, none above grows and pushes them down. What does not fit there is counted in its
- * title, and shows once the pointer goes there or leaves the rows.
+ * No panel grows and pushes down the rows that the pointer is over or on its way to. What does not fit is counted in its title, and
+ * shows once the pointer rests there or away from the rows.
  */
 export const StillPanels = ({ area }: { area: RefObject<HTMLElement | null> }) => {
   const pointed = useRef<Element>(undefined);
