@@ -454,3 +454,19 @@ it('shows at once what is open when the page loads, though the pointer moves', a
   await pause(500);
   expect(await page.$('h6[data-cut-off]')).toBeNull();
 });
+
+it('shows at once what the trader lets through his filter, though the pointer moves', async () => {
+  const rows = () => page.$$eval('section .ag-row', (all) => all.length);
+  const before = await rows();
+  const switchAll = async () => {
+    await click(page, '[aria-label="Filter positions"]');
+    await click(page, 'input[aria-label="ALL"]');
+    await click(page, '::-p-xpath(//button[.="SAVE"])');
+  };
+  await switchAll();
+  await expect.poll(rows).toBe(0);
+  await switchAll();
+  await expect.poll(rows).toBe(before);
+  await pause(500);
+  expect(await page.$('h6[data-cut-off]')).toBeNull();
+});

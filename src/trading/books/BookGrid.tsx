@@ -56,7 +56,7 @@ export const BookGrid = <Row extends object>({ accountId, rows, columns, nameOf 
         ref={gridRef}
         rowData={rows}
         idOf={idOf}
-        accountId={accountId}
+        view={accountId}
         columnDefs={columns}
         pagination
         paginationPageSize={100}

@@ -18,7 +18,7 @@ const open = (count: number) => {
         ref={grid}
         rowData={rowData}
         idOf={({ id }) => String(id)}
-        accountId={1}
+        view={1}
         columnDefs={[{ field: 'id' }]}
         pagination
         paginationPageSize={100}

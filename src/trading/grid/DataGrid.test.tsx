@@ -21,20 +21,12 @@ const columns = [
 const idOf = ({ id }: Order) => id;
 
 /** "A open 5" for each order. */
-const pageOf = (orders: string[], accountId = 1) => {
+const pageOf = (orders: string[], view = 1) => {
   const rowData = orders.map((order) => {
     const [id, status, price] = order.split(' ');
     return { id: id!, status: status!, price: Number(price) };
   });
-  return (
-    <DataGrid<Order>
-      ref={grid}
-      rowData={rowData}
-      columnDefs={[...columns]}
-      idOf={idOf}
-      accountId={accountId}
-    />
-  );
+  return <DataGrid<Order> ref={grid} rowData={rowData} columnDefs={[...columns]} idOf={idOf} view={view} />;
 };
 
 /** The ids from the top, with "-" for an empty place. */
@@ -141,10 +133,12 @@ it('sorts at once when the trader asks for it', async () => {
   await shows('CBA');
 });
 
-it("leaves no gaps for another account's rows", async () => {
+it('begins anew, without gaps and in its own order, when the trader chooses what he sees', async () => {
   pointAt(document.querySelector('.ag-row')!);
-  come(['X open 1', 'Y open 2'], 2);
-  await shows('XY');
+  come(['X open 1', 'C open 2', 'Y open 3', 'B open 4'], 2);
+  await shows('XCYB');
+  come(['C open 2', 'Y open 3', 'B open 4'], 2);
+  await shows('-CYB');
 });
 
 it('steps over gaps with the arrow keys, where no key would trade', async () => {

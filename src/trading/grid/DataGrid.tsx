@@ -4,7 +4,15 @@ import { AgGridReact, type AgGridReactProps } from 'ag-grid-react';
 import { type Ref, useMemo, useRef, useState } from 'react';
 import './modules';
 import { usePointedAt } from '../../ui/page';
-import { createPlaceKeeper, isGap, type RowIdOf, rowIdsOf, stepOverGaps, useGapsInReserve } from './gaps';
+import {
+  createPlaceKeeper,
+  isGap,
+  type RowIdOf,
+  rowIdsOf,
+  stepOverGaps,
+  useGapsInReserve,
+  type View,
+} from './gaps';
 import { gridThemeOf } from './themes';
 
 const defaultColDef = { resizable: true };
@@ -17,8 +25,8 @@ interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
   rowData: Row[];
   /** The same function for good. */
   idOf: RowIdOf<Row>;
-  /** Whose rows they are. */
-  accountId: number;
+  /** With another one the rows begin anew, in their own order and without gaps. */
+  view: View;
 }
 
 /**
@@ -29,13 +37,13 @@ export const DataGrid = <Row extends object>({
   ref,
   rowData,
   idOf,
-  accountId,
+  view,
   ...options
 }: DataGridProps<Row>) => {
   const { palette } = useTheme();
   const pointed = useRef<Element>(undefined);
   const isStill = usePointedAt('.ag-row', pointed);
-  const rows = useGapsInReserve(rowData, idOf, { isStill, accountId });
+  const rows = useGapsInReserve(rowData, idOf, { isStill, view });
   const getRowId = useMemo(() => rowIdsOf(idOf), [idOf]);
   const [keepPlaces] = useState(() => createPlaceKeeper(pointed));
   return (

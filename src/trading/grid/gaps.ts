@@ -8,11 +8,17 @@ import type {
 import { type RefObject, useMemo } from 'react';
 import { inTheirPlaces } from '../../ui/page';
 
+/** Names what the trader has chosen to see: whose rows, and which of them. */
+export type View = string | number;
+
 /** Names a row for good, as the grid does. */
 export type RowIdOf<Row> = (row: Row) => string;
 
 /** Each gap, with the id of the row whose place it keeps. */
 const keptIds = new WeakMap<object, string>();
+
+/** What the trader had chosen to see when each gap was made. */
+const viewsOfGaps = new WeakMap<object, View>();
 
 export const isGap = ({ data }: Pick<IRowNode, 'data'>): boolean => keptIds.has(data);
 
@@ -47,17 +53,17 @@ export const stepOverGaps = ({
 
 interface Stillness {
   isStill: boolean;
-  /** The rows of another account take no place of theirs. */
-  accountId: number;
+  /** Another one begins without gaps. */
+  view: View;
 }
 
 /** While no row may move, each has a gap in reserve, for the case that it goes or falls out of the grid's filter. */
 export const useGapsInReserve = <Row extends object>(
   rows: Row[],
   idOf: RowIdOf<Row>,
-  { isStill, accountId }: Stillness,
+  { isStill, view }: Stillness,
 ): Row[] => {
-  const reserve = useMemo(() => ({ isStill, accountId, gaps: new Map<string, Row>() }), [isStill, accountId]);
+  const reserve = useMemo(() => ({ isStill, view, gaps: new Map<string, Row>() }), [isStill, view]);
   return useMemo(() => {
     if (!reserve.isStill) return rows;
     for (const row of rows) {
@@ -65,6 +71,7 @@ export const useGapsInReserve = <Row extends object>(
       if (reserve.gaps.has(id)) continue;
       const gap = { ...row };
       keptIds.set(gap, id);
+      viewsOfGaps.set(gap, reserve.view);
       reserve.gaps.set(id, gap);
     }
     return [...rows, ...reserve.gaps.values()];
@@ -98,6 +105,8 @@ export const createPlaceKeeper = (pointed: RefObject<Element | undefined>) => {
   let last: IRowNode[] = [];
   let emptySince = new Map<IRowNode, number>();
   let arrangement: string | undefined;
+  /** Unknown while there are no gaps. */
+  let view: View | undefined;
   let sortingAnew: ReturnType<typeof setTimeout> | undefined;
 
   const isFree = (place: IRowNode): boolean => {
@@ -122,11 +131,13 @@ export const createPlaceKeeper = (pointed: RefObject<Element | undefined>) => {
   };
 
   return ({ api, nodes }: PostSortRowsParams): void => {
-    const before = arrangement;
+    const before = { arrangement, view };
     arrangement = arrangementOf(api);
     const rows = nodes.filter((node) => !isGap(node));
     const gaps = nodes.filter(isGap);
-    last = gaps.length > 0 && arrangement === before ? keepPlaces(rows, gaps, api) : rows;
+    view = gaps[0] && viewsOfGaps.get(gaps[0].data);
+    const isSameView = arrangement === before.arrangement && view === (before.view ?? view);
+    last = gaps.length > 0 && isSameView ? keepPlaces(rows, gaps, api) : rows;
     const now = performance.now();
     emptySince = new Map(last.filter(isGap).map((gap) => [gap, emptySince.get(gap) ?? now]));
     nodes.splice(0, nodes.length, ...last);

@@ -12,7 +12,7 @@ import { closedPositionKeys, PositionPopover, type TradeMode } from './PositionP
 import { PositionsArea } from './positionsLayout';
 import { rowIdOf, useLastFocusedCell } from './useKeptFocus';
 import { usePositionOrders } from './usePositionOrders';
-import { useShownPositions } from './useShownPositions';
+import { usePositionsView, useShownPositions } from './useShownPositions';
 
 const toPaise = (rupees: number): number => Math.round(rupees * 100) / 100;
 
@@ -92,6 +92,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
   const { positionBroker } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
   const story = useShownPositions(positionBroker.id);
+  const view = usePositionsView(positionBroker.id);
   const { trade, refuseWhileExiting } = usePositionOrders();
   const area = useRef<HTMLDivElement>(null);
   const focusedCell = useLastFocusedCell(area);
@@ -130,7 +131,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
       <DataGrid<ClosedPositionRow>
         rowData={rows}
         idOf={idOf}
-        accountId={positionBroker.id}
+        view={view}
         columnDefs={columns}
         defaultColDef={defaultColDef}
         noRowsOverlayComponent={NoPositions}

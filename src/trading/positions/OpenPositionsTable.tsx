@@ -17,7 +17,7 @@ import { openPositionKeys, type PositionMode } from './PositionPopover';
 import { arePutsFirst, buildPositionGridRows } from './positionRows';
 import { PositionsArea } from './positionsLayout';
 import { rowIdOf, useKeptFocus } from './useKeptFocus';
-import { useShownPositions } from './useShownPositions';
+import { usePositionsView, useShownPositions } from './useShownPositions';
 
 interface PositionsTableProps {
   columnDefs: PositionColumn[];
@@ -54,6 +54,7 @@ const OpenPositionsTable = ({
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
   const story = useShownPositions(positionBroker.id);
+  const view = usePositionsView(positionBroker.id);
   const area = useRef<HTMLDivElement>(null);
   const [api, setApi] = useState<GridApi<PositionGridRow> | null>(null);
   const [width, setWidth] = useState(0);
@@ -61,9 +62,10 @@ const OpenPositionsTable = ({
     null,
   );
 
+  const putsFirst = arePutsFirst(columnDefs);
   const rows = useMemo(
-    () => buildPositionGridRows(story, tableType, arePutsFirst(columnDefs)),
-    [story, tableType, columnDefs],
+    () => buildPositionGridRows(story, tableType, putsFirst),
+    [story, tableType, putsFirst],
   );
   const columns = useMemo(() => gridColumns(columnDefs), [columnDefs]);
   const isPrimary = positionBroker.id === primaryBroker.id;
@@ -101,7 +103,7 @@ const OpenPositionsTable = ({
       <DataGrid<PositionGridRow>
         rowData={rows}
         idOf={idOf}
-        accountId={positionBroker.id}
+        view={`${view} ${putsFirst}`}
         columnDefs={columns}
         defaultColDef={defaultColDef}
         selectionColumnDef={selectionCol}

@@ -33,6 +33,7 @@ import { Panel } from './Panel';
 import { accordionStyle } from './positionsLayout';
 import { type ActionFilter, SelectPercentage } from './SelectPercentage';
 import { StillPanels } from './StillPanels';
+import { usePositionsView } from './useShownPositions';
 
 const ColumnManagementModal = lazy(async () => ({
   default: (await import('./ColumnManagementModal')).ColumnManagementModal,
@@ -49,6 +50,7 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
   const { palette } = useTheme();
   const { primaryBroker, positionBroker, isMTMShow } = useInstrumentStoreContext();
   const { data: settings } = useUserSettings();
+  const view = usePositionsView(positionBroker.id);
   const [actionFilter, setActionFilter] = useState<ActionFilter>('ALL');
   const [sold, setSold] = useState<string[]>([]);
   const [bought, setBought] = useState<string[]>([]);
@@ -120,8 +122,8 @@ export const PositionsAccordions = ({ modalOpen, setModalOpen }: PositionsAccord
           />
         </AccordionDetails>
       </Accordion>
-      {/* Another account's rows are other rows. */}
-      <StillPanels key={positionBroker.id} area={area} />
+      {/* What the trader has just chosen to see has room at once. */}
+      <StillPanels key={view} area={area} />
       <FilterSection brokerId={positionBroker.id} anchorEl={filterAnchor} setAnchorEl={setFilterAnchor} />
       <Suspense>
         {modalOpen && (

@@ -2,6 +2,14 @@ import { useMemo } from 'react';
 import { passesFilters } from '../../execution/page';
 import { useOrderStoreContext, usePositionStories } from '../../model/page';
 
+/** Names what the trader has chosen to see: with another account or filter it is another view. */
+export const usePositionsView = (accountId: number): string => {
+  const { instrumentFilters, expiryFilters } = useOrderStoreContext();
+  const filters = Object.entries({ ...instrumentFilters, ...expiryFilters });
+  const hidden = filters.flatMap(([name, isShown]) => (isShown ? [] : name));
+  return [accountId, ...hidden.sort()].join(' ');
+};
+
 /** An account's positions, open and closed, without what the user has filtered out. */
 export const useShownPositions = (accountId: number) => {
   const { data: story } = usePositionStories(accountId);
