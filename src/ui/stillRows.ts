@@ -10,11 +10,15 @@ const rowUnder = (rows: string, { target, clientX, clientY }: PointerEvent): Ele
   return seen.flatMap((element) => element.closest?.(rows) ?? [])[0];
 };
 
-/**
- * Whether the pointer is over one of the rows that a selector names, or may be on its way there: it moves, wherever it is, or
- * did a moment ago. Then none may move. Which one it is over goes to `pointed`.
- */
-export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefined>): boolean => {
+interface Pointing {
+  /** Gets the row that the pointer is over. */
+  pointed?: RefObject<Element | undefined>;
+  /** It may be on its way to a row for as long as it moves, wherever it is. */
+  isAimedFromAfar?: boolean;
+}
+
+/** Whether the pointer is over one of the rows that a selector names, or was a moment ago. Then none may move. */
+export const usePointedAt = (rows: string, { pointed, isAimedFromAfar }: Pointing = {}): boolean => {
   const [isPointedAt, setIsPointedAt] = useState(false);
   useEffect(() => {
     let leaving: ReturnType<typeof setTimeout> | undefined;
@@ -24,7 +28,7 @@ export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefin
     const follow = (event: PointerEvent) => {
       const row = rowUnder(rows, event);
       if (pointed) pointed.current = row;
-      if (row || event.type === 'pointermove') {
+      if (row || (isAimedFromAfar && event.type === 'pointermove')) {
         clearTimeout(leaving);
         leaving = undefined;
         setIsPointedAt(true);
@@ -41,7 +45,7 @@ export const usePointedAt = (rows: string, pointed?: RefObject<Element | undefin
       clearTimeout(leaving);
       listening.abort();
     };
-  }, [rows, pointed]);
+  }, [rows, pointed, isAimedFromAfar]);
   return isPointedAt;
 };
 

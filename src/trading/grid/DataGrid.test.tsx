@@ -26,7 +26,16 @@ const pageOf = (orders: string[], view = 1) => {
     const [id, status, price] = order.split(' ');
     return { id: id!, status: status!, price: Number(price) };
   });
-  return <DataGrid<Order> ref={grid} rowData={rowData} columnDefs={[...columns]} idOf={idOf} view={view} />;
+  return (
+    <DataGrid<Order>
+      ref={grid}
+      rowData={rowData}
+      columnDefs={[...columns]}
+      idOf={idOf}
+      view={view}
+      isAimedFromAfar
+    />
+  );
 };
 
 /** The ids from the top, with "-" for an empty place. */

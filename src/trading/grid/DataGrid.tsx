@@ -27,22 +27,25 @@ interface DataGridProps<Row> extends Omit<AgGridReactProps<Row>, 'getRowId'> {
   idOf: RowIdOf<Row>;
   /** With another one the rows begin anew, in their own order and without gaps. */
   view: View;
+  /** Their cells trade at one press, so they also stand still while the pointer may be on its way there. */
+  isAimedFromAfar?: boolean;
 }
 
 /**
  * A data grid of the trading screens: the page's look, as tall as its rows, nothing that moves by itself. While the
- * pointer moves or is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
+ * pointer is over the rows of any grid, each stays in its place, and what has gone leaves a gap.
  */
 export const DataGrid = <Row extends object>({
   ref,
   rowData,
   idOf,
   view,
+  isAimedFromAfar,
   ...options
 }: DataGridProps<Row>) => {
   const { palette } = useTheme();
   const pointed = useRef<Element>(undefined);
-  const isStill = usePointedAt('.ag-row', pointed);
+  const isStill = usePointedAt('.ag-row', { pointed, isAimedFromAfar });
   const rows = useGapsInReserve(rowData, idOf, { isStill, view });
   const getRowId = useMemo(() => rowIdsOf(idOf), [idOf]);
   const [keepPlaces] = useState(() => createPlaceKeeper(pointed));

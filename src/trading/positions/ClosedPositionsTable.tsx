@@ -132,6 +132,7 @@ export const ClosedPositionsTable = ({ isActive, onFocus }: ClosedPositionsTable
         rowData={rows}
         idOf={idOf}
         view={view}
+        isAimedFromAfar
         columnDefs={columns}
         defaultColDef={defaultColDef}
         noRowsOverlayComponent={NoPositions}

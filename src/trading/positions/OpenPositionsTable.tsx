@@ -104,6 +104,7 @@ const OpenPositionsTable = ({
         rowData={rows}
         idOf={idOf}
         view={`${view} ${putsFirst}`}
+        isAimedFromAfar
         columnDefs={columns}
         defaultColDef={defaultColDef}
         selectionColumnDef={selectionCol}

@@ -99,7 +99,7 @@ const keepPageLong = (frame: HTMLElement): (() => void) => {
  */
 export const StillPanels = ({ area }: { area: RefObject<HTMLElement | null> }) => {
   const pointed = useRef<Element>(undefined);
-  const isPointedAt = usePointedAt('.ag-row', pointed);
+  const isPointedAt = usePointedAt('.ag-row', { pointed, isAimedFromAfar: true });
   useEffect(() => keepPageLong(area.current!), [area]);
   useLayoutEffect(() => (isPointedAt ? keepStill(area.current!, pointed) : undefined), [area, isPointedAt]);
   return null;
