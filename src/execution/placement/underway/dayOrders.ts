@@ -39,6 +39,11 @@ export class DayOrders {
     return this.#placed.some((order) => order.id === id);
   }
 
+  /** Whether an exit had no answer, and no book told of it until its flight ended. */
+  get isAnyLost(): boolean {
+    return this.#placed.some(({ id, isExit, unfilled = 0 }) => isExit === true && id === '' && unfilled > 0);
+  }
+
   /** The end of an order that was found may be heard of late. */
   find(id: string): TrackedOrder | undefined {
     const isMeant = (order: TrackedOrder) => order.id === id;
