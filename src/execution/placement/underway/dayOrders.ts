@@ -39,9 +39,10 @@ export class DayOrders {
     return this.#placed.some((order) => order.id === id);
   }
 
-  /** Whether an exit had no answer, and no book told of it until its flight ended. */
-  get isAnyLost(): boolean {
-    return this.#placed.some(({ id, isExit, unfilled = 0 }) => isExit === true && id === '' && unfilled > 0);
+  /** When the last exit was given up that had no answer, and of which no book told. */
+  get lostAt(): number | undefined {
+    const isLost = ({ id, isExit, unfilled = 0 }: TrackedOrder) => isExit && id === '' && unfilled > 0;
+    return this.#placed.findLast(isLost)?.endedAt;
   }
 
   /** The end of an order that was found may be heard of late. */

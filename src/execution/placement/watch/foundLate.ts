@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { within } from '../../../model';
+import { LATE_POSITIONS_MS } from '../../latePositions';
 import { ordersOf, readOpenOrders, readPositionsAnew, sideOrdersOf } from '../underway/accountOrders';
 import type { ExitedOption } from '../underway/exitedOption';
 
@@ -15,7 +16,8 @@ export const isFoundLate = async (
   { accountId, tradingSymbol, side }: ExitedOption,
 ): Promise<boolean> => {
   const exits = sideOrdersOf(cache, accountId, tradingSymbol, side);
-  if (!exits.day.isAnyLost) return false;
+  const { lostAt } = exits.day;
+  if (lostAt === undefined) return false;
   const resting = exits.resting();
   const find = async () => {
     for (const order of (await readOpenOrders(cache, accountId)) ?? []) {
@@ -27,5 +29,8 @@ export const isFoundLate = async (
     await readPositionsAnew(cache, accountId);
   };
   await within(READING_PATIENCE_MS, find()).catch(() => {});
-  return exits.resting() > resting || ordersOf(cache, accountId).lacks?.(tradingSymbol) === true;
+  if (exits.resting() > resting) return true;
+  // The fill that they lack may be its own.
+  const isBehind = ordersOf(cache, accountId).lacks?.(tradingSymbol) === true;
+  return isBehind && performance.now() < lostAt + LATE_POSITIONS_MS.usual;
 };
