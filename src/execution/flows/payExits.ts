@@ -34,7 +34,6 @@ import {
   payFirst,
 } from '../placement/underway/owedExits';
 import type { ExitOutcome } from '../placement/underway/sideOrders';
-import { isFoundLate } from '../placement/watch/foundLate';
 import { leaveOpen, nameLeftOpen } from '../placement/watch/watchExit';
 import { type Claim, claimsOn, type End, type ExitWishes, type Trouble } from './claims';
 import { factsOf, hasBegun, hasClosedItsPart, isLeading, outcomeFor } from './debtFacts';
@@ -97,7 +96,6 @@ const sendAgain = async (
   account: BrokerAccount,
   units: number,
 ): Promise<void> => {
-  if (await isFoundLate(cache, claim.debt)) return;
   const { exitId, name = 'Exit' } = claim.exit;
   const { tradingSymbol, side } = claim.debt;
   const leg = {

@@ -39,12 +39,6 @@ export class DayOrders {
     return this.#placed.some((order) => order.id === id);
   }
 
-  /** When the last exit was given up that had no answer, and of which no book told. */
-  get lostAt(): number | undefined {
-    const isLost = ({ id, isExit, unfilled = 0 }: TrackedOrder) => isExit && id === '' && unfilled > 0;
-    return this.#placed.findLast(isLost)?.endedAt;
-  }
-
   /** The end of an order that was found may be heard of late. */
   find(id: string): TrackedOrder | undefined {
     const isMeant = (order: TrackedOrder) => order.id === id;

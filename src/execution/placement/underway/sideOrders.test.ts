@@ -591,11 +591,11 @@ describe('the next page', () => {
     expect(orders.isMistaken({ id: '7' })).toBe(true);
   });
 
-  it('takes an order without an answer for lost that the books lack 8 s after its sending', async () => {
+  it('takes an order without an answer for lost that the books lack 10 s after its sending', async () => {
     orders.add({ quantity: 130, isExit: true }).leaves();
     goOn();
     orders.handover.settle();
-    await vi.advanceTimersByTimeAsync(7900);
+    await vi.advanceTimersByTimeAsync(9900);
     expect(orders.inFlight()).toBe(130);
     await vi.advanceTimersByTimeAsync(200);
     expect([orders.inFlight(), orders.resting()]).toEqual([0, 0]);
