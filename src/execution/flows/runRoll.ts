@@ -11,6 +11,7 @@ import {
   userSettingsKey,
   within,
 } from '../../model';
+import { copiesItsFills } from '../accounts/copiesItsFills';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import { tellOfOption } from '../placement/tell/optionNotice';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
@@ -177,18 +178,21 @@ const nameLostBuy = async (
 
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const begunAt = performance.now();
-  const primaryId = roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const primary = roll.cache.getQueryData(primaryBrokerKey);
+  const primaryId = primary?.id ?? 0;
   const sells = roll.makeSells();
   run.expectOrders(sells);
   const buysOfPrimary = buysOn(primaryId, roll);
   const unheldBy = new Map<number, OrderExecutor[]>();
-  /** The units that each leg lacks in the end; undefined where one has come to nothing. */
+  /** The units that each leg lacks in the end; undefined where nothing is to be sold. */
   const buyAll = async (legs: OrderExecutor[][]) => {
     if (!(await run.all(legs.flat()))) return undefined;
     const missing = await Promise.all(legs.map((bought) => missingOf(roll, bought, begunAt)));
     const isNothing = (bought: OrderExecutor[], leg: number) =>
       bought.length > 0 && missing[leg] === unitsOf(bought);
-    return legs.some(isNothing) ? undefined : missing;
+    // The family may get no copy of a part, but gets one of the sale.
+    const isAnyUncopied = copiesItsFills(primary) && missing.some((units) => units > 0);
+    return isAnyUncopied || legs.some(isNothing) ? undefined : missing;
   };
   /** What is beyond so many units. Answers the orders that are left. */
   const giveUp = (orders: OrderExecutor[], reason: string, beyond = 0): OrderExecutor[] => {
@@ -230,12 +234,23 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
         for (const [place, orders] of due.entries()) if (isNew(orders)) refused.add(place);
       return void giveUp(due.flat(), NOT_BOUGHT);
     }
-    // No more is sold than has been bought for it.
-    const boughtFor = (place: number) => {
-      const short = buys.map((bought, leg) => (missing[leg] ? unitsOf(bought) - missing[leg] : Infinity));
-      return hasPairs ? short[place]! : Math.min(...short);
-    };
-    const paired = due.map((orders, place) => giveUp(orders, NOT_BOUGHT, boughtFor(place)));
+    // No more is sold than has been bought for it. A rule that moves neighbours may sell more legs than it buys: then those
+    // of a series share what is bought there.
+    const groupOf = ([order]: OrderExecutor[], place: number) =>
+      hasPairs ? place : order && seriesOf(order.tradingSymbol);
+    const unsold = new Map<unknown, number>();
+    const short = new Set<unknown>();
+    for (const [leg, bought] of buys.entries()) {
+      const group = groupOf(bought, leg);
+      unsold.set(group, (unsold.get(group) ?? 0) + unitsOf(bought) - missing[leg]!);
+      if (missing[leg]) short.add(group);
+    }
+    const paired = due.map((orders, place) => {
+      const group = groupOf(orders, place);
+      const left = short.has(group) ? giveUp(orders, NOT_BOUGHT, unsold.get(group)) : orders;
+      unsold.set(group, (unsold.get(group) ?? 0) - unitsOf(left));
+      return left;
+    });
     await Promise.all(paired.map(sell));
     for (const [leg, bought] of buys.entries())
       void nameLostBuy(roll, bought, paired.flat(), { since: begunAt, missing: missing[leg]! });
