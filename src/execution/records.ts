@@ -108,6 +108,8 @@ export interface OrderExecutor {
   execute: () => Promise<OrderResult | null>;
   /** For an order that is not sent after all: it counts as on its way until it is answered or dropped. */
   drop: () => void;
+  /** Before it is sent: it goes out for less. */
+  cutTo: (quantity: number) => void;
   /** After a failure: the broker may have taken the order all the same. */
   isUnclear?: boolean;
   /** After an answer: the broker has rejected the order since, or what was left of it. */

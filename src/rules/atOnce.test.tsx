@@ -10,6 +10,7 @@ import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { LOT, symbolOf } from './testing/scenes/brokers';
+import { isLineLate } from './testing/scenes/habits';
 import { passLevel, setLevel } from './testing/scenes/levels';
 import { drawOpening, type Scene, scene, unnamedOrders, watchTurns } from './testing/scenes/scene';
 
@@ -68,8 +69,12 @@ const drawPlan = (seed: number) => {
     isCarried: chance(0.5),
     weather: pick(['fair', 'slow'] as const),
     lags: MULTIPLIERS.map(() => (chance(0.3) ? between(500, 2500) : 0)),
-    // Nor can the program know of a trade past it that its broker does not show.
-    opening: name.endsWith('broker') ? { ...opening, habit: undefined } : opening,
+    // Nor can the program know of a trade past it that its broker does not show, or that a buy has filled which he still lists
+    // as open: a stop loss waits for no order that is not an exit.
+    opening:
+      name.endsWith('broker') || (name.startsWith('buys') && isLineLate(opening))
+        ? { ...opening, habit: undefined }
+        : opening,
   };
 };
 

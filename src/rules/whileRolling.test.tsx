@@ -48,6 +48,26 @@ playMoments({
     happens: (play) => rejectBuyOfRoll(play, CE, 500),
     leaves: [{ [NEXT]: -HELD }, { [NEXT]: -HELD }],
   },
+  'where the exchange cancels a part of the buy, as much is sold as has been bought': {
+    happens: async (play) => {
+      play.refuse(PRIMARY, [CE], 'cuts short');
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 1 - HELD, [NEXT]: -1 }, { [NEXT]: -HELD }],
+  },
+  'but nothing where the family copies the primary’s orders, and gets no part of one': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      play.refuse(PRIMARY, [CE], 'cuts short');
+      play.act((page) => page.move(symbolOf(CE), 'Away', HELD * LOT));
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: 1 - HELD }, { [CE]: -HELD }],
+  },
   'a hedge that is rejected once the old one has been sold is named': {
     accounts: [{ brokerName: 'xts' }],
     holds: [{ [CE]: -HELD * LOT, 'CE 24800': HELD * LOT }],

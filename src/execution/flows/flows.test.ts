@@ -173,7 +173,7 @@ describe('ready-made legs', () => {
           if (orderSide === 'SELL') sold.push(brokerId);
           return { result: { data: {} }, brokerAlias: 'xts' };
         };
-        return { brokerId, brokerName: 'xts', isExit, execute, drop: () => {} };
+        return { brokerId, brokerName: 'xts', quantity: 65, isExit, execute, drop: () => {} };
       }),
     );
     const next = { tradingSymbol: CALL.replace('24500', '24550') };

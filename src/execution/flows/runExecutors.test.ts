@@ -19,6 +19,7 @@ const recorder = () => {
     quantity: 65,
     isUnclear: name.endsWith('?!'),
     drop: () => {},
+    cutTo: () => {},
     execute: async () => {
       events.push(`${name} starts`);
       await new Promise((resolve) => setTimeout(resolve));

@@ -14,6 +14,9 @@ export interface FlowPage {
 export const isOnPaper = (cache: QueryClient): boolean =>
   setting(cache.getQueryData(userSettingsKey), 'isPaperMode');
 
+/** What of an order is not sent. */
+export type Unsent = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
+
 /** Sends the orders of one action, and knows what they have come to. */
 export class OrderRun {
   #isAnyMissing = false;
@@ -49,6 +52,25 @@ export class OrderRun {
   drop(executors: OrderExecutor[]): void {
     this.#isAnyMissing = true;
     for (const executor of executors) executor.drop();
+  }
+
+  /** Of these orders no more than so many units are sent. */
+  cutTo(executors: readonly OrderExecutor[], units: number): { left: OrderExecutor[]; unsent: Unsent[] } {
+    const left: OrderExecutor[] = [];
+    const unsent: Unsent[] = [];
+    let room = units;
+    for (const executor of executors) {
+      const { label, tradingSymbol, quantity } = executor;
+      const sent = Math.min(quantity, room);
+      room -= sent;
+      if (sent > 0) left.push(executor);
+      if (sent === quantity) continue;
+      unsent.push({ label, tradingSymbol, quantity: quantity - sent });
+      if (sent > 0) executor.cutTo(sent);
+      else executor.drop();
+    }
+    if (unsent.length > 0) this.#isAnyMissing = true;
+    return { left, unsent };
   }
 
   end(): FlowResult {

@@ -1,7 +1,8 @@
 import { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { expect, it, vi } from 'vitest';
-import { primaryBrokerKey } from '../../model';
+import { positionsStoryKey, primaryBrokerKey, userSettingsKey } from '../../model';
+import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { OrderExecutor, OrderLeg } from '../records';
 import { CALL, primaryAccount } from '../testing/market';
@@ -43,4 +44,46 @@ it('names together who had nothing to buy back, and apart who should have had it
       ['info', `T2, T4 : 65 ${NEXT}; T3 : 130 ${NEXT} ${notSold}`],
     ]),
   );
+});
+
+it('sells no more than has been bought, also where the legs form no pairs', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(primaryBrokerKey, primaryAccount());
+  cache.setQueryData(userSettingsKey, { retryOrder: 0 } as never);
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  const sold: string[] = [];
+  const orderOf = (tradingSymbol: string, lots: number) => {
+    const order = { brokerId: 1, label: 'T1', tradingSymbol, quantity: lots * 65, drop: () => {} };
+    return Object.assign(order, {
+      cutTo: (units: number) => void Object.assign(order, { quantity: units }),
+      execute: async () => {
+        sold.push(`${order.quantity} ${tradingSymbol}`);
+        return { result: { data: {} } };
+      },
+    }) as unknown as OrderExecutor;
+  };
+  const buys = sideOrdersOf(cache, 1, CALL, 'BUY');
+  const isCutShort = async () => {
+    const buy = buys.add({ quantity: 195, isExit: true });
+    buy.answered('7');
+    buys.takeOff({ id: '7', quantity: 195, unfilled: 130 });
+    cache.setQueryData(positionsStoryKey(1), {
+      data: [{ tradingSymbol: CALL, closedBuyQuantity: 65 }],
+    } as never);
+    return { result: { data: {} } };
+  };
+  await runRoll({
+    cache,
+    setTimestamp: () => {},
+    buys: [
+      {
+        leg: { tradingSymbol: CALL, action: 'BUY', netQuantity: 195 } as OrderLeg,
+        orders: [{ ...orderOf(CALL, 3), execute: isCutShort, isRejected: () => true } as OrderExecutor],
+      },
+    ],
+    // The neighbour is moved with it, and what is closed and opened there comes to one order.
+    makeSells: () => [[orderOf(NEXT, 2)], [orderOf(CALL.replace('24500', '24600'), 1)]],
+    sold: [],
+  });
+  expect(sold).toEqual([`65 ${NEXT}`]);
 });

@@ -11,6 +11,7 @@ import {
   userSettingsKey,
   within,
 } from '../../model';
+import { copiesItsFills } from '../accounts/copiesItsFills';
 import { shiftedSymbol } from '../accounts/copyTerms';
 import { tellOfOption } from '../placement/tell/optionNotice';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
@@ -19,7 +20,7 @@ import { quantityOrderedSince } from '../placement/underway/ordersOnTheirWay';
 import { nameHeldAlone } from '../placement/watch/heldAlone';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
-import { type FlowPage, isOnPaper, OrderRun } from './runExecutors';
+import { type FlowPage, isOnPaper, OrderRun, type Unsent } from './runExecutors';
 
 interface Roll extends FlowPage {
   buys: { leg: OrderLeg; orders: OrderExecutor[] }[];
@@ -29,11 +30,9 @@ interface Roll extends FlowPage {
   sold: OrderLeg[];
 }
 
-type Unsold = Pick<OrderExecutor, 'label' | 'quantity' | 'tradingSymbol'>;
-
 /** "XTS1, XTS2 : 65 NIFTY 11AUG2026 CE 24500; XTS3 : 130 NIFTY 11AUG2026 CE 24500 not sold, because …" */
 const reportUnsold = (
-  accounts: readonly (readonly Unsold[])[],
+  accounts: readonly (readonly Unsent[])[],
   reason: string,
   variant: 'error' | 'info' = 'error',
 ): void => {
@@ -98,25 +97,27 @@ const FILL_PATIENCE_MS = 1000;
 /** The order book may know of a fill before the positions do. */
 const LOOK_FOR_FILL_MS = 50;
 
+const unitsOf = (orders: readonly OrderExecutor[]): number =>
+  orders.reduce((sum, { quantity }) => sum + quantity, 0);
+
 /**
- * Whether a buy that its broker has taken stands, or another in its place. Waits a moment until it has filled, and longer where it
- * has been rejected by then.
+ * The units of a bought leg that its broker has taken and then ended, with no other order in their place. Waits a moment until
+ * the orders have filled, and longer where any has been rejected by then.
  */
-const isStillBought = async (
-  roll: Roll,
-  { brokerId, tradingSymbol, isRejected }: OrderExecutor,
-  since: number,
-): Promise<boolean> => {
+const missingOf = async (roll: Roll, bought: readonly OrderExecutor[], since: number): Promise<number> => {
   const { cache } = roll;
+  if (!bought[0]) return 0;
+  const { brokerId, tradingSymbol } = bought[0];
   const buys = sideOrdersOf(cache, brokerId, tradingSymbol, 'BUY');
   const fillDue = performance.now() + FILL_PATIENCE_MS;
   while (buys.doubtfulInFlight > 0 && performance.now() < fillDue)
     await within(LOOK_FOR_FILL_MS, buys.lessened()).catch(() => {});
-  if (!isRejected?.()) return true;
-  const wanted = buysOn(brokerId, roll)
+  if (!bought.some((order) => order.isRejected?.())) return 0;
+  const ofOption = buysOn(brokerId, roll)
     .flat()
-    .reduce((sum, order) => sum + (order.tradingSymbol === tradingSymbol ? order.quantity : 0), 0);
-  const stands = () => quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since) >= wanted;
+    .filter((order) => order.tradingSymbol === tradingSymbol);
+  const missing = () =>
+    Math.max(0, unitsOf(ofOption) - quantityOrderedSince(cache, brokerId, tradingSymbol, 'BUY', since));
   const isPlacedAgain = setting(cache.getQueryData(userSettingsKey), 'retryOrder') > 0;
   const nextDue = () => performance.now() + (isPlacedAgain ? PLACED_AGAIN_WITHIN_MS : 0);
   for (let due = nextDue(); performance.now() < due; ) {
@@ -125,9 +126,9 @@ const isStillBought = async (
       await buys.ended();
       due = nextDue();
     }
-    if (stands()) return true;
+    if (missing() === 0) return 0;
   }
-  return false;
+  return Math.min(missing(), unitsOf(bought));
 };
 
 const soldTwiceText = (options: string): string =>
@@ -156,42 +157,54 @@ const nameSoldTwice = async (
   takeBack();
 };
 
-/** Names a buy that is rejected only once the sales beside it have left. */
+/** Names what is rejected of a bought leg only once the sales beside it have left. */
 const nameLostBuy = async (
   roll: Roll,
-  buy: OrderExecutor,
+  bought: readonly OrderExecutor[],
   sells: readonly OrderExecutor[],
-  since: number,
+  known: { since: number; missing: number },
 ): Promise<void> => {
-  const { brokerId, tradingSymbol, label, quantity, isExit } = buy;
+  const [buy] = bought;
+  if (!buy) return;
+  const { brokerId, tradingSymbol, label, isExit } = buy;
   const buys = sideOrdersOf(roll.cache, brokerId, tradingSymbol, 'BUY');
   while (buys.inFlight() > 0) await buys.ended();
-  if (await isStillBought(roll, buy, since)) return;
+  const lost = (await missingOf(roll, bought, known.since)) - known.missing;
+  if (lost <= 0) return;
   if (isExit) return nameSoldTwice(roll, buy, sells);
-  const notice = `${label} : ${quantity} ${tradingSymbol} was rejected after what it replaces had been sold. Please check the positions.`;
+  const notice = `${label} : ${lost} ${tradingSymbol} was rejected after what it replaces had been sold. Please check the positions.`;
   enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
 };
 
 const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const begunAt = performance.now();
-  const primaryId = roll.cache.getQueryData(primaryBrokerKey)?.id ?? 0;
+  const primary = roll.cache.getQueryData(primaryBrokerKey);
+  const primaryId = primary?.id ?? 0;
   const sells = roll.makeSells();
   run.expectOrders(sells);
   const buysOfPrimary = buysOn(primaryId, roll);
   const unheldBy = new Map<number, OrderExecutor[]>();
-  const buyAll = async (orders: OrderExecutor[]) =>
-    (await run.all(orders)) &&
-    (await Promise.all(orders.map((order) => isStillBought(roll, order, begunAt)))).every(Boolean);
-  const giveUp = (orders: OrderExecutor[], reason: string) => {
-    if (orders.length === 0) return;
-    run.drop(orders);
-    reportUnsold([orders], reason);
+  /** The units that each leg lacks in the end; undefined where nothing is to be sold. */
+  const buyAll = async (legs: OrderExecutor[][]) => {
+    if (!(await run.all(legs.flat()))) return undefined;
+    const missing = await Promise.all(legs.map((bought) => missingOf(roll, bought, begunAt)));
+    const isNothing = (bought: OrderExecutor[], leg: number) =>
+      bought.length > 0 && missing[leg] === unitsOf(bought);
+    // The family may get no copy of a part, but gets one of the sale.
+    const isAnyUncopied = copiesItsFills(primary) && missing.some((units) => units > 0);
+    return isAnyUncopied || legs.some(isNothing) ? undefined : missing;
+  };
+  /** What is beyond so many units. Answers the orders that are left. */
+  const giveUp = (orders: OrderExecutor[], reason: string, beyond = 0): OrderExecutor[] => {
+    const { left, unsent } = run.cutTo(orders, beyond);
+    reportUnsold([unsent], reason);
+    return left;
   };
   /** The new options that the primary does not sell, for its broker has refused an order of the roll: by the places of their legs. */
   const refused = new Set<number>();
   const sell = async (orders: OrderExecutor[], place: number) => {
     // Nothing would watch it at an account that holds it alone.
-    if (refused.has(place)) return giveUp(orders, NOT_SOLD_BY_PRIMARY);
+    if (refused.has(place)) return void giveUp(orders, NOT_SOLD_BY_PRIMARY);
     const areSold = await Promise.all(orders.map((order) => run.one(order)));
     const isRefused = (order: OrderExecutor, slice: number) =>
       order.brokerId === primaryId && !order.isExit && !areSold[slice] && !order.isUnclear;
@@ -214,14 +227,33 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
       unheldBy.set(accountId, unheld);
     }
     const due = own.map((orders, place) => (isMissing(place) ? [] : orders));
-    if (!(await buyAll(buys.flat()))) {
+    const missing = await buyAll(buys);
+    if (!missing) {
       const isNew = (orders: OrderExecutor[]) => orders.some(({ isExit }) => !isExit);
       if (accountId === primaryId)
         for (const [place, orders] of due.entries()) if (isNew(orders)) refused.add(place);
-      return giveUp(due.flat(), NOT_BOUGHT);
+      return void giveUp(due.flat(), NOT_BOUGHT);
     }
-    await Promise.all(due.map(sell));
-    for (const buy of buys.flat()) void nameLostBuy(roll, buy, due.flat(), begunAt);
+    // No more is sold than has been bought for it. A rule that moves neighbours may sell more legs than it buys: then those
+    // of a series share what is bought there.
+    const groupOf = ([order]: OrderExecutor[], place: number) =>
+      hasPairs ? place : order && seriesOf(order.tradingSymbol);
+    const unsold = new Map<unknown, number>();
+    const short = new Set<unknown>();
+    for (const [leg, bought] of buys.entries()) {
+      const group = groupOf(bought, leg);
+      unsold.set(group, (unsold.get(group) ?? 0) + unitsOf(bought) - missing[leg]!);
+      if (missing[leg]) short.add(group);
+    }
+    const paired = due.map((orders, place) => {
+      const group = groupOf(orders, place);
+      const left = short.has(group) ? giveUp(orders, NOT_BOUGHT, unsold.get(group)) : orders;
+      unsold.set(group, (unsold.get(group) ?? 0) - unitsOf(left));
+      return left;
+    });
+    await Promise.all(paired.map(sell));
+    for (const [leg, bought] of buys.entries())
+      void nameLostBuy(roll, bought, paired.flat(), { since: begunAt, missing: missing[leg]! });
   };
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,

@@ -8,6 +8,7 @@ import { type BrokerRow, numberIn, type RowsPlace, textIn } from '../brokerRows'
 import { overwriteAsItIs } from '../cacheWrites';
 import { readOrders, readRows } from '../duties/changes';
 import type { Book, Fill, ReportedOrder, StreamFormat } from '../duties/format';
+import { asItIsNow, memoryOf } from '../duties/memory';
 import { positionsKey } from '../keys';
 import { readAfresh } from '../readAfresh';
 import { CarriedIn, tradedIn } from './carriedIn';
@@ -114,7 +115,8 @@ export class CachedBooks {
   }
 
   get orders(): ReportedOrder[] {
-    return readOrders(this.format, this.#body('orderBook'));
+    const memory = memoryOf(this.cache, this.account.id);
+    return readOrders(this.format, this.#body('orderBook')).map((order) => asItIsNow(memory, order));
   }
 
   get trades(): BrokerRow[] {

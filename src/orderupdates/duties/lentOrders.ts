@@ -12,8 +12,7 @@ import { getInstrumentData } from '../../model/page';
 import type { CachedBooks } from '../books/cachedBooks';
 import { type OrderDesk, withdrawOrder } from './changes';
 import { sellsAgain } from './followUp';
-import { isOpen, type ReportedOrder, wasTakenBack } from './format';
-import { memoryOf, type StreamMemory } from './memory';
+import { type ReportedOrder, wasTakenBack } from './format';
 
 type SidedOrder = ReportedOrder & Pick<ListedOrder, 'side'>;
 
@@ -71,17 +70,10 @@ export const handOverOrders = async ({ cache, account }: OrderDesk, books: Cache
   registerOrdersLeft(cache, account.id, ordersLeft, () => unshownTrades(books));
 };
 
-/** As its book has it, but that may be older than the events: what has ended is not open again. */
-const asItIsNow = ({ filledOrders, endedOrders }: StreamMemory, order: ReportedOrder): ReportedOrder => {
-  if (order.unfilled > 0 && filledOrders.has(order.id)) return { ...order, state: 'filled', unfilled: 0 };
-  return isOpen(order) && endedOrders.has(order.id) ? { ...order, state: 'cancelled' } : order;
-};
-
 /** Lends the placement core an account's order book for as long as it is streamed. Answers what ends that. */
 export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() => void) => {
   const { cache, account } = deskNow();
-  const memory = memoryOf(cache, account.id);
-  const orders = () => sidedOrders(books).map((order) => asItIsNow(memory, order) as SidedOrder);
+  const orders = () => sidedOrders(books);
   const open = () => orders().flatMap((order) => (mayFill(cache, order) ? asListed(order) : []));
   return registerOrderBook(cache, account.id, {
     open,
@@ -90,10 +82,7 @@ export const lendOrders = (deskNow: () => OrderDesk, books: CachedBooks): (() =>
         ? undefined
         : orders().flatMap((order) => (isWaiting(order) ? asListed(order) : [])),
     ofToday: () => orders().map(asListed),
-    unfilledOf: (id) => {
-      const order = books.orders.find((each) => each.id === id);
-      return order && asItIsNow(memory, order).unfilled;
-    },
+    unfilledOf: (id) => books.orders.find((order) => order.id === id)?.unfilled,
     readOpen: async () => {
       // Brokers' rows are read with the instrument lists.
       await getInstrumentData();

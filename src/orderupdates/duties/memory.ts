@@ -108,6 +108,15 @@ export const isOutdated = ({ filledOrders, endedOrders }: StreamMemory, order: R
   !wasTakenBack(order) &&
   (filledOrders.has(order.id) || endedOrders.has(order.id));
 
+/** As the order book has it, but that may be older than the events: what has ended is not open again. */
+export const asItIsNow = (
+  { filledOrders, endedOrders }: StreamMemory,
+  order: ReportedOrder,
+): ReportedOrder => {
+  if (order.unfilled > 0 && filledOrders.has(order.id)) return { ...order, state: 'filled', unfilled: 0 };
+  return isOpen(order) && endedOrders.has(order.id) ? { ...order, state: 'cancelled' } : order;
+};
+
 /** An exit has made a stop order smaller, or another order larger again: from now on it has so many units left. */
 export const leaveOfStop = (cache: QueryClient, accountId: number, orderId: string, units: number): void =>
   void memoryOf(cache, accountId).leftOfStops.set(orderId, units);

@@ -168,6 +168,11 @@ const executorOf = (
     isExit: ticket.isExit || ticket.isExitSecondary,
     execute: () => onPaper ?? (after ? carryOutLater(order, after) : carryOut(order)),
     drop: () => counted?.drop(),
+    cutTo: (units) => {
+      counted?.cutTo(units);
+      order.slice = { ...slice, quantity: units };
+      executor.quantity = units;
+    },
     isRejected: () => counted?.isRejected() === true,
   };
   return executor;

@@ -114,6 +114,7 @@ export class Flight {
   answer(order: TrackedOrder, id: string): void {
     if (order.id === undefined && order.endedAt === undefined) this.#unanswered -= 1;
     order.id = id;
+    order.answeredAt = performance.now();
   }
 
   /** What has been queued is in flight in another way from now on. */

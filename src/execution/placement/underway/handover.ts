@@ -11,8 +11,8 @@ import {
   type TrackedOrder,
 } from './trackedOrder';
 
-/** For so long after it was sent, an order of the last page that had no answer may still reach its broker. */
-export const UNANSWERED_READ_AFTER = 8000;
+/** For so long after it was sent, an order of the last page that had no answer may still come to its broker's order book. */
+export const UNANSWERED_READ_AFTER = LATE_POSITIONS_MS.usual;
 
 /** One at the trader's own price is meant to wait. */
 const isDueOnNextPage = (order: TrackedOrder): boolean =>

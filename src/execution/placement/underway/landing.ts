@@ -48,10 +48,10 @@ export class Landing {
     flight.settle();
   }
 
-  /** Whether its broker has confirmed an order, but his order book lacks it, which may be late. */
-  isUnlisted({ id, open, state }: TrackedOrder): boolean {
+  /** Whether its broker has confirmed an order a while ago at most, but his order book lacks it, which may be late. */
+  isUnlisted({ id, open, state, begunAt, answeredAt = begunAt }: TrackedOrder): boolean {
     if (!id || open === 0 || state === 'outside' || state === 'over') return false;
-    return this.#isYoung(this.countedAt, LATE_POSITIONS_MS.usual) && this.side.books.lacks?.(id) === true;
+    return this.#isYoung(answeredAt, LATE_POSITIONS_MS.usual) && this.side.books.lacks?.(id) === true;
   }
 
   /**
@@ -94,10 +94,12 @@ export class Landing {
     this.#timer = timer;
     // In this order: what fills between the two readings is in the positions.
     const open = await books.readOpenOrders();
+    // By this reading: a later one may list them, and this one was as old as that.
+    const isAnyUnlisted = flight.orders.some((order) => this.isUnlisted(order));
     const isRead = await books.read();
     if (!isRead || this.#timer !== timer) return;
     // The positions may be as old as the order book, and lack its fill.
-    if (flight.orders.some((order) => this.isUnlisted(order))) {
+    if (isAnyUnlisted) {
       this.putOff();
       this.awaitBooks();
       return;

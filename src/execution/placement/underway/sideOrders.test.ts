@@ -87,6 +87,48 @@ it('counts for a minute what is surely traded, where the positions go on to lack
   expect(orders.inFlight()).toBe(0);
 });
 
+describe('waits for a confirmed order that the order book lacks', () => {
+  let isListed: boolean;
+  const open = () =>
+    new SideOrders({
+      ...{ shown: () => shown, read, readOpenOrders, stateOf: () => undefined },
+      lacks: () => !isListed,
+    });
+  beforeEach(() => {
+    isListed = false;
+    orders = open();
+  });
+
+  it('though the book lists it while the positions are being read', async () => {
+    read.mockImplementation(async () => {
+      isListed = true;
+      return true;
+    });
+    orders.add({ quantity: 130, isExit: true }).answered('1');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(orders.inFlight()).toBe(130);
+  });
+
+  it('though it has waited long for its turn, but not forever', async () => {
+    const exit = orders.add({ quantity: 130, isExit: true, isQueued: true });
+    await vi.advanceTimersByTimeAsync(20_000);
+    exit.answered('1');
+    await vi.advanceTimersByTimeAsync(9000);
+    expect(orders.inFlight()).toBe(130);
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(orders.inFlight()).toBe(0);
+  });
+
+  it('though the last page has sent it', async () => {
+    orders.add({ quantity: 130, isExit: true }).answered('1');
+    const { kept } = orders.handover;
+    orders = open();
+    orders.handover.takeUp(kept);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(orders.inFlight()).toBe(130);
+  });
+});
+
 it('knows what has filled of an exit of the last page, though the story was behind at first', async () => {
   shown = 0;
   const exit = {
@@ -549,11 +591,11 @@ describe('the next page', () => {
     expect(orders.isMistaken({ id: '7' })).toBe(true);
   });
 
-  it('takes an order without an answer for lost that the books lack 8 s after its sending', async () => {
+  it('takes an order without an answer for lost that the books lack 10 s after its sending', async () => {
     orders.add({ quantity: 130, isExit: true }).leaves();
     goOn();
     orders.handover.settle();
-    await vi.advanceTimersByTimeAsync(7900);
+    await vi.advanceTimersByTimeAsync(9900);
     expect(orders.inFlight()).toBe(130);
     await vi.advanceTimersByTimeAsync(200);
     expect([orders.inFlight(), orders.resting()]).toEqual([0, 0]);

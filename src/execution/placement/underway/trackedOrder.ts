@@ -88,6 +88,8 @@ export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 
   open: number;
   /** Absent until the answer; empty where the answer names no order. */
   id?: string;
+  /** On the page's clock; absent for an order of the last page. */
+  answeredAt?: number;
   isStop?: boolean;
   /** When it came into flight and when it ceased to be, on the page's clock. */
   begunAt: number;

@@ -1,4 +1,5 @@
 import { LOT } from '../scenes/brokers';
+import { isLineLate } from '../scenes/habits';
 import type { Scene } from '../scenes/scene';
 import { CE, closes, deeds, HEDGE, HELD, MULTIPLIERS, owes, PE, type Position } from './deeds';
 import type { Plan } from './plan';
@@ -66,8 +67,11 @@ const awaitsPrimary = ({ account, primary }: Position, { isDirectCopy }: Plan) =
 export const isHeldUp = (position: Position, plan: Plan) =>
   plan.at > DUE_MS && !plan.limit && owes(position) && !position.wasRefused && !awaitsPrimary(position, plan);
 
-/** What has been refused for so long, or rests, has to be named. Where one order leaves in a second, two options take turns. */
+/**
+ * What has been refused for so long, or rests, has to be named. Where one order leaves in a second, two options take turns, and
+ * where the order line is late each refusal is heard of seconds later.
+ */
 export const mustBeNamed = (position: Position, plan: Plan) =>
-  plan.at > PATIENCE_MS * (plan.rate === 1 ? 2 : 1) &&
+  plan.at > PATIENCE_MS * (plan.rate === 1 || isLineLate(plan.opening) ? 2 : 1) &&
   !awaitsPrimary(position, plan) &&
   (position.isResting || (owes(position) && position.isRefused));

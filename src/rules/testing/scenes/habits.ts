@@ -97,5 +97,9 @@ export const drawLaterHabit = (seed: number): Habit | undefined => {
   return dice.chance(0.06) ? { name: 'list orders some seconds late', dice } : undefined;
 };
 
+/** Whether the program may hear of what becomes of an order only seconds later. */
+export const isLineLate = ({ habit }: { habit?: Habit }): boolean =>
+  habit?.name === 'list orders some seconds late';
+
 export const takeUp = ({ name, dice }: Habit, sandbox: Sandbox, clients: TradingAccount[]): void =>
   ({ ...habits, ...laterHabits })[name](sandbox, clients, dice);
