@@ -72,7 +72,7 @@ const drawPlan = (seed: number) => {
     // Nor can the program know of a trade past it that its broker does not show, or that a buy has filled which he still lists
     // as open: a stop loss waits for no order that is not an exit.
     opening:
-      name.endsWith('broker') || (name.startsWith('buys') && isLineLate(opening))
+      name.endsWith('broker') || (name.endsWith('in two steps') && isLineLate(opening))
         ? { ...opening, habit: undefined }
         : opening,
   };
