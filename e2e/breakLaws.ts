@@ -36,9 +36,13 @@ const screenOf = (page: Page): Promise<string> =>
     pause(2000).then(() => ''),
   ]).catch(() => '');
 
-/** Without prices no level can act, on paper neither. */
+/**
+ * Without prices no level can act, on paper neither. A level that a switch to paper trading ends while its exit is tried again
+ * counts as taken away: then only the notice of the switch tells of it.
+ */
 const tellsOf = (account: BrokerAccount, text: string): boolean =>
   text.includes(accountLabel(account)) ||
+  (account.role === 'primary' && text.includes('Please set again what your open positions need')) ||
   /stop loss\w*[^.]* (do not|cannot)|reconnecting market data/i.test(text);
 
 /**
