@@ -35,6 +35,20 @@ const restExit = async (play: Scene, lots = HELD / 2) => {
 const isGuarded = ({ clients }: Scene) =>
   clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
 
+/** His own for all, placed at his broker's screen, so many times the price. It is limited to its stop price. */
+const placeStop = ({ clients, market, price }: Scene, distance: number) => {
+  const stopPrice = Math.round(price(CE) * distance * 20) / 20;
+  clients[PRIMARY]!.place({
+    ...{ contract: market.contract(symbolOf(CE))!, side: 'BUY', quantity: HELD * LOT, tag: '' },
+    ...{ triggerPrice: stopPrice, limitPrice: stopPrice },
+  });
+};
+
+const openStops = ({ clients }: Scene): number[] =>
+  clients[PRIMARY]!.orders.flatMap(({ triggerPrice, status, quantity }) =>
+    triggerPrice > 0 && status === 'waiting' ? quantity : [],
+  );
+
 /** By then a stop order stands at the broker for one half, and his exit of the other half rests at all accounts. */
 const restBesideStop = async (play: Scene) => {
   await guardAtBroker(play, 0.5);
@@ -149,30 +163,52 @@ playMoments({
       await guardAtBroker(play, 1);
       setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
       await pass(1000);
-      play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 300 });
       play.moveTo(24_516);
       await pass(100);
       for (const spot of [24_560, 24_505]) play.moveTo(spot);
       await pass(10_000);
     },
   },
-  'an exit leaves at once beside a stop order that is out of reach': {
+  'an exit leaves at once beside a stop order near the price': {
     settings: { sl_broker: 1 },
     weather: 'slow',
     happens: async (play) => {
       await guardAtBroker(play, 1);
+      play.moveTo(24_516);
+      await pass(1000);
       const pressedAt = now();
       play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
       await pass(8000);
       expect(play.asked[PRIMARY]!.at(-1)! - pressedAt).toBeLessThan(100);
     },
   },
-  'an exit does not wait for long for a stop order that the price has not passed': {
-    settings: { sl_broker: 1 },
+  'an exit leaves his own stop order alone': {
     happens: async (play) => {
-      await guardAtBroker(play, 1);
-      play.moveTo(24_516);
-      await pass(1000);
+      placeStop(play, 1.02);
+      await pass(4000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(2000);
+      expect(openStops(play)).toEqual([HELD * LOT]);
+      play.act((page) => page.exit(symbolOf(CE), (HELD - 1) * LOT));
+    },
+  },
+  'that guards what he holds where the broker refuses the exit': {
+    happens: async (play) => {
+      placeStop(play, 1.02);
+      await pass(4000);
+      play.refuse(PRIMARY, [CE]);
+      play.act((page) => page.exitAll());
+      await pass(4000);
+      for (const spot of [24_560, 24_500]) play.moveTo(spot);
+      await pass(4000);
+    },
+  },
+  'an exit does not wait for long for one that the price has passed': {
+    happens: async (play) => {
+      placeStop(play, 1.02);
+      await pass(4000);
+      play.moveTo(24_540);
+      await pass(2000);
       play.fail(PRIMARY, { kind: 'slow', on: /DELETE/, delay: 20_000 });
       play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
       await pass(4000);

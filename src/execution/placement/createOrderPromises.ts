@@ -8,14 +8,13 @@ import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
-import { countStopsNear } from './underway/triggeredStops';
+import { countTriggeredStops } from './underway/triggeredStops';
 
-/** Where a stop order of the primary's may fill beside an exit, it is withdrawn before that. */
-const countStops = (ticket: OrderTicket, { primary, isPaperMode, quote }: OrderSnapshot): void => {
-  const { queryClient: cache, tradingSymbol, orderSide: side, isExit, isSingleOrder, instrumentID } = ticket;
-  const isAtPrimary = !isSingleOrder || ticket.positionBroker?.id === primary?.id;
-  if (!isExit || !primary || !isAtPrimary || isPaperMode || isPricedByTrader(ticket)) return;
-  countStopsNear({ cache, accountId: primary.id, tradingSymbol, side }, quote(instrumentID));
+/** No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. */
+const countStops = (ticket: OrderTicket, { primary, isPaperMode }: OrderSnapshot): void => {
+  const { queryClient: cache, tradingSymbol, orderSide: side, isExit } = ticket;
+  if (isExit && primary && !isPaperMode && !isPricedByTrader(ticket))
+    countTriggeredStops({ cache, accountId: primary.id, tradingSymbol, side });
 };
 
 const tell = (remark: Remark): void => {

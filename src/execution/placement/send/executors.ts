@@ -18,13 +18,13 @@ import {
   awaitExits,
   awaitListing,
   awaitOpenEntry,
+  awaitStops,
   awaitStory,
   nameHeldBack,
   nameOpenEntry,
   readPositionsAtLast,
   settleMistaken,
   withdrawResting,
-  withdrawStops,
 } from '../watch/occasions';
 import { awaitPart, watchExit } from '../watch/watchExit';
 import { countOrder } from './countOrders';
@@ -84,7 +84,7 @@ const placeLater = async (
     nameIfApart(ticket, part, waited.since);
   } else if (after === 'listing') await awaitListing(cache, part);
   else if (after === 'withdrawal') isKnown = await withdrawResting(cache, part, exits);
-  else if (after === 'stops') isKnown = await withdrawStops(cache, part, exits);
+  else if (after === 'stops') await awaitStops(cache, part, exits);
   if (!isKnown) {
     counted?.drop();
     nameHeldBack(part);

@@ -90,7 +90,6 @@ export interface AccountOrders {
   /** What that page has traded last. The first story may be older. */
   tradesLeft?: () => readonly UnshownTrade[];
   openOrders: () => ListedOrder[];
-  waitingOrders: () => ListedOrder[];
   readPositions: () => Promise<boolean>;
   readBoth: () => BothBooks;
 }
@@ -121,7 +120,6 @@ const newAccount = (): AccountOrders => {
     unlisted: new Set(),
     refusals: new Map(),
     openOrders: shared(() => orders.book?.open() ?? []),
-    waitingOrders: shared(() => orders.book?.waiting() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
       const openOrders = (async () => orders.book?.readOpen())();

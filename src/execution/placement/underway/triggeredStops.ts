@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { pause } from '../../../model';
-import { isStopPassed } from '../../ticket';
-import { orderBookOf, ordersOf, readPositionsAnew } from './accountOrders';
+import { orderBookOf, readPositionsAnew } from './accountOrders';
 import { type ExitedOption, exitsOf } from './exitedOption';
 import type { SideOrders } from './sideOrders';
 import type { OpenOrder } from './trackedOrder';
@@ -76,20 +75,6 @@ export const countTriggeredStops = (option: Option): void => {
   for (const order of orderBookOf(cache, accountId)?.open() ?? [])
     if (order.isStop && order.tradingSymbol === tradingSymbol && order.side === side) count(option, order);
   countUnshown(option);
-};
-
-/** In percent: how far a price may move while an exit is on its way. One that waits for a withdrawal comes later than that. */
-const REACH_PERCENT = 3;
-
-/** The same before an exit leaves, with those that the price may pass by then. */
-export const countStopsNear = (option: Option, lastPrice: number): void => {
-  const { cache, accountId, tradingSymbol, side } = option;
-  const reach = 1 + (side === 'BUY' ? 1 : -1) * (REACH_PERCENT / 100);
-  for (const order of ordersOf(cache, accountId).waitingOrders()) {
-    const { stopPrice = 0 } = order;
-    const isMeant = stopPrice > 0 && order.tradingSymbol === tradingSymbol && order.side === side;
-    if (isMeant && isStopPassed({ side, stopPrice }, lastPrice * reach)) count(option, order);
-  }
 };
 
 /** The same with one that the broker has taken just now: the order book may show it only later. */

@@ -21,7 +21,6 @@ const LOOK_AGAIN_MS = 500;
 const WITHDRAWAL_PATIENCE_MS = 5000;
 const STORY_PATIENCE_MS = 2000;
 const LISTING_PATIENCE_MS = 4000;
-/** By then the broker has the cancellation, whether he has confirmed it or not. */
 const STOPS_PATIENCE_MS = 1000;
 
 /**
@@ -213,21 +212,8 @@ export const withdrawResting = (
   return withdrawal.isDone;
 };
 
-/**
- * The same of the stop orders that may fill beside an exit. It does not wait for long for one whose price has not been passed by
- * then.
- */
-export const withdrawStops = async (
-  cache: QueryClient,
-  option: Option,
-  exits: SideOrders,
-): Promise<boolean> => {
-  const withdrawal = withdrawResting(cache, option, exits, 'stops');
-  if (await within(STOPS_PATIENCE_MS, withdrawal).catch(() => false)) return true;
-  const isPassed = (id: string) =>
-    orderBookOf(cache, option.account.id)
-      ?.open()
-      .some((order) => order.id === id);
-  exits.forgetResting(exits.restingStops.ids.filter((id) => !isPassed(id)));
-  return exits.restingStops.units === 0 || withdrawal;
+/** What a stop order has filled is heard within a second, as a rule, and no exit waits longer for one. */
+export const awaitStops = async (cache: QueryClient, option: Option, exits: SideOrders): Promise<void> => {
+  await within(STOPS_PATIENCE_MS, withdrawResting(cache, option, exits, 'stops')).catch(() => {});
+  exits.forgetResting(exits.restingStops.ids);
 };

@@ -7,6 +7,7 @@ import { orderLabel } from '../../accounts/orderLabel';
 import { stories } from '../../accounts/stories';
 import { LATE_POSITIONS_MS } from '../../latePositions';
 import type { OrderTicket } from '../../records';
+import { openingSide } from '../../ticket';
 import type { ExitToWatch } from '../decide/decideOrders';
 import { createLateNotice } from '../tell/lateNotice';
 import { createOptionNotice } from '../tell/optionNotice';
@@ -342,7 +343,7 @@ const watchExits = async (
   exits: SideOrders,
   closing: Closing,
   watch: Watch,
-): Promise<Outcome | undefined> => {
+): Promise<'open' | undefined> => {
   const delay = createDelayWatch(option, account, exits);
   for (;;) {
     delay.look();
@@ -411,7 +412,9 @@ export const watchExit = async (
     .finally(() => {
       closing.watch = undefined;
     });
-  if (outcome === 'turned') nameTurned(account, tradingSymbol);
+  // Nobody guards what two orders have opened that were to close the same.
+  if (exits.goal.isReversed && netOf(option) < 0)
+    nameLeftOpen(cache, account, { tradingSymbol, side: openingSide(ticket) });
   // Of what is owed another notice tells.
   else if (outcome && !isOwedAt(cache, account.id, tradingSymbol))
     void nameUntilClosed(option, account, closing);
