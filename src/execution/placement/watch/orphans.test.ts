@@ -39,7 +39,7 @@ const order = (id: string, terms: Partial<ListedOrder> = {}): ListedOrder => ({
 /** What the notices name, in the order in which they have come. */
 const told = () =>
   vi.mocked(enqueueSnackbar).mock.calls.flatMap(([text]) => {
-    const [, named] = String(text).match(`(BUY \\d+) ${CALL} still waits at the broker and may open`) ?? [];
+    const [, named] = String(text).match(`(BUY \\d+) ${CALL} still waits at the broker`) ?? [];
     return named ?? [];
   });
 
@@ -102,6 +102,19 @@ it.each([
   expect(told()).toEqual(['BUY 65']);
   book = [];
   await vi.advanceTimersByTimeAsync(12_000);
+});
+
+it('tells how much is left to close of what his stop loss and his target are both for', async () => {
+  book = [order('1', { isStop: true, unfilled: 130 }), order('2', { unfilled: 130 })];
+  hold(-130);
+  hold(-65);
+  await vi.advanceTimersByTimeAsync(5000);
+  const text = `BUY 130 ${CALL} still waits at the broker, but only 65 are left to close. Make it smaller`;
+  expect(enqueueSnackbar).toHaveBeenCalledWith(expect.stringContaining(text), expect.anything());
+  book = [order('1', { isStop: true }), order('2')];
+  vi.mocked(closeSnackbar).mockClear();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(closeSnackbar).toHaveBeenCalled();
 });
 
 it('names what the last page has left, and not what he orders before the book is read', async () => {

@@ -35,8 +35,14 @@ const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: Exite
     ?.waiting()
     ?.filter((order) => order.tradingSymbol === tradingSymbol && order.side === side);
 
-const unitsOf = (orders: readonly ListedOrder[] = []): number =>
+const unitsOf = (orders: readonly ListedOrder[]): number =>
   orders.reduce((sum, { unfilled }) => sum + unfilled, 0);
+
+/** What they are to close: his stop loss and his target the same, so that only one of them is to fill. */
+const unitsMeant = (orders: readonly ListedOrder[]): number => {
+  const stops = unitsOf(orders.filter(({ isStop }) => isStop));
+  return Math.max(stops, unitsOf(orders) - stops);
+};
 
 const heldOf = (cache: QueryClient, option: ExitedOption): number =>
   Math.max(0, figuresOf(cache, option).held);
@@ -68,16 +74,16 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
   const { tradingSymbol, side, ids } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   let readAt = performance.now();
-  let units = 0;
+  let left: readonly ListedOrder[] = [];
   while (!isOver(cache, orphans)) {
-    const left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id));
-    if (left) units = unitsOf(left);
-    if (units <= heldOf(cache, orphans)) break;
-    const text = `${side} ${units}`;
-    say(
-      (list) =>
-        `${text} ${list} still waits at the broker and may open a position. Cancel it in the order book`,
-    );
+    left = waitingOf(cache, orphans)?.filter(({ id }) => ids?.includes(id)) ?? left;
+    const held = heldOf(cache, orphans);
+    if (unitsMeant(left) <= held) break;
+    const [units, advice] =
+      held > 0
+        ? [unitsMeant(left), `, but only ${held} are left to close. Make it smaller at your broker`]
+        : [unitsOf(left), ' and may open a position. Cancel it in the order book'];
+    say((list) => `${side} ${units} ${list} still waits at the broker${advice}`);
     await pause(LOOK_AGAIN_MS);
     if (performance.now() - readAt < READ_AGAIN_MS) continue;
     readAt = performance.now();
@@ -102,7 +108,7 @@ const nameOrphans = async (cache: QueryClient, account: BrokerAccount, orphans: 
   const name = async (after: number, isMeant: (order: ListedOrder) => boolean) => {
     await pause(after);
     const left = () => (waitingOf(cache, orphans) ?? []).filter((order) => isMeant(order) && !isNamed(order));
-    const isNone = () => unitsOf(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
+    const isNone = () => unitsMeant(left()) <= heldOf(cache, orphans) && !isAnyUnheard(cache, orphans);
     if (isOver(cache, orphans) || isNone()) return;
     // If the broker does not answer, the page's own list counts.
     await orderBookOf(cache, account.id)?.readOpen();
