@@ -144,14 +144,15 @@ it.each<[BrokersAlias, status: string, id: string, rejected: string]>([
 ])(
   'at %s a chased order is pending and can be cancelled, a rejected one not',
   (kind, status, id, rejected) => {
-    const rows = ['Open Pending', 'modified', 'OPEN', rejected, 'Cancelled'].map((word, place) => ({
+    const words = ['Open Pending', 'modified', 'OPEN', 'Validation Pending', rejected, 'Cancelled'];
+    const rows = words.map((word, place) => ({
       [status]: word,
       stat: word,
       [id]: place,
     }));
-    expect(cancellableIds(rows, kind)).toEqual(['0', '1', '2']);
+    expect(cancellableIds(rows, kind)).toEqual(['0', '1', '2', '3']);
     const isPending = (row: Record<string, unknown>) => hasPendingOrders(new QueryClient(), [row], kind);
-    expect(rows.map(isPending)).toEqual([true, true, true, false, false]);
+    expect(rows.map(isPending)).toEqual([true, true, true, true, false, false]);
   },
 );
 

@@ -25,12 +25,6 @@ export const orderFormatOf = (broker: BrokersAlias) => streamFormats[broker] ?? 
 export const ordersIn = (rows: readonly BrokerRow[], broker: BrokersAlias): ReportedOrder[] =>
   rows.map(orderFormatOf(broker).readOrder);
 
-const PENDING_ORDER_STATUSES = [
-  ...['pendingnew', 'new', 'partiallyfilled', 'pendingreplace', 'replaced', 'pending', 'open'],
-  // An order that has been moved towards the market is as pending as a new one.
-  ...['open pending', 'modified'],
-];
-
 /** Whether an automatic reconcile waits for an order. */
 export const hasPendingOrders = (
   cache: QueryClient,
@@ -40,7 +34,7 @@ export const hasPendingOrders = (
   ordersIn(rows, broker).some((order) => {
     const status = order.status.trim().toLowerCase();
     // A broker that calls a stop order open has seen its trigger; at XTS it is new before and after.
-    return PENDING_ORDER_STATUSES.includes(status) && (status === 'open' || !awaitsTrigger(cache, order));
+    return isOpen(order) && (status === 'open' || !awaitsTrigger(cache, order));
   });
 
 /**
