@@ -101,4 +101,5 @@ export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
 export { nameHeldAlone } from './placement/watch/heldAlone';
 export { watchOrphans } from './placement/watch/orphans';
+export { stopNaming } from './placement/watch/watchExit';
 export { isStopPassed } from './ticket';

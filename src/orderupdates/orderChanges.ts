@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
+import type { EndedBy } from '../execution/page';
 import { type ModifyOrderRequest, type OrderId, xtsCancelAllPayloads } from '../gateway';
 import { type BrokerAccount, BrokersAlias } from '../model';
 import { useInstrumentStoreContext } from '../model/page';
@@ -11,6 +12,7 @@ export const modifyOrder = (broker: BrokerAccount, modifiedOrder: ModifyOrderReq
 interface Cancellation {
   accountId: number;
   orderIds: string[];
+  by: EndedBy;
 }
 
 const cancellations = new Set<Cancellation>();
@@ -23,9 +25,10 @@ const BOOK_DUE_MS = 2000;
 const noteCancellation = <Answer>(
   { id: accountId }: BrokerAccount,
   orderIds: readonly OrderId[],
+  by: EndedBy,
   request: Promise<Answer>,
 ): Promise<Answer> => {
-  const cancellation = { accountId, orderIds: orderIds.map(String) };
+  const cancellation = { accountId, orderIds: orderIds.map(String), by };
   const forget = () => cancellations.delete(cancellation);
   cancellations.add(cancellation);
   setTimeout(forget, CANCEL_DUE_MS);
@@ -33,20 +36,20 @@ const noteCancellation = <Answer>(
   return request;
 };
 
-/** Whether an order that the books still show as open is about to go. */
-export const isBeingCancelled = ({ id }: BrokerAccount, orderId: string): boolean =>
-  [...cancellations].some(({ accountId, orderIds }) => accountId === id && orderIds.includes(orderId));
+/** Who has asked for the end of an order that the books may still show as open; nothing where nobody has here. */
+export const cancelledBy = ({ id }: BrokerAccount, orderId: string): EndedBy | undefined =>
+  [...cancellations].find(({ accountId, orderIds }) => accountId === id && orderIds.includes(orderId))?.by;
 
-export const cancelOrder = (broker: BrokerAccount, orderId: OrderId) =>
-  noteCancellation(broker, [orderId], askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker }));
+export const cancelOrder = (broker: BrokerAccount, orderId: OrderId, by: EndedBy) =>
+  noteCancellation(broker, [orderId], by, askBroker('fetchXtsCancelOrder', { reqPayload: orderId, broker }));
 
 /** XTS and Upstox cancel all that is open, the other brokers the listed orders. */
-export const cancelOrders = (broker: BrokerAccount, order_ids: string[]): Promise<unknown> => {
+export const cancelOrders = (broker: BrokerAccount, order_ids: string[], by: EndedBy): Promise<unknown> => {
   const bodies = broker.brokerName === BrokersAlias.XTS ? xtsCancelAllPayloads : [null];
   const requests = bodies.map((reqPayload) =>
     askBroker('fetchXtsCancelAllOrder', { reqPayload, broker, order_ids }),
   );
-  return noteCancellation(broker, order_ids, Promise.all(requests));
+  return noteCancellation(broker, order_ids, by, Promise.all(requests));
 };
 
 /** Changes an open order of the given account. */
@@ -63,7 +66,8 @@ export const useCancelOrder = (flag: boolean) => {
   const { positionBroker } = useInstrumentStoreContext();
   return useMutation({
     mutationKey: cancelOrderMutationKey(flag),
-    mutationFn: ({ appOrderID }: { appOrderID: OrderId }) => cancelOrder(positionBroker, appOrderID),
+    mutationFn: ({ appOrderID }: { appOrderID: OrderId }) =>
+      cancelOrder(positionBroker, appOrderID, 'trader'),
     retry: false,
   });
 };

@@ -9,7 +9,7 @@ export { registerFailedPriceRuleHandler } from './failedPriceRules';
 export { type PositionsReading, readOrderBook, readPositions } from './freshReading';
 export { keepStored } from './keepStored';
 export { MultiBrokerSubscriptions } from './MultiBrokerSubscriptions';
-export { cancelOrder, cancelOrders, isBeingCancelled, useCancelOrder, useModifyOrder } from './orderChanges';
+export { cancelledBy, cancelOrder, cancelOrders, useCancelOrder, useModifyOrder } from './orderChanges';
 export { rowsOf } from './orderRows/bookRows';
 export {
   cancellableIds,

@@ -87,16 +87,57 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'nobody says that a position may still be open whose exit he has cancelled himself': {
+  'nobody says that a position may still be open whose exit he has cancelled in the order book': {
     settings: AT_LIMIT,
     happens: async (play) => {
       await restExit(play, HELD);
       await pass(15_000);
-      await takeBackExit(play, 'Cancelled by user');
+      for (const [place, { orders }] of play.clients.entries()) {
+        for (const { id, status } of orders)
+          if (status === 'open') play.act((page) => page.cancel(place + 1, id));
+        await pass(5000);
+      }
       await pass(10_000);
       expect(play.standing()).toEqual([]);
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'it is named where the exchange may have cancelled it, until he guards the position anew': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(15_000);
+      await takeBackExit(play, 'Cancelled by the exchange');
+      expect([PRIMARY, FAMILY].map((account) => play.names(account, CE))).toEqual([true, true]);
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(2000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'or until he exits it anew, though that waits for its price': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(15_000);
+      await takeBackExit(play);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+      play.rest(PRIMARY);
+      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+      await pass(1000);
+      expect(play.standing()).toEqual([]);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'so it is where the program gives up an order that it has moved often enough': {
+    settings: { open_order_type: 'Market Limit', market_limit_modify_count: 1 },
+    happens: async (play) => {
+      play.rest(PRIMARY);
+      play.act((page) => page.exitAll());
+      await pass(20_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
   },
   'nor does he lose it who does so at once': {
     settings: AT_LIMIT,

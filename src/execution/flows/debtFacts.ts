@@ -293,11 +293,11 @@ class FactsOfDebt {
     return isPrimaryClosing(this.cache, this.debt);
   }
 
-  /** He has cancelled an exit by hand himself, here or at the primary, and nothing of it waits here. */
-  get isTakenBack(): boolean {
+  /** Who has cancelled an exit by hand, at the primary, or here where nothing of it waits any more. */
+  get cancelledBy(): 'trader' | 'unknown' | undefined {
     const { exit, debt, exits, isByHand, resting } = this;
-    if (!isByHand || resting > 0) return false;
-    return exit.isTakenBack === true || exits.day.hasTakenBack(exit, debt.since);
+    if (exit.isTakenBack) return 'trader';
+    return isByHand && resting === 0 ? exits.day.cancelledBy(exit, debt.since) : undefined;
   }
 
   /** There is no exit of the primary's to wait for, or to make up for. */

@@ -16,8 +16,8 @@ export type Verdict =
     });
 
 /** The trader keeps the position. Where he has not said so himself, it is named for as long as it is open. */
-const givenUp = ({ isByHand, isTakenBack }: DebtFacts): Verdict => ({
-  end: isByHand && !isTakenBack ? 'left' : 'kept',
+const givenUp = ({ isByHand, cancelledBy }: DebtFacts): Verdict => ({
+  end: isByHand && cancelledBy !== 'trader' ? 'left' : 'kept',
 });
 
 /** What is to be done about a debt now. Each line takes for granted that none above it applies. */
@@ -55,7 +55,7 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
   if (awaited === 'resting' && due > 0) return { waitsFor: 'primary', trouble: 'following' };
   const { isHeldToPrimary } = facts;
   if (due === 0) return { ...resting, isTaken: true };
-  if (facts.isFamilyAlone && facts.isTakenBack) return { end: 'kept' };
+  if (facts.isFamilyAlone && facts.cancelledBy) return givenUp(facts);
   const most = isHeldToPrimary ? facts.beyondPrimary : due;
   if (most <= 0)
     return facts.isPrimaryClosing ? { waitsFor: 'primary', trouble: 'following' } : { end: 'left' };

@@ -7,8 +7,10 @@ import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
+import type { ExitedOption } from './underway/exitedOption';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
 import { countTriggeredStops } from './underway/triggeredStops';
+import { stopNaming } from './watch/watchExit';
 
 /** No exit waits for a stop order, but for one whose price has been passed: that may have closed the position already. */
 const countStops = (ticket: OrderTicket, { primary, isPaperMode }: OrderSnapshot): void => {
@@ -38,6 +40,10 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   countStops(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
+  const isOrdered = ({ accountId, tradingSymbol }: ExitedOption) =>
+    decision.slices.some((slice) => slice.account.id === accountId && slice.tradingSymbol === tradingSymbol);
+  // What a rule opens beside it tells nothing of the trader.
+  if (!ticket.rule) stopNaming(ticket.queryClient, isOrdered);
   logExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);

@@ -57,7 +57,7 @@ vi.mock('../../model/page', async (original) => ({
 vi.mock('../orderChanges', () => ({
   modifyOrder: vi.fn(async () => {}),
   cancelOrder: vi.fn(async () => {}),
-  isBeingCancelled: () => false,
+  cancelledBy: () => undefined,
 }));
 vi.mock('../../shell/logging/page', () => ({ logInfo: vi.fn(), logError: vi.fn(), logWarn: vi.fn() }));
 
@@ -663,7 +663,7 @@ describe('the chase', () => {
     expect(cancelOrder).not.toHaveBeenCalled();
     expect(notices()).toEqual([]);
     await pass({});
-    expect(cancelOrder).toHaveBeenCalledExactlyOnceWith(expect.anything(), '7');
+    expect(cancelOrder).toHaveBeenCalledExactlyOnceWith(expect.anything(), '7', 'unknown');
     expect(notices()).toEqual([`Main: BUY 150 ${CALL} was not filled and is being cancelled`]);
   });
 

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { EndedBy } from '../../execution/page';
 import type { ModifyOrderRequest } from '../../gateway';
 import { accountLabel, type BrokerAccount, BrokersAlias, streamAccountLabel } from '../../model';
 import { loadedInstruments } from '../../model/page';
@@ -42,8 +43,11 @@ export const changeOrder = (
   change: Partial<ModifyOrderRequest>,
 ): Promise<void> => send(account, modifyOrder(account, { ...format.changeOf(order), ...change }));
 
-export const withdrawOrder = ({ account }: OrderDesk, order: ReportedOrder): Promise<void> =>
-  send(account, cancelOrder(account, order.changeId));
+export const withdrawOrder = (
+  { account }: OrderDesk,
+  order: ReportedOrder,
+  by: EndedBy = 'program',
+): Promise<void> => send(account, cancelOrder(account, order.changeId, by));
 
 /** What each row was read as, with which instrument lists. */
 const knownOrders = new WeakMap<BrokerRow, { order: ReportedOrder; instruments: unknown }>();

@@ -84,7 +84,8 @@ export class MarketLimitChase {
 
     this.#unanswered.set(id, false);
     if (isGivenUp) reportGivenUp(desk, order);
-    await (isGivenUp ? withdrawOrder(desk, order) : moveToMarket(desk, order));
+    // Nothing follows it, as where the exchange has cancelled it.
+    await (isGivenUp ? withdrawOrder(desk, order, 'unknown') : moveToMarket(desk, order));
     const wasSkipped = this.#unanswered.get(id);
     this.#unanswered.delete(id);
     if (wasSkipped && !isGivenUp) await this.pass(id);

@@ -7,7 +7,7 @@ import {
   sideOrdersOf,
 } from '../../execution/page';
 import { primaryBrokerKey, readOrderTag, setting, userSettingsKey } from '../../model';
-import { isBeingCancelled } from '../orderChanges';
+import { cancelledBy } from '../orderChanges';
 import { errorNoticeOf, type OrderDesk } from './changes';
 import type { Fill, ReportedOrder } from './format';
 import { memoryOf } from './memory';
@@ -77,28 +77,24 @@ const hasStood = ({ cache, account }: OrderDesk, { id }: ReportedOrder): boolean
   return since !== undefined && performance.now() - since > CANCELLED_BY_BROKER_MS;
 };
 
-/**
- * Who has ended an order unfilled. One that is cancelled later than at once, by a press here or without a reason, the trader took
- * back, whatever its broker says of that.
- */
+/** Who has ended an order unfilled. Only what the trader cancels here is surely his own doing. */
 const enderOf = (desk: OrderDesk, order: ReportedOrder): EndedBy => {
   const { id, changeId, state, reason } = order;
-  const isResting = () => sideFor(desk, order)?.restingIds.includes(id);
-  const isTakenBack = () =>
-    !reason || isBeingCancelled(desk.account, changeId) || hasStood(desk, order) || isResting();
-  return state === 'cancelled' && isTakenBack() ? 'trader' : 'broker';
+  if (state !== 'cancelled') return 'broker';
+  const isLate = () => hasStood(desk, order) || sideFor(desk, order)?.restingIds.includes(id);
+  return cancelledBy(desk.account, changeId) ?? (!reason || isLate() ? 'unknown' : 'broker');
 };
 
 /**
  * To be called once for an order that has ended unfilled: what of it is left is no longer on its way. Answers why it has failed;
- * one that the trader took back has not.
+ * one that the trader may have taken back has not.
  */
 export const endOrder = (desk: OrderDesk, order: ReportedOrder): string | undefined => {
   const by = enderOf(desk, order);
   const placed = readOrderTag(order.tag).isOwn ? sideFor(desk, order) : undefined;
   // Of the stop orders only those whose price has been passed count.
   if (!order.stopPrice || placed?.restingIds.includes(order.id)) placed?.takeOff(order, by);
-  if (by === 'trader') return undefined;
+  if (by !== 'broker') return undefined;
   return order.reason || (order.state === 'rejected' ? 'Order rejected' : undefined);
 };
 

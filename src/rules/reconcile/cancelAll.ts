@@ -1,6 +1,6 @@
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
 import { cancelAllMutationKey } from '../../execution';
-import { verifyOrder } from '../../execution/page';
+import { type EndedBy, verifyOrder } from '../../execution/page';
 import { type ApiError, catchErrors, reasonOf } from '../../gateway';
 import {
   accountLabel,
@@ -20,9 +20,10 @@ import { isTradingOnPaper, tellAbout } from './family';
 export const cancelAllOrdersForBroker = async (
   broker: BrokerAccount,
   order_ids: string[],
+  by: EndedBy,
 ): Promise<'success' | Partial<ApiError>> => {
   try {
-    await cancelOrders(broker, order_ids);
+    await cancelOrders(broker, order_ids, by);
   } catch (failure) {
     return catchErrors(failure);
   }
@@ -37,7 +38,7 @@ const sayNotCancelled = (account: BrokerAccount, failure: Partial<ApiError>): vo
   tellAbout(account, 'error', `Cancel All failed for ${accountLabel(account)}: ${reasonOf(failure)}`);
 
 const cancelAtBroker = async (cache: QueryClient, account: BrokerAccount): Promise<void> => {
-  const result = await cancelAllOrdersForBroker(account, idsOf(cache, account));
+  const result = await cancelAllOrdersForBroker(account, idsOf(cache, account), 'trader');
   // The session of an account that is switched off is often yesterday's.
   if (result !== 'success' && takesPart(account)) sayNotCancelled(account, result);
 };
@@ -47,7 +48,11 @@ const cancelOnPaper = async (cache: QueryClient): Promise<void> => {
   const { token, brokerServer = '' } = cache.getQueryData(primaryBrokerKey) ?? {};
   const paper = { id: PAPER_ACCOUNT_ID, brokerName: BrokersAlias.PAPERTRADE, brokerServer, token };
   // An order has no id until the account service has answered, and two rows while it is being changed.
-  const result = await cancelAllOrdersForBroker(paper, [...new Set(idsOf(cache, paper))].filter(Boolean));
+  const result = await cancelAllOrdersForBroker(
+    paper,
+    [...new Set(idsOf(cache, paper))].filter(Boolean),
+    'trader',
+  );
   if (result !== 'success') sayNotCancelled(paper, result);
   await verifyOrder(cache);
 };

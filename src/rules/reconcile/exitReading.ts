@@ -50,7 +50,7 @@ export const readOpenOrders = async (account: BrokerAccount): Promise<OpenOrders
 
 /** Cancels all that is open. The next reading shows whether it has worked. */
 export const cancelOpenOrders = async (account: BrokerAccount, { cancellable = [] }: OpenOrders) => {
-  const result = await cancelAllOrdersForBroker(account, cancellable);
+  const result = await cancelAllOrdersForBroker(account, cancellable, 'program');
   if (result !== 'success') console.error(`Failed to cancel the orders of broker ${account.id}:`, result);
   if (result === 'success' || result.statusCode) for (const id of cancellable) cancelledAt(account).add(id);
 };

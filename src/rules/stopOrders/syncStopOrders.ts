@@ -262,7 +262,7 @@ const ownStopOrders = (cache: QueryClient, primary: BrokerAccount): ReportedOrde
   ordersOf(cache, primary).filter((order) => isOpenStopOrder(order) && isOwnStopLoss(order));
 
 const cancelAll = (orders: readonly ReportedOrder[], account: BrokerAccount) =>
-  Promise.allSettled(orders.map(({ id }) => cancelOrder(account, id)));
+  Promise.allSettled(orders.map(({ id }) => cancelOrder(account, id, 'program')));
 
 const change = (step: StopOrderStep, cache: QueryClient, account: BrokerAccount): void => {
   const desk = { cache, account, format: xtsFormat };

@@ -85,7 +85,7 @@ it.each<{ name: string; at: Record<number, Cancelled>; first?: number; named: st
   if (first > 0) name();
   await vi.advanceTimersByTimeAsync(1500);
   for (const account of accounts as BrokerAccount[]) {
-    cancelOrders(account, [String(account.id)]).catch(() => {});
+    cancelOrders(account, [String(account.id)], 'trader').catch(() => {});
     const { tells } = at[account.id]!;
     if (tells !== NEVER) setTimeout(() => fill(account.id, []), tells);
   }

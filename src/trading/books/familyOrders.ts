@@ -10,7 +10,7 @@ import {
   positionsStoryKey,
   takesPart,
 } from '../../model';
-import { isBeingCancelled, isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
+import { cancelledBy, isOpen, ordersIn, type ReportedOrder, rowsOf } from '../../orderupdates/page';
 
 /** Not every broker sends the tag back. */
 const mayBeOurs = ({ tag }: ReportedOrder): boolean => tag === '' || tag.startsWith(ORDER_TAG);
@@ -58,7 +58,7 @@ export const nameCopies = async (
   // It waits on at an account that has been switched off meanwhile.
   const isWaiting = ({ account, order }: WaitingCopy) =>
     openOrdersAt(cache, account).some(({ id }) => id === order.id);
-  const isLeft = ({ account, order }: WaitingCopy) => !isBeingCancelled(account, order.changeId);
+  const isLeft = ({ account, order }: WaitingCopy) => !cancelledBy(account, order.changeId);
   let shown: { names: string; key: SnackbarKey } | undefined;
   let isClosed = false;
   const show = (names: string) => {

@@ -99,17 +99,15 @@ export class DayOrders {
   }
 
   /**
-   * Whether he has cancelled any order of an exit by hand. Only what was sent again bears the name of the exit; the first ones
-   * have been decided since then.
+   * Who has cancelled orders of an exit by hand: the trader, if he has any of them. Only what was sent again bears the name of
+   * the exit; the first ones have been decided since then.
    */
-  hasTakenBack({ exitId }: { exitId: string }, since: number): boolean {
-    return this.#placed.some(
+  cancelledBy({ exitId }: { exitId: string }, since: number): 'trader' | 'unknown' | undefined {
+    const enders = this.#placed.map(
       (order) =>
-        order.isExit &&
-        order.endedBy === 'trader' &&
-        (order.exitId ?? exitId) === exitId &&
-        order.begunAt >= since,
+        order.isExit && (order.exitId ?? exitId) === exitId && order.begunAt >= since && order.endedBy,
     );
+    return (['trader', 'unknown'] as const).find((ender) => enders.includes(ender));
   }
 
   isAllExitedSince(moment: number): boolean {

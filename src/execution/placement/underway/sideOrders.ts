@@ -278,11 +278,6 @@ export class SideOrders {
     return open !== undefined;
   }
 
-  /** From now on the program cancels them. */
-  withdraw(ids: readonly string[]): void {
-    for (const id of ids) Object.assign(this.day.find(id) ?? {}, { endedBy: 'program' });
-  }
-
   takeOffResting(id: string, unfilled: number): void {
     const order = this.#resting.find(id);
     if (order) this.#resting.takeOff(order, unfilled);

@@ -77,8 +77,11 @@ export interface CountedOrder {
  */
 export type OrderState = 'queued' | 'due' | 'sent' | 'over' | 'outside';
 
-/** Who ends an order before all of it has filled. The program calls it off before it leaves, or cancels it for another exit. */
-export type EndedBy = 'trader' | 'broker' | 'program';
+/**
+ * Who ends an order before all of it has filled. The program calls it off before it leaves, or cancels it for another exit. What
+ * the trader cancels at his broker looks like what the exchange cancels late, or without a reason: of that nobody knows.
+ */
+export type EndedBy = 'trader' | 'broker' | 'program' | 'unknown';
 
 /** What has become of it. */
 export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 'isForeseen' | 'decidedAt'> {

@@ -177,7 +177,6 @@ const withdraw = async (
   const book = orderBookOf(cache, option.account.id);
   if (book && !(await insist(WITHDRAWAL_PATIENCE_MS, () => exits.identifyResting()))) return false;
   const ids = which === 'stops' ? exits.restingStops.ids : exits.restingIds;
-  exits.withdraw(ids);
   // Without a stream nobody can tell whether they still rest.
   if (book) {
     // One that the broker has taken just now is withdrawn as his book tells of it.

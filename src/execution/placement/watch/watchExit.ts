@@ -301,6 +301,15 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   noteChange(cache);
 };
 
+/** He knows that it is open: he orders it again, or guards it. */
+export const stopNaming = (cache: QueryClient, isMeant: (open: ExitedOption) => boolean): void => {
+  for (const open of [...namedOn(cache)].filter(isMeant)) {
+    const closing = closingOf(exitsOf(cache, open));
+    closing.say?.(undefined);
+    closing.say = undefined;
+  }
+};
+
 /** The trader keeps what an exit was to close: nobody names it as open. */
 export const leaveOpen = (cache: QueryClient, option: ExitedOption): void => {
   const { watch } = closingOf(exitsOf(cache, option));

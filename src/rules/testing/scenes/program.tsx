@@ -2,7 +2,7 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { forgetUser } from '../../../app/frame/startupLoad';
 import { mtmKey } from '../../../execution';
-import { useCustomBuy } from '../../../execution/page';
+import { stopNaming, useCustomBuy } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
 import { brokerAccountsKey, type OptionType, positionsStoryKey } from '../../../model';
 import { initialPriceRule } from '../../../model/page';
@@ -89,6 +89,7 @@ const setPositionLevel = (kind: 'sl' | 'target', symbol: string, value: number |
   const { instrumentId } = rowOf(symbol);
   const before = value === null ? clearedSlTarget : readSlTarget(hands.cache, kind, instrumentId);
   writeSlTarget(hands.cache, kind, instrumentId, { ...before, value, qty, isManual: true });
+  if (value !== null) stopNaming(hands.cache, ({ tradingSymbol }) => tradingSymbol === symbol);
 };
 const setSpotLevel = (symbol: string, value: number | null, qty: string) => {
   const { instrumentId } = rowOf(symbol);
@@ -125,7 +126,7 @@ export const open = (address?: Address) => ({
   /** In the order book of an account. */
   cancel: (id: number, orderId: string) => {
     const accounts = hands.cache.getQueryData(brokerAccountsKey)!.data;
-    void cancelOrder(accounts.find((each) => each.id === id)!, orderId);
+    void cancelOrder(accounts.find((each) => each.id === id)!, orderId, 'trader');
   },
   move: (symbol: string, direction: ShiftDirection, quantity: number) => {
     const row = rowOf(symbol);

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { stopNaming } from '../../../execution/page';
 import { atmValuesKey } from '../../../marketdata';
 import { tellPriceMissing, useSpotSlTarget, writeSpotLevel } from '../../../rules/page';
 import type { PositionGridRow } from '../../records';
@@ -28,7 +29,7 @@ const textOf = (code: string): string => groups[1]?.options.find(({ value }) => 
 
 /** Sets at what synthetic future of its underlying a position is exited, added to or moved. */
 export const SpotWiseSlTarget = ({ data }: { data: PositionGridRow }) => {
-  const { instrumentId, instrument } = data;
+  const { instrumentId, instrument, tradingSymbol } = data;
   const cache = useQueryClient();
   const entry = useSpotSlTarget().data?.data.find((each) => each.instrumentId === instrumentId);
   const [code, setCode] = useState(entry?.qty ?? '1');
@@ -46,6 +47,7 @@ export const SpotWiseSlTarget = ({ data }: { data: PositionGridRow }) => {
     }
     const type = level > price ? 'SL' : 'TARGET';
     writeSpotLevel(cache, instrumentId, { value: String(level), qty: code, instrumentId, type, instrument });
+    stopNaming(cache, (open) => open.tradingSymbol === tradingSymbol);
     return true;
   };
   const { input, commitLater } = useLevelInput(Number(entry?.value) || 0, commit);

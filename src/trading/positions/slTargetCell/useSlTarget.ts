@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useRef, useState } from 'react';
+import { stopNaming } from '../../../execution/page';
 import { quoteKey } from '../../../marketdata';
 import { setting } from '../../../model';
 import { type SlTargetRecord, slTargetKey } from '../../../orderupdates';
@@ -14,7 +15,10 @@ import { defaultCode, refusalOf, withWord } from './slTargetLevels';
 const SYNC_DELAY_MS = 800;
 
 /** Stop loss or target of one position, and the ways to change it. */
-export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: PositionGridRow) => {
+export const useSlTarget = (
+  kind: SlTargetKind,
+  { instrumentId, tableType, tradingSymbol }: PositionGridRow,
+) => {
   const cache = useQueryClient();
   const { data: settings } = useUserSettings();
   const record = useSLTargetPositionData(kind, instrumentId).data?.data;
@@ -56,6 +60,7 @@ export const useSlTarget = (kind: SlTargetKind, { instrumentId, tableType }: Pos
       }
       change((held) => ({ value, trailing: held?.trailing ?? false, qty: codeOf(held), ...anchors() }));
       scheduleSync();
+      stopNaming(cache, (open) => open.tradingSymbol === tradingSymbol);
       return true;
     },
     toggleSlTrailing: () => {
