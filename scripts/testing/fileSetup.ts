@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
@@ -15,6 +18,13 @@ const patient = (options: WaitOptions): WaitOptions =>
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, patient(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
+
+// Each file has a home of its own, and so has every program that it starts: the trader's holds his logins and locked profits.
+const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
+for (const name of ['APPDATA', 'PAVONA_USER_DATA', 'XDG_CACHE_HOME', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME'])
+  delete process.env[name];
+Object.assign(process.env, { HOME: home, USERPROFILE: home });
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
 
 if (typeof document !== 'undefined') {
   // Newer versions of Node have a storage of their own, which would hide the page's.
