@@ -242,6 +242,14 @@ describe('the running program', () => {
   });
 });
 
+/** As a page does whose positions have stop losses. */
+const watchPositions = ({ mainPage, sandbox }: Desktop) =>
+  mainPage.evaluate((until) => {
+    ipcBridge!.send('watched-until', until);
+    // Its answer comes after that has arrived.
+    return ipcBridge!.invoke('get-system-privileges');
+  }, sandbox.clock.now() + 3_600_000);
+
 it('starts with empty page storage and clears away what ended runs have left', async () => {
   const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
   const first = await openDesktop({ home });
@@ -254,15 +262,21 @@ it('starts with empty page storage and clears away what ended runs have left', a
   expect(readdirSync(second.userData)).toContain(firstFolder);
   await first.stop();
   expect(readdirSync(join(second.userData, firstFolder))).toEqual([]);
+  await watchPositions(second);
   const ended = once(second.program.process, 'exit');
   second.program.process.kill('SIGKILL');
   await ended;
   await second.stop();
 
   const third = await openDesktop({ home });
-  expect(await boxOf(third.mainPage)).toContain('Pavona was cut off');
+  expect(await boxOf(third.mainPage)).toContain('Please check your positions');
   await expect.poll(() => existsSync(join(third.userData, firstFolder))).toBe(false);
+  await watchPositions(third);
   await third.stop();
+  // Also one that has ended in order has the next start ask.
+  expect(readdirSync(join(third.userData, `instance-${third.program.process.pid}`))).toEqual([
+    'watched-until',
+  ]);
   await removeFolder(home);
 });
 

@@ -59,7 +59,8 @@ it.runIf(process.platform !== 'win32')('ends in order when its terminal is close
   const { program } = start(':0');
   onTestFinished(() => void program.kill('SIGKILL'));
   const closed = once(program, 'close');
-  const openRuns = () => readdirSync(userData).filter((run) => existsSync(join(userData, run, 'open')));
+  const openRuns = () =>
+    readdirSync(userData).filter((run) => existsSync(join(userData, run, 'Local State')));
   await until(() => openRuns().length > 0);
   process.kill(-program.pid!, 'SIGHUP');
   await closed;

@@ -91,7 +91,10 @@ it('starts a crashed page again, three times in five minutes, and then says that
 it.each([
   [{}, []],
   [{ isSecondCopy: true }, ['Pavona is already running']],
-  [{ wasCutOff: true, isSecondCopy: true }, ['Pavona was cut off', 'Pavona is already running']],
+  [
+    { areLeftUnwatched: true, isSecondCopy: true },
+    ['Please check your positions', 'Pavona is already running'],
+  ],
 ])('says once, at its start, what may cost the user money: %o', async (state, expected) => {
   Object.assign(platform, state);
   await runProgram(platform);

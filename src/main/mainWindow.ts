@@ -21,11 +21,11 @@ const besideAnother: MessageBox = {
     'Two copies on the same accounts carry out every stop loss, limit and copy twice, and that opens positions. Close one of them, unless each trades on accounts of its own.',
 };
 
-const cutOff: MessageBox = {
+const leftUnwatched: MessageBox = {
   kind: 'warning',
-  title: 'Pavona was cut off',
+  title: 'Please check your positions',
   message:
-    'Its last run has ended without being closed. The stop losses, limits and rules of that run are gone, and exits may not have left: please check your positions.',
+    'Some were open when Pavona last ended. Their stop losses, targets, rules and exits have ended with it.',
 };
 
 /**
@@ -47,11 +47,12 @@ export const createMainWindow = (platform: Platform): void => {
     pendingLink = undefined;
   });
   window.onNextLoad(async () => {
-    if (platform.wasCutOff) await platform.showMessageBox(window, cutOff);
+    if (platform.areLeftUnwatched) await platform.showMessageBox(window, leftUnwatched);
     if (await platform.isAnotherCopyRunning()) await platform.showMessageBox(window, besideAnother);
   });
   keepMainPage(platform, window);
   platform.listen('removeLoading', (from) => from.push('removeLoading'));
+  platform.listen('watched-until', (_, time) => platform.noteWatched(time));
   window.onOpenRefused((address) => {
     if (!address.startsWith('https:')) return;
     platform.openExternal(address).catch((error) => console.error('The browser does not open:', error));

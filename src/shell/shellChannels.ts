@@ -85,6 +85,8 @@ export interface ShellMessages {
   'send-notification': [notification: { title: string; message: string }];
   /** The main page has ended its start-up load. */
   removeLoading: [];
+  /** Until when positions may be open that lose their stop losses, targets, rules or exits with the program; 0 for none. */
+  'watched-until': [time: number];
 }
 
 export interface ShellPushes {

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import { useManualReconcile, useSafeExit, useWhatReloadCutOff } from '../../rules/page';
+import { useManualReconcile, useNoteForNextStart, useSafeExit, useWhatReloadCutOff } from '../../rules/page';
 import { usePush } from '../../ui/page';
 import { useAskedExit } from './pushes/useAskedExit';
 
@@ -14,6 +14,7 @@ const SafeExitErrorDialog = lazy(async () => ({
 export const FamilyActions = () => {
   const { exitUnlessStopped, failedBrokers, handleManualRetry, handleManualCancel } = useSafeExit();
   useWhatReloadCutOff();
+  useNoteForNextStart();
   usePush('auto-reconcile', useManualReconcile().reconcile);
   useAskedExit(exitUnlessStopped);
   if (failedBrokers.length === 0) return null;

@@ -11,6 +11,7 @@ import { type BrokerAccount, brokerAccountsKey, pause, primaryOf, xtsMarketSessi
 import { clearAllLocalStorageData, getStoredEmail } from '../../model/page';
 import { userDataKey } from '../../model/user/keys';
 import { userPreloadData } from '../../shell/account/page';
+import { ipcBridge } from '../../shell/bridge/page';
 import { keepNoticesOf, tellAfterReload } from '../../ui/page';
 import { seedSettings } from '../seedSettings';
 
@@ -50,6 +51,7 @@ export const loadAccount = async (cache: QueryClient): Promise<StartupOutcome> =
  * brokers stays until the end of the day: he may sign in again.
  */
 export const forgetUser = (cache: QueryClient): void => {
+  ipcBridge()?.send('watched-until', 0);
   keepNoticesOf(getStoredEmail());
   keepLedger(clearAllLocalStorageData);
   cache.clear();

@@ -3,7 +3,9 @@ import { accountSlTargetKey } from '../../execution';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  type InstrumentId,
   isValidValue,
+  type PositionsStoryRow,
   positionsStoryKey,
   primaryBrokerKey,
   setting,
@@ -23,19 +25,23 @@ import { storedAutoDeltaRule, storedMtmMultiplierRules } from '../storedKeys';
 
 const limitKinds: readonly LimitKind[] = ['SL', 'Target'];
 
-const openIds = (cache: QueryClient) => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const story = primary && cache.getQueryData(positionsStoryKey(primary.id));
-  return (story?.data ?? []).flatMap(({ netQuantity, instrumentId }) => (netQuantity ? instrumentId : []));
+export const openRows = (cache: QueryClient, accountId: number): PositionsStoryRow[] =>
+  (cache.getQueryData(positionsStoryKey(accountId))?.data ?? []).filter(
+    ({ netQuantity }) => netQuantity !== 0,
+  );
+
+/** Those of one of the primary's options, on its own price or on that of the underlying. */
+export const levelsOf = (cache: QueryClient, kind: 'sl' | 'target', id: InstrumentId): number => {
+  const onSpot = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget).filter(
+    ({ type, instrumentId }) => type.toLowerCase() === kind && instrumentId === id,
+  );
+  return onSpot.length + (isValidValue(readSlTarget(cache, kind, id)?.value) ? 1 : 0);
 };
 
-/** Those of the primary's open positions, on their own price or on that of the underlying. */
 const countLevels = (cache: QueryClient, kind: 'sl' | 'target'): number => {
-  const ids = openIds(cache);
-  const onSpot = readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget).filter(
-    ({ type, instrumentId }) => type.toLowerCase() === kind && ids.includes(instrumentId),
-  );
-  return onSpot.length + ids.filter((id) => isValidValue(readSlTarget(cache, kind, id)?.value)).length;
+  const primary = cache.getQueryData(primaryBrokerKey);
+  const open = primary ? openRows(cache, primary.id) : [];
+  return open.reduce((sum, { instrumentId }) => sum + levelsOf(cache, kind, instrumentId), 0);
 };
 
 const countMtmLimits = (cache: QueryClient): number =>
@@ -114,13 +120,14 @@ export const nameArmed = (cache: QueryClient, kinds: readonly ArmedKind[] = ALL_
 
 /** Those of the accounts that hold a position. */
 export const holdersAmong = (cache: QueryClient, accounts: readonly BrokerAccount[]): BrokerAccount[] =>
-  accounts.filter(({ id }) =>
-    cache.getQueryData(positionsStoryKey(id))?.data.some(({ netQuantity }) => netQuantity !== 0),
-  );
+  accounts.filter(({ id }) => openRows(cache, id).length > 0);
+
+/** The primary may be the one of paper trading, which no list holds. */
+export const tradingAccounts = (cache: QueryClient): BrokerAccount[] => {
+  const primary = cache.getQueryData(primaryBrokerKey);
+  return [...(cache.getQueryData(brokerAccountsKey)?.data ?? []), ...(primary ? [primary] : [])];
+};
 
 /** Whether any account holds a position that would be left to itself. */
-export const isAnythingOpen = (cache: QueryClient): boolean => {
-  const primary = cache.getQueryData(primaryBrokerKey);
-  const accounts = [...(cache.getQueryData(brokerAccountsKey)?.data ?? []), ...(primary ? [primary] : [])];
-  return holdersAmong(cache, accounts).length > 0;
-};
+export const isAnythingOpen = (cache: QueryClient): boolean =>
+  holdersAmong(cache, tradingAccounts(cache)).length > 0;

@@ -8,13 +8,12 @@ import { EngineLoginView } from './loginView';
 import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
 import {
+  areLeftUnwatched,
   makeInstanceFolder,
-  markEnded,
-  markOpen,
+  noteWatched,
   removeOldInstances,
   removeStoredData,
   userDataFolder,
-  wasCutOff,
 } from './profiles';
 import { RESTART } from './restart';
 import { fitToScreen } from './screenZoom';
@@ -119,12 +118,11 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     for (const window of windows) window.loadIfLost();
   });
   receiveLinks((link) => addressOpened.call(link));
-  isReady.then(markOpen).then(removeOldInstances, () => {});
+  isReady.then(removeOldInstances, () => {});
 
   const end = async (exitCode: number) => {
     if (isEnding) return;
     isEnding = true;
-    if (!engine.wasKilled()) markEnded();
     await engine.stop();
     await removeStoredData();
     pageServer.stop();
@@ -136,7 +134,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     packaged: !existsSync(join(programFolder, 'src')),
     programFolder,
     logFile: join(userDataFolder(), 'pavona.log'),
-    wasCutOff: wasCutOff(),
+    areLeftUnwatched: areLeftUnwatched(),
     developmentServer,
     whenReady: () => isReady,
     screenSize: () => screen,
@@ -147,6 +145,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     showMessageBox: (window, box) => (window as EngineWindow).showMessageBox(box),
     notify: ({ title, body }) => [...windows][0]?.notify(title, body) ?? { close: () => {} },
     openExternal,
+    noteWatched,
     blockSuspension,
     isAnotherCopyRunning,
     registerLinkScheme: (scheme) => {

@@ -161,11 +161,6 @@ export class Engine {
     this.#networkListener = listener;
   }
 
-  /** It has not ended by itself, nor with its last window. */
-  wasKilled(): boolean {
-    return Boolean(this.#process.exitCode || this.#process.signalCode);
-  }
-
   async stop(): Promise<void> {
     if (this.#process.exitCode !== null || this.#process.signalCode !== null) return;
     const ended = new Promise((settle) => this.#process.once('exit', settle));

@@ -15,8 +15,8 @@ export interface Platform {
   readonly programFolder: string;
   /** The file for the program's own diagnostics, kept from run to run. */
   readonly logFile: string;
-  /** An earlier run was killed, or the machine with it. It is said once. */
-  readonly wasCutOff: boolean;
+  /** An earlier run has ended and left open positions to themselves. It is said once. */
+  readonly areLeftUnwatched: boolean;
   /** The address that serves the pages while they are being developed. */
   readonly developmentServer?: string;
 
@@ -39,6 +39,8 @@ export interface Platform {
   notify(notification: { title: string; body: string }): { close(): void };
   /** Opens an address with the program that the system has for its scheme, a web page in the browser. */
   openExternal(address: string): Promise<void>;
+  /** Notes until when positions may be open that the end of this run would leave to themselves; 0 for none. */
+  noteWatched(until: number): void;
   /** Keeps the system from going to sleep for the rest of the run. */
   blockSuspension(): void;
 

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { now } from '../../model/clock';
 
 const INSTANCE = /^instance-(\d+)$/;
 
@@ -52,14 +53,23 @@ export const runningInstances = (): number[] => {
     .sort((a, b) => startOf(b) - startOf(a));
 };
 
-const openMark = (processId: number): string => join(instanceFolder(processId), 'open');
+const watchFile = (processId: number): string => join(instanceFolder(processId), 'watched-until');
 
-/** Notes that the user has the program open, and that he has ended it. */
-export const markOpen = (): void => writeFileSync(openMark(process.pid), '');
-export const markEnded = (): void => rmSync(openMark(process.pid), { force: true });
+let noted = 0;
 
-/** Whether an earlier run was killed, or the machine with it. Known until its folder is removed. */
-export const wasCutOff = (): boolean => instances().some((id) => !isRunning(id) && existsSync(openMark(id)));
+/** Keeps for the next start until when positions may be open that this run watches, however it ends. */
+export const noteWatched = (until: number): void => {
+  if (until === noted) return;
+  noted = until;
+  writeFileSync(watchFile(process.pid), String(until));
+};
+
+/** Whether earlier runs have left such positions to themselves. Known until their folders are removed. */
+export const areLeftUnwatched = (): boolean =>
+  instances().some(
+    (id) =>
+      !isRunning(id) && existsSync(watchFile(id)) && Number(readFileSync(watchFile(id), 'utf8')) > now(),
+  );
 
 /** Removes what earlier runs have left; each holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {
@@ -67,11 +77,11 @@ export const removeOldInstances = async (): Promise<void> => {
   await removeAll(ended.flatMap((id) => [cacheFolder(id), instanceFolder(id)]));
 };
 
-/** Removes what the windows of this run have stored, the user's sign-in with it. That it was cut off stays known. */
+/** Removes what the windows of this run have stored, the user's sign-in with it. */
 export const removeStoredData = async (): Promise<void> => {
   const folder = instanceFolder(process.pid);
   const names = await readdir(folder).catch(() => []);
-  const stored = names.map((name) => join(folder, name)).filter((path) => path !== openMark(process.pid));
+  const stored = names.map((name) => join(folder, name)).filter((path) => path !== watchFile(process.pid));
   await removeAll([cacheFolder(process.pid), ...stored]);
 };
 

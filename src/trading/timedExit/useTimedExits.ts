@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { clockText, now, setting, userSettingsKey } from '../../model';
-import { useExitShare, useScheduledExit } from '../../rules/page';
+import { scheduledExits, useExitShare, useScheduledExit } from '../../rules/page';
 import { tellAfterReload, tellUntilClosed } from '../../ui/page';
 import { usePause } from '../positions/usePause';
 import {
@@ -47,6 +47,7 @@ const useExitDelay = (name: string) => {
 
 /** Exits shares of all positions, at a press or at a time of the day. */
 export const useTimedExits = () => {
+  const cache = useQueryClient();
   const exitShare = useExitShare();
   const exitAsScheduled = useScheduledExit();
   const afterAny = useExitDelay('exit of a share');
@@ -95,9 +96,13 @@ export const useTimedExits = () => {
   const isAnyScheduled = Object.values(schedules).some(Boolean);
   useEffect(() => {
     if (!isAnyScheduled) return;
+    scheduledExits(cache).areAny = true;
     const timer = setInterval(() => exitWhatIsDue(), LOOK_AGAIN);
-    return () => clearInterval(timer);
-  }, [isAnyScheduled]);
+    return () => {
+      clearInterval(timer);
+      scheduledExits(cache).areAny = false;
+    };
+  }, [cache, isAnyScheduled]);
 
   const scheduled = scheduledText(schedules);
   useEffect(() => {

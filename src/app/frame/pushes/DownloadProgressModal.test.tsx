@@ -10,6 +10,8 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   type DeploymentSettings,
+  positionsStoryKey,
+  primaryBrokerKey,
   storedAccessToken,
   storedEmail,
 } from '../../../model';
@@ -23,10 +25,11 @@ import {
   TimeStoreProvider,
 } from '../../../model/page';
 import { isBrokerEnableTriggredKey } from '../../../model/user/keys';
-import { storedAtmEntryRules } from '../../../rules';
+import { ruleDescriptionsKey, storedAtmEntryRules } from '../../../rules';
 import { tellAfterReload } from '../../../ui/page';
 import { openDesktop } from '../../testing/desktop';
 import { FamilyActions } from '../FamilyActions';
+import { forgetUser } from '../startupLoad';
 import { DownloadProgressModal } from './DownloadProgressModal';
 import { keepEarlyLink } from './earlyLink';
 
@@ -115,6 +118,18 @@ it('gives the screen back when a download fails, and says nothing of a failed lo
   fail();
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(notify).toHaveBeenCalledExactlyOnceWith('Update failed: cut', { variant: 'error', persist: true });
+});
+
+it('has the next start ask for positions that lose their rules with the program, but not for those of a former user', async () => {
+  const watchedUntil = () =>
+    desktop.send.mock.calls.findLast(([channel]) => channel === 'watched-until')?.[1];
+  cache.setQueryData(primaryBrokerKey, accounts[0]);
+  cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
+  const data = [{ netQuantity: -65, expiry: '18AUG2026' }];
+  cache.setQueryData(positionsStoryKey(1), { data } as never);
+  await expect.poll(watchedUntil).toBe(new Date('2026-08-18T15:30').getTime());
+  forgetUser(cache);
+  expect(watchedUntil()).toBe(0);
 });
 
 it('exits an account once, however often it is asked', () => {

@@ -119,7 +119,8 @@ export class FakePlatform implements Platform {
   packaged = false;
   programFolder = '';
   logFile = '';
-  wasCutOff = false;
+  areLeftUnwatched = false;
+  noteWatched = () => {};
   developmentServer?: string;
 
   readonly windows: FakeWindow[] = [];
