@@ -64,16 +64,13 @@ it('follows the reference clock and reloads the page once the box is closed', as
   expect(window.pushes).toEqual([{ channel: 'refresh-app', values: [] }]);
 });
 
-it('reloads at once where the computer has slept into market hours, and tells it then', async () => {
+it('reloads at once where the computer has slept into market hours, and then asks for no login', async () => {
   startAt('2026-08-11T15:00:00Z');
   await runUntil('2026-08-11T16:00:00Z');
   await sleepUntil('2026-08-12T05:00:00Z');
-  expect([window.calls, platform.boxes]).toEqual([['reload'], []]);
   window.finishLoad();
-  expect(platform.boxes[0]!.box.message).toMatch(/^Your session has expired\..* has reloaded by itself/);
-  platform.boxes[0]!.close();
   await runUntil('2026-08-12T12:00:00Z');
-  expect([refreshes(), window.calls]).toEqual([0, ['reload']]);
+  expect([window.calls, platform.boxes]).toEqual([['reload'], []]);
 });
 
 it('waits for nobody when the market is about to open', async () => {

@@ -19,11 +19,6 @@ const askToLogIn: MessageBox = {
   message: 'Your session has expired. Please login again.',
 };
 
-const hasReloaded: MessageBox = {
-  ...askToLogIn,
-  message: `${askToLogIn.message} Stop losses need sessions while the market is open, so the page has reloaded by itself: only accounts whose login needs you still wait for it. Price rules and timed exits have ended.`,
-};
-
 let timer: NodeJS.Timeout | undefined;
 
 /**
@@ -46,7 +41,6 @@ export const scheduleDailySessionExpiry = (platform: Platform, mainWindow: AppWi
   const reloadAtOnce = () => {
     areExpired = false;
     mainWindow.reload();
-    mainWindow.onNextLoad(() => void platform.showMessageBox(mainWindow, hasReloaded));
   };
   const look = (time: number) => {
     const isNews = isExpiry(time) && !areExpired;
