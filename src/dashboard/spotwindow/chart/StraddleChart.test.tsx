@@ -107,13 +107,13 @@ it('draws the stored day and follows the live one without touching the view', as
   sendLive(sample(1, 21));
   render(<Chart />);
   expect(screen.getByRole('status').textContent).toBe('Loading NIFTY chart data...');
-  await act(async () => readings[0]!.resolve([sample(0, 10), sample(1, 20)]));
-  expect([line(), screen.queryByRole('status')]).toEqual([[10, 21], null]);
+  await act(async () => readings[0]!.resolve([sample(-1, 0), sample(0, 10), sample(1, 20)]));
+  expect([line(), screen.queryByRole('status')]).toEqual([[undefined, 10, 21], null]);
 
   const { resets } = drawn;
   sendLive(sample(0, 10), sample(1, 22), sample(2, 30, 150));
   sendLive(sample(0, 10), sample(1, 22), sample(2, 31, 200));
-  expect([line(), drawn.resets]).toEqual([[10, 22, 31], resets]);
+  expect([line(), drawn.resets]).toEqual([[undefined, 10, 22, 31], resets]);
   expect(drawn.markers).toMatchObject([{ text: '150' }]);
 });
 

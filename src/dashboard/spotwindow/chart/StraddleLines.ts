@@ -29,9 +29,10 @@ const lineOptions = {
 type LineName = keyof typeof lineOptions;
 const lineNames = Object.keys(lineOptions) as LineName[];
 
+/** An unknown price leaves a gap: before the market opens there is a spot, but no straddle. */
 const lineData = (point: StraddleChartPoint, name: LineName) => ({
   time: point.time as Time,
-  value: point[name],
+  value: point[name] || undefined,
 });
 
 /** A fault of the library in one line must not take the others, or the window, with it. */
