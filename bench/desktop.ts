@@ -7,7 +7,7 @@ import type { PriceBatch } from '../src/marketdata';
 import { EngineWindow } from '../src/shell/platform/appWindow';
 import { ChannelHandlers } from '../src/shell/platform/channelHandlers';
 import { Engine, type OpenedPage } from '../src/shell/platform/engine';
-import { findBrowser, startPageServer } from '../src/shell/platform/main';
+import { startPageServer } from '../src/shell/platform/main';
 import { type Figure, median } from './testing/figure';
 
 const ROUNDS = 9;
@@ -29,7 +29,7 @@ export const desktop = async (): Promise<Figure[]> => {
 
   const startEngine = () => {
     const profileFolder = mkdtempSync(join(tmpdir(), 'pavona-bench-'));
-    const executable = findBrowser()!;
+    const executable = process.env.PAVONA_BROWSER!;
     const engine = new Engine({ executable, profileFolder, blankPage, cookie, headless: true });
     const stop = async () => {
       await engine.stop();

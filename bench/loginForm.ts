@@ -6,7 +6,6 @@ import puppeteer, { type Page } from 'puppeteer-core';
 import { connect, findPage } from '../e2e/harness';
 import { startSandbox } from '../sandbox';
 import { startProgram } from '../scripts/program';
-import { findBrowser } from '../src/shell/platform/main';
 import { type Figure, median } from './testing/figure';
 
 const ROUNDS = 7;
@@ -20,7 +19,7 @@ const STATIC_FORM = `data:text/html,<form><input type=email><input type=password
 export const loginForm = async (): Promise<Figure[]> => {
   const sandbox = await startSandbox();
   const programFolder = join(import.meta.dirname, '..');
-  const browser = findBrowser()!;
+  const browser = process.env.PAVONA_BROWSER!;
 
   const ours = async (folder: string): Promise<() => Promise<unknown>> => {
     const program = startProgram(

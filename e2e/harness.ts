@@ -6,7 +6,6 @@ import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core'
 import { vi } from 'vitest';
 import { type Sandbox, type SandboxOptions, startSandbox } from '../sandbox';
 import { type Handler, serviceOf } from '../sandbox/http/service';
-import { ensureBrowser } from '../scripts/browser';
 // @ts-expect-error: the build runs before anything that could check its types.
 import { buildWhenStale } from '../scripts/build.mjs';
 import { type Program, startProgram } from '../scripts/program';
@@ -59,7 +58,7 @@ export const openDesktop = async (options: DesktopOptions = {}): Promise<Desktop
       settings: sandbox.settings,
       clock: sandbox.clock.reading(),
       programFolder,
-      browser: ensureBrowser(),
+      browser: process.env.PAVONA_BROWSER!,
       headless: true,
       debuggingPort: 0,
       link: options.link,
@@ -134,7 +133,7 @@ export const openPlainBrowser = async (sandbox: Sandbox) => {
   ]);
   sandbox.server.serve(serviceOf('web', Object.fromEntries(returns), (text) => ({ status: 400, text })));
   const browser = await puppeteer.launch({
-    executablePath: ensureBrowser(),
+    executablePath: process.env.PAVONA_BROWSER,
     pipe: true,
     timeout: PATIENCE,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],

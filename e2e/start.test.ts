@@ -4,7 +4,6 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
-import { ensureBrowser } from '../scripts/browser';
 import { pause } from '../src/model';
 import { isBuilt, removeFolder, until } from './harness';
 
@@ -12,7 +11,9 @@ const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
 const userData = join(home, 'user-data');
 const browser = join(home, 'browser');
 beforeAll(async () => {
-  writeFileSync(browser, `#!/bin/sh\nexec '${ensureBrowser()}' --headless=new "$@"\n`, { mode: 0o755 });
+  writeFileSync(browser, `#!/bin/sh\nexec '${process.env.PAVONA_BROWSER}' --headless=new "$@"\n`, {
+    mode: 0o755,
+  });
   await isBuilt;
 });
 afterAll(() => removeFolder(home));

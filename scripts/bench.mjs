@@ -4,6 +4,7 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensureBrowser } from './browser.mjs';
 import { buildWhenStale } from './build.mjs';
 import { ensureDependencies, root } from './prepare.mjs';
 
@@ -42,6 +43,7 @@ const measure = async (file) => {
 const chosen = process.argv.slice(2);
 if (process.send) await measure(chosen[0]);
 else {
+  ensureBrowser();
   ensureDependencies();
   await buildWhenStale();
   const isChosen = (file) => chosen.length === 0 || chosen.some((name) => file.includes(name));

@@ -9,7 +9,6 @@ import type { DemoUser, SandboxOptions } from '../sandbox';
 import type { ClockReading } from '../src/model/clock';
 import type { DeploymentSettings } from '../src/model/deployment';
 import { deliverLink, RESTART, startPageServer } from '../src/shell/platform/main';
-import { ensureBrowser } from './browser';
 import { startProgram } from './program';
 import { readSettings } from './settingsFile';
 
@@ -28,14 +27,13 @@ const link = process.argv.find((value) => value.startsWith('pavona:'));
 const ending = new AbortController();
 const isEnding = () => ending.signal.aborted;
 
-const launch = async () => {
+const open = async (browser?: string) => {
   if (link && (await deliverLink(link))) return;
-  const browser = hasScreen() ? ensureBrowser() : undefined;
   const settingsFile = process.env.PAVONA_SETTINGS ?? join(programFolder, 'settings.json');
   const isInstalled = process.env.PAVONA_SETTINGS !== undefined || existsSync(settingsFile);
   const surroundings = isInstalled
     ? { settings: readSettings(settingsFile), onClock: () => {}, end: () => {} }
-    : await startSandbox();
+    : await startSandbox(Boolean(browser));
   try {
     if (isEnding()) return;
     if (browser) process.exitCode = await runProgram(surroundings, browser);
@@ -44,9 +42,6 @@ const launch = async () => {
     surroundings.end();
   }
 };
-
-const hasScreen = () =>
-  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 const runProgram = async ({ settings, clock, onClock }: Surroundings, browser: string): Promise<number> => {
   for (let startLink = link; ; startLink = undefined) {
@@ -85,9 +80,9 @@ interface SandboxLine {
   mail?: { to: string; text: string };
 }
 
-const startSandbox = async (): Promise<Surroundings> => {
+const startSandbox = async (hasScreen: boolean): Promise<Surroundings> => {
   // Brokers send a browser back to the pages, so they have to know the address before the pages are served.
-  const pagesPort = hasScreen() ? undefined : await reservePort();
+  const pagesPort = hasScreen ? undefined : await reservePort();
   const options: SandboxOptions = pagesPort ? { webAddress: `http://localhost:${pagesPort.number}` } : {};
   const values = [join(programFolder, 'dist/sandbox.js'), JSON.stringify(options)];
   const sandbox = spawn(process.execPath, values, {
@@ -138,7 +133,10 @@ if (process.env.npm_lifecycle_event === 'start') {
     if (process.ppid !== shell) ending.abort();
   }, 1000).unref();
 }
-launch().catch((error) => {
-  console.error(error instanceof Error ? error.message : error);
-  process.exitCode = 1;
-});
+
+/** Opens the program with that browser; where there is no screen, there is none. */
+export const launch = (browser?: string): Promise<void> =>
+  open(browser).catch((error) => {
+    console.error(error instanceof Error ? error.message : error);
+    process.exitCode = 1;
+  });

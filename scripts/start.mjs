@@ -1,10 +1,14 @@
 // Installs and builds what is missing, then opens the program.
+import { ensureBrowser } from './browser.mjs';
 import { buildWhenStale } from './build.mjs';
 import { ensureDependencies } from './prepare.mjs';
 
 // A link holds an account's token, and every user of the machine can list a program's arguments.
 if (process.argv.some((value) => value.startsWith('pavona:'))) process.title = 'Pavona';
 
+const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+const browser = hasScreen ? ensureBrowser() : undefined;
 ensureDependencies();
 await buildWhenStale();
-await import('../dist/launch.js');
+const { launch } = await import('../dist/launch.js');
+await launch(browser);

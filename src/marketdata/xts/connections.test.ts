@@ -4,7 +4,6 @@ import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Sandbox, startSandbox } from '../../../sandbox';
-import { findBrowser } from '../../shell/platform/main';
 import type { BrowserFeed } from '../testing/browserFeed';
 
 declare const browserFeed: BrowserFeed;
@@ -46,7 +45,7 @@ afterAll(async () => {
 
 test('a plain browser reads JSON and packets in its worker, and comes back when the server ends the session', async () => {
   const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
+    executablePath: process.env.PAVONA_BROWSER,
     pipe: true,
     args: ['--no-sandbox'],
     timeout: 0,

@@ -2,7 +2,6 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
-import { findBrowser } from '../../shell/platform/main';
 import type { DeploymentSettings } from '../deployment';
 
 /** The code under test as the page sees it. */
@@ -38,7 +37,7 @@ export const openBrowserPage = async (
   );
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
+    executablePath: process.env.PAVONA_BROWSER,
     pipe: true,
     args: ['--no-sandbox'],
     timeout: 0,

@@ -54,16 +54,26 @@ export class Engine {
         `--app=${blankPage}`,
       ],
       // Ctrl-C goes to the whole group, but the engine stays until the main process has shut its sockets.
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
+      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
     );
     const [, , , output, input] = this.#process.stdio;
     this.#pipe = new EnginePipe(output as Writable, input as Readable);
+    let complaints = '';
+    const hear = (text: Buffer) => {
+      complaints += text;
+    };
+    this.#process.stderr!.on('data', hear);
     this.firstPage = new Promise((settle, fail) => {
-      this.#receiveFirstPage = settle;
+      this.#receiveFirstPage = (page) => {
+        settle(page);
+        this.#process.stderr!.off('data', hear).resume();
+      };
       this.#process.once('error', fail);
-      this.#process.once('exit', (code) =>
-        fail(new Error(`${executable} has ended without opening a window (exit code ${code}).`)),
-      );
+      // Not at its exit: its last words may come after that.
+      this.#process.once('close', (code) => {
+        const ended = `${executable} has ended without opening a window (exit code ${code}).`;
+        fail(new Error(`${ended}\n${complaints}`.trim()));
+      });
     });
     this.#watchPages();
     setInterval(() => this.#lookAtNetwork().catch(() => {}), NETWORK_LOOK_MS).unref();
