@@ -11,7 +11,8 @@ export interface RefusedCorrection {
   until: number;
 }
 
-const FIRST_PAUSE_MS = 30_000;
+/** Over by the next pass: often the broker was only asked too early, as for a sale before its hedge had filled. */
+const FIRST_PAUSE_MS = 3000;
 /** Margin comes back unheard. */
 const LONGEST_PAUSE_MS = 300_000;
 
