@@ -158,6 +158,8 @@ interface PriceRuleProgress {
   netQuantity?: number;
   /** Strike to sell again after the exit. */
   targetStrike?: number;
+  /** How much of the option has been bought today once the exit has filled. */
+  boughtOnceExited?: number;
 }
 
 interface ShortPositionRule extends PriceRuleProgress {

@@ -61,17 +61,32 @@ const sellAgain = (
   void page.sell({ ...order, isHedge: false, logContext: context });
 };
 
-/** Ends the applied rules of a position that is flat: their exit has filled. */
+/** The rule from the moment in which it exits the whole position. */
+const firedRule = <Rule extends PriceCheckRule | PriceActionRule>(
+  rule: Rule,
+  { netQuantity, closedBuyQuantity }: PositionsStoryRow,
+  targetStrike?: number,
+): Rule => {
+  const boughtOnceExited = closedBuyQuantity + Math.abs(netQuantity);
+  return { ...rule, isApplied: true, netQuantity, targetStrike, boughtOnceExited };
+};
+
+/** Where a neighbour has been sold at the strike before the exit has filled, the option is never flat. */
+const hasExited = (rule: PriceCheckRule | PriceActionRule, row: PositionsStoryRow): boolean =>
+  rule.isApplied === true &&
+  (row.netQuantity === 0 || row.closedBuyQuantity >= (rule.boughtOnceExited ?? Number.POSITIVE_INFINITY));
+
+/** Ends the applied rules of a position whose exit has filled. */
 export const finishPriceRules = (row: PositionsStoryRow, page: TickPage): void => {
   const { cache } = page;
   const check = priceChecks.read(cache, row.instrumentId);
-  if (check?.isApplied) {
+  if (check && hasExited(check, row)) {
     removeRule(cache, priceCheckRuleKey(row.instrumentId));
     const message = 'User Action Price Check Rule Sell Side Triggered';
     sellAgain(check, row, page, { strikePrice: row.strikePrice, message });
   }
   const action = priceActions.read(cache, row.instrumentId);
-  if (action?.isApplied) {
+  if (action && hasExited(action, row)) {
     removeRule(cache, priceActionRuleKey(row.instrumentId));
     const message = 'User Action Price Action Rule Sell Triggered';
     sellAgain(action, row, page, { strikePrice: action.targetStrike, message });
@@ -106,8 +121,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   const { cache, primary } = page;
   const key = priceCheckRuleKey(before.instrumentId);
   // Applied before the search: no other tick may begin a second one.
-  const netQuantity = armed.netQuantity || before.netQuantity;
-  cache.setQueryData(key, { ...armed, isApplied: true, netQuantity, targetStrike: undefined });
+  cache.setQueryData(key, firedRule(armed, before));
   const applied = cache.getQueryData(key);
   replaceLines(cache, isLineOf(key));
   const targetStrike = await reentryStrike(before, Number(armed.target), page);
@@ -120,7 +134,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
     cache.setQueryData(key, armed);
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
   }
-  cache.setQueryData(key, { ...armed, isApplied: true, netQuantity: row.netQuantity, targetStrike });
+  cache.setQueryData(key, firedRule(armed, row, targetStrike));
   tellTraded('Price check', [closingLeg(row), ...sale]);
   const logContext = {
     strikePrice: row.strikePrice,
@@ -155,8 +169,7 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   if (isOverStrikeLimit(cache, actionOf(row), String(targetStrike), sale)) return;
 
   const key = priceActionRuleKey(row.instrumentId);
-  const netQuantity = rule.netQuantity || row.netQuantity;
-  cache.setQueryData(key, { ...rule, isApplied: true, netQuantity, targetStrike });
+  cache.setQueryData(key, firedRule(rule, row, targetStrike));
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
   tellTraded('Price action', [closingLeg(row), ...sale]);

@@ -70,7 +70,7 @@ export const usePriceRuleKeeping = (): void => {
     if (!story) return;
     const book = bookNow();
     // A closed option may not trade again for a while, and on paper the new strike waits to be sold.
-    for (const row of book.positions) if (row.netQuantity === 0) finishPriceRules(row, pageNow());
+    for (const row of book.positions) finishPriceRules(row, pageNow());
     followShorts(rows, book);
   });
   const selection = { underlying: instrumentName, expiry: formatDate(instrumentExpiry) };

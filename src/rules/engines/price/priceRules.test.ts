@@ -15,6 +15,7 @@ import { replaceStoredLines } from '../../descriptions';
 import { priceCheckRuleKey } from '../../keys';
 import { held, idOf, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
 import { findPriceCheckStrike } from '../../ticks/priceCheckStrike';
+import { finishPriceRules } from '../../ticks/priceRules';
 import { storyOf } from '../heldPositions';
 import { endPriceRules, followShorts } from './keepPriceRules';
 import { passedLevelRefusal } from './passedLevel';
@@ -164,6 +165,34 @@ it.each([
   const exit = `exit BUY 130 CE 24000 (${tag})`;
   expect(book.sent).toEqual([exit, exit]);
 });
+
+it.each([
+  ['check', check, 151],
+  ['action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }, 121],
+])(
+  'a price %s ends with its exit, also where a neighbour has been sold at its strike before',
+  async (_, values, price) => {
+    book = openManagedBook('multitrade', { isPaperMode: 1 });
+    const hold = (sold: number, bought: number) => {
+      const row = { ...held('CE 24000', bought - sold), closedBuyQuantity: bought, closedSellQuantity: sold };
+      change(row);
+      finishPriceRules(row, book.page);
+    };
+    hold(130, 65);
+    book.quote({ 'CE 24050': 90 });
+    submit(values);
+    book.tick(CALL, price);
+    await settle();
+    hold(260, 65);
+    hold(260, 100);
+    expect(book.sent).toHaveLength(1);
+    hold(260, 130);
+    expect(book.sent.slice(1)).toEqual(['SELL 65 CE 24050']);
+    // What is left there gets a rule of its own.
+    hold(260, 130);
+    expect(book.lines()).toHaveLength(1);
+  },
+);
 
 it('lays a price action that comes back to a strike of today round the present price, and leaves it there', () => {
   submit({ selectedRollingOption: '2', upperBound: '20', lowerBound: '20' });
