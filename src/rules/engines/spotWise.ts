@@ -83,7 +83,7 @@ const positionFor = (entry: SpotWiseSlTargetEntry, name: string, row: PositionsS
 const readSpotLevels = (cache: QueryClient): readonly SpotWiseSlTargetEntry[] =>
   readList<SpotWiseSlTargetEntry>(cache, spotWiseSlTargetKey, storedSpotWiseSlTarget);
 
-const readSpotLevel = (cache: QueryClient, id: InstrumentId) =>
+export const readSpotLevel = (cache: QueryClient, id: InstrumentId) =>
   readSpotLevels(cache).find(({ instrumentId }) => instrumentId === id);
 
 export const actingSpotLevel = (cache: QueryClient, { entry }: Pick<SpotLevel, 'entry'>): ActingLevel => {

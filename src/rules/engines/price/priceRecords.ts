@@ -1,7 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { InstrumentId, PositionsStoryRow } from '../../../model';
 import { cacheFamily } from '../../../model/page';
-import { priceActionRuleKey, priceCheckRuleKey, priceDiffRulesKey, rangeCheckKey } from '../../keys';
+import {
+  priceActionRuleKey,
+  priceCheckRuleKey,
+  priceDiffRulesKey,
+  rangeCheckKey,
+  rangeCheckRuleKey,
+} from '../../keys';
 import type {
   PriceActionRule,
   PriceCheckRule,
@@ -72,6 +78,13 @@ export const changeDiffRules = (
   cache: QueryClient,
   change: (rules: readonly PriceDiffRule[]) => PriceDiffRule[],
 ): void => void cache.setQueryData(priceDiffRulesKey, change(readDiffRules(cache)));
+
+/** Whether any kind of price rule watches a position. */
+export const hasPriceRule = (cache: QueryClient, id: InstrumentId): boolean =>
+  [priceCheckRuleKey, priceActionRuleKey, rangeCheckRuleKey].some((keyOf) => cache.getQueryData(keyOf(id))) ||
+  readDiffRules(cache).some(({ ceInstrumentId, peInstrumentId }) =>
+    [ceInstrumentId, peInstrumentId].includes(id),
+  );
 
 /** In points, or in percent of the cheaper leg; nothing while a leg has no price. */
 export const differenceOf = (

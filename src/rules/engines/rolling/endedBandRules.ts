@@ -7,14 +7,18 @@ import {
   accountLabel,
   type BrokerAccount,
   type InstrumentId,
+  isValidValue,
   type PositionsStoryRow,
   pause,
   perPage,
   type TradingSymbol,
 } from '../../../model';
+import { readSlTarget } from '../../../orderupdates/page';
 import type { EndedRule } from '../../records';
 import { keptEndedRules } from '../../storedKeys';
 import { storyOf } from '../heldPositions';
+import { hasPriceRule } from '../price/priceRecords';
+import { readSpotLevel } from '../spotWise';
 import { type BandKind, type BandRule, bandKinds, isLegOf, rollNameOf } from './bandRules';
 import { positionsToRoll } from './decideRolling';
 import { readBandRules, readRollingRules } from './ruleLists';
@@ -28,8 +32,11 @@ export interface ListedRule {
   indexId: InstrumentId;
 }
 
-/** Another rule of the rolling form may roll the leg as well, or be rolling it now. */
+/** The leg may have a level or a price rule, and another rule of the rolling form may roll it as well, or be rolling it now. */
 const isWatched = (cache: QueryClient, indexId: InstrumentId, leg: PositionsStoryRow): boolean =>
+  isValidValue(readSlTarget(cache, 'sl', leg.instrumentId)?.value) ||
+  readSpotLevel(cache, leg.instrumentId) !== undefined ||
+  hasPriceRule(cache, leg.instrumentId) ||
   readRollingRules(cache, indexId).some((rule) => positionsToRoll(rule, [leg]).length > 0) ||
   bandKinds.some((kind) =>
     readBandRules(cache, kind, indexId).some((rule) => isLegOf(rule, leg.tradingSymbol)),

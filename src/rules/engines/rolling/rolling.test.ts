@@ -12,10 +12,13 @@ import {
   userSettingsKey,
 } from '../../../model';
 import { createQueryCache, getStoredValue } from '../../../model/page';
+import { blankSlTarget, writeSlTarget } from '../../../orderupdates/page';
 import { initialRollingRule } from '../../../rulescreens/rolling/rollingRows';
-import type { RollingRule, RollingRuleRow } from '../../records';
+import { priceCheckRuleKey } from '../../keys';
+import type { PriceCheckRule, RollingRule, RollingRuleRow } from '../../records';
 import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
-import { held, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
+import { held, idOf, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
+import { writeSpotLevel } from '../spotWise';
 import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
 import { goOnNamingLegs } from './endedBandRules';
 import { keepBandRules } from './keepBandRules';
@@ -334,6 +337,48 @@ it('ends a rule whose band is left while another contract is selected, and names
   book.tick(NIFTY, 24_101);
   expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
   expect(board.standing).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+});
+
+it.each([
+  [
+    'a stop loss',
+    (id: number) => writeSlTarget(book.cache, 'sl', id, { ...blankSlTarget, value: 120 }),
+    (id: number) => writeSlTarget(book.cache, 'sl', id, blankSlTarget),
+  ],
+  [
+    'a level of its underlying',
+    (id: number) =>
+      writeSpotLevel(book.cache, id, {
+        instrumentId: id,
+        instrument: 'NIFTY',
+        type: 'SL',
+        value: '24200',
+        qty: '1',
+      }),
+    (id: number) => writeSpotLevel(book.cache, id, null),
+  ],
+  [
+    'a price rule',
+    (id: number) => book.cache.setQueryData(priceCheckRuleKey(id), { target: '120' } as PriceCheckRule),
+    (id: number) => book.cache.removeQueries({ queryKey: priceCheckRuleKey(id) }),
+  ],
+])('names the leg of an ended rule only while it has not %s', async (_, protect, expose) => {
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentName: 'SENSEX' }));
+  book.tick(NIFTY, 24_101);
+  const named = async () => {
+    await vi.advanceTimersByTimeAsync(1500);
+    return board.standing.split('No rule watches ')[1];
+  };
+  const both = 'NIFTY 29DEC2026 CE 24000, NIFTY 29DEC2026 PE 24000 now.';
+  expect(await named()).toBe(both);
+  protect(idOf('CE 24000'));
+  expect(await named()).toBe('NIFTY 29DEC2026 PE 24000 now.');
+  protect(idOf('PE 24000'));
+  expect(await named()).toBeUndefined();
+  for (const option of ['CE 24000', 'PE 24000']) expose(idOf(option));
+  expect(await named()).toBe(both);
 });
 
 it('removes a rule with a closed leg for good, but not for one of another expiry', () => {
