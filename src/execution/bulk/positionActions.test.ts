@@ -73,6 +73,29 @@ describe('how much of a position', () => {
     ).toEqual(orders);
   });
 
+  it.each([
+    ['half', [-130, 65, 65], ['BUY 65']],
+    ['half', [-260, 195, 65], ['BUY 130', 'SELL 65']],
+    ['half', [-65, 65], ['BUY 65', 'SELL 65']],
+    ['half', [65, 65], ['SELL 65', 'SELL 65']],
+    ['one lot', [-130, 130, 65], ['BUY 65', 'SELL 65']],
+    ['all', [-100, 65], ['BUY 65', 'SELL 65']],
+  ])('leaves hedges to what stays sold: %s of %o', (share, nets, orders) => {
+    const rows = nets.map((net, place) => row(`NIFTY 17JUL2025 CE ${24500 + 50 * place}`, net));
+    const quantity = { half: 0.5, 'one lot': 65, all: 1 }[share]!;
+    const size = { quantity, isPercentage: share !== 'one lot' };
+    expect(described(ordersFor('exit', rows, size, lots))).toEqual(orders);
+  });
+
+  it.each(['NIFTY 17JUL2025 PE 24000', 'NIFTY 24JUL2025 CE 25000', 'SENSEX 17JUL2025 CE 80000'])(
+    'keeps back no %s for a sold call',
+    (bought) => {
+      const rows = [shortCall, row(bought, 65)];
+      const half = { quantity: 0.5, isPercentage: true };
+      expect(described(ordersFor('exit', rows, half, lots))).toEqual(['BUY 65', 'SELL 65']);
+    },
+  );
+
   it('is all of it where the lot size is unknown: the order is then refused by name', () => {
     const noLots = { sizeOf: () => 0, round: () => 0 };
     const size = { quantity: 0.5, isPercentage: true };

@@ -91,26 +91,58 @@ export const selectedPositions = (
     : rows.filter((row) => selection.has(normalized(row.tradingSymbol)));
 };
 
+/** Of what an exit can close: whole lots. Where their size is unknown the placement core refuses the order and says so. */
+const closable = (row: Position, lotSize: number): number => {
+  const size = Math.abs(row.netQuantity);
+  return size - (size % (lotSize || 1));
+};
+
+const isHedgeOf = (row: Position, sold: Position): boolean =>
+  row.netQuantity > 0 &&
+  sold.netQuantity < 0 &&
+  row.instrument === sold.instrument &&
+  row.expiry === sold.expiry &&
+  row.derivativeType === sold.derivativeType;
+
 /**
- * The order for each position: an exit closes it, an add makes it larger. An exit takes no more than the
- * position has, in whole lots. Where the lot size is unknown the placement core refuses the order and says so.
+ * No greater part of a bought option goes than of the sold ones that it hedges. Small hedges would all go, as an exit takes
+ * at least a lot of each, and what stays sold would have none.
  */
+const leaveHedges = <Row extends Position>(
+  orders: readonly PositionOrder<Row>[],
+  lots: Lots,
+): PositionOrder<Row>[] =>
+  orders.flatMap((order) => {
+    const { row } = order;
+    const hedged = orders.filter((each) => isHedgeOf(row, each.row));
+    if (hedged.length === 0) return order;
+    const lotSize = lots.sizeOf(row);
+    const sold = hedged.reduce((sum, each) => sum + closable(each.row, lotSize), 0);
+    const closed = hedged.reduce((sum, each) => sum + each.quantity, 0);
+    const share = (closable(row, lotSize) * closed) / sold;
+    const quantity = Math.min(order.quantity, share - (share % (lotSize || 1)));
+    return quantity > 0 ? { ...order, quantity } : [];
+  });
+
+/** The order for each position: an exit closes it, an add makes it larger. An exit takes no more than the position has. */
 export const ordersFor = <Row extends Position>(
   action: 'exit' | 'add',
   rows: readonly Row[],
   { quantity: wanted, isPercentage }: ActionSize,
   lots: Lots,
-): PositionOrder<Row>[] =>
-  rows.flatMap((row) => {
+): PositionOrder<Row>[] => {
+  const orders = rows.flatMap((row): PositionOrder<Row>[] => {
     const size = Math.abs(row.netQuantity);
     const lotSize = lots.sizeOf(row);
     const units = isPercentage ? size * (wanted || 1) : wanted;
     if (!(units > 0)) return [];
     const rounded = lotSize ? lots.round(units, lotSize) : size;
-    const quantity = action === 'exit' && rounded > size ? Math.floor(size / lotSize) * lotSize : rounded;
+    const quantity = action === 'exit' ? Math.min(rounded, closable(row, lotSize)) : rounded;
     const isBuy = row.netQuantity > 0 === (action === 'add');
     return quantity > 0 ? [{ row, orderSide: isBuy ? 'BUY' : 'SELL', quantity }] : [];
   });
+  return action === 'exit' ? leaveHedges(orders, lots) : orders;
+};
 
 /** What brings each position to one size, in its own direction. Less than a lot stays as it is. */
 export const ordersToMatch = (
