@@ -11,6 +11,7 @@ import Typography from '@mui/material/Typography';
 import { enqueueSnackbar } from 'notistack';
 import { type SubmitEvent, useId } from 'react';
 import { DEFAULT_TICK_SIZE } from '../../model';
+import type { ReportedOrder } from '../../orderupdates/page';
 import { logInfo } from '../../shell/logging/page';
 import { ignoreWheel } from '../quantity/QuantityField';
 import { changeTo, faultIn, type OrderChange } from './orderActions';
@@ -28,6 +29,7 @@ const BoxStyled = styled(Box)(({ theme }) => ({
 }));
 
 interface EditOrderModalProps {
+  order: ReportedOrder;
   isEditModalOpen: boolean;
   onClose: () => void;
   onSubmit: (change: OrderChange) => void;
@@ -41,6 +43,7 @@ interface EditOrderModalProps {
 
 /** Asks for another type or limit price of an open order. */
 export const EditOrderModal = ({
+  order,
   isEditModalOpen,
   onClose,
   onSubmit,
@@ -69,9 +72,14 @@ export const EditOrderModal = ({
       <BoxStyled>
         <Stack component="form" noValidate spacing={2} onSubmit={save}>
           <Stack direction="row" sx={{ alignItems: 'center', justifyContent: 'space-between' }}>
-            <Typography id={titleId} variant="h6" component="h2">
-              Modify Order
-            </Typography>
+            <div>
+              <Typography id={titleId} variant="h6" component="h2">
+                Modify Order
+              </Typography>
+              <Typography variant="body2">
+                {order.side} {order.quantity} {order.tradingSymbol || order.brokerSymbol}
+              </Typography>
+            </div>
             <IconButton size="small" aria-label="Close" onClick={onClose}>
               <Close />
             </IconButton>

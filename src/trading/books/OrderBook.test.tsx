@@ -87,6 +87,7 @@ afterEach(cleanup);
 it('changes an open order once its new price makes sense', async () => {
   open(xtsRow);
   await press('Modify Order');
+  screen.getByText(`SELL 130 ${CALL}`);
   const price = screen.getByLabelText('Limit Price');
   expect(price).toHaveProperty('value', '101.5');
   await userEvent.clear(price);

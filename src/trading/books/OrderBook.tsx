@@ -48,6 +48,7 @@ export const OrderBook = () => {
       <BookGrid accountId={positionBroker.id} rows={orders} columns={columns} nameOf={nameOf} />
       {edited && (
         <EditOrderModal
+          order={edited}
           isEditModalOpen={isEditModalOpen}
           onClose={closeDialog}
           onSubmit={(change) => handleModifyOrderSubmit(edited, change)}
