@@ -10,13 +10,13 @@ interface OpenPositionPopoverProps {
   anchor: HTMLElement;
   mode: PositionMode;
   setMode: (mode: PositionMode) => void;
-  /** An order leaves. */
-  onTrade: () => void;
+  /** An order leaves that closes all of the position. */
+  onExit: () => void;
   onClose: () => void;
 }
 
 /** Buys, sells or moves an open position by a typed quantity. */
-export const OpenPositionPopover = ({ row, mode, onTrade, ...props }: OpenPositionPopoverProps) => {
+export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositionPopoverProps) => {
   const { trade, shift, refuseWhileExiting } = usePositionOrders();
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const isAllowed = useQuantityLimit();
@@ -36,11 +36,12 @@ export const OpenPositionPopover = ({ row, mode, onTrade, ...props }: OpenPositi
 
   const runPositionPopoverAction = (quantity: number) => {
     if (refuseWhileExiting()) return;
-    onTrade();
+    const isEntry = mode === (tableType === 'Sold' ? 'sell' : 'buy');
+    if (!isEntry && quantity >= actions.netQuantity) onExit();
     if (mode === 'buy' || mode === 'sell') {
       const message = `User Action ${mode} ${tableType === 'Sold' ? 'Sold Position' : 'Position'}`;
       // The other accounts may not hold what a family account does: what closes it there opens nothing here.
-      const isExit = positionBroker.id !== primaryBroker.id && (mode === 'buy') === (tableType === 'Sold');
+      const isExit = positionBroker.id !== primaryBroker.id && !isEntry;
       trade(mode === 'buy' ? 'BUY' : 'SELL', tradingSymbol, quantity, message, { isExit });
       return;
     }

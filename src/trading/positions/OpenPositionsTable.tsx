@@ -80,8 +80,7 @@ const OpenPositionsTable = ({
     api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
   }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
 
-  const tradedByKey = useRef('');
-  useKeptFocus(api, area, tradedByKey);
+  const noteClosedByKey = useKeptFocus(api, area);
 
   useTradingKeys('openPositions', ({ key, ctrlKey, metaKey, altKey }) => {
     const mode = openPositionKeys[key];
@@ -128,9 +127,7 @@ const OpenPositionsTable = ({
           anchor={popover.cell}
           mode={popover.mode}
           setMode={(mode) => setPopover({ ...popover, mode })}
-          onTrade={() => {
-            tradedByKey.current = popover.symbol;
-          }}
+          onExit={() => noteClosedByKey(popover.symbol)}
           onClose={() => setPopover(null)}
         />
       )}

@@ -103,7 +103,7 @@ it('orders nothing by a button whose quantity is 0', async () => {
 
 const Popover = () => {
   const [isOpen, setIsOpen] = useState(false);
-  const props = { anchor: document.body, setMode: vi.fn(), onTrade: vi.fn(), onClose: vi.fn() };
+  const props = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
   if (isOpen) return <OpenPositionPopover {...props} row={row!} mode="buy" />;
   return (
     <button type="button" onClick={() => setIsOpen(true)}>
@@ -147,7 +147,7 @@ it.each([
   { shown: 2, mode: 'buy', isExit: true },
   { shown: 2, mode: 'sell', isExit: false },
 ] as const)('an order to $mode at a sold position of account $shown is an exit: $isExit', async (each) => {
-  const popover = { anchor: document.body, setMode: vi.fn(), onTrade: vi.fn(), onClose: vi.fn() };
+  const popover = { anchor: document.body, setMode: vi.fn(), onExit: vi.fn(), onClose: vi.fn() };
   const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
   page = await openPage(<OpenPositionPopover {...popover} row={row!} mode={each.mode} />, { accounts });
   act(() =>
