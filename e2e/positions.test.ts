@@ -470,3 +470,22 @@ it('shows at once what the trader lets through his filter, though the pointer mo
   await pause(500);
   expect(await page.$('h6[data-cut-off]')).toBeNull();
 });
+
+it('shows at once what is sold while nothing is bought, and pushes down no row that is, though the pointer moves', async () => {
+  hold('PE 24050', -1);
+  await page.reload();
+  await clickCell('Sell Positions', 'CE 24600', 'expiry');
+  const sell = async (strike: string) => {
+    hold(`CE ${strike}`, -1);
+    await page.waitForSelector(inRow('Sell Positions', `CE ${strike}`, '[col-id=expiry]'));
+  };
+  for (const strike of ['24850', '24900', '24950', '25000']) await sell(strike);
+  expect(await page.$('h6[data-cut-off]')).toBeNull();
+
+  hold('PE 24050', 1);
+  const bought = await page.waitForSelector(inRow('Bought Positions', 'PE 24050', '[col-id=expiry]'));
+  const { y } = (await bought!.boundingBox())!;
+  await sell('25050');
+  await page.waitForSelector('h6[data-cut-off]');
+  expect((await bought!.boundingBox())!.y).toBe(y);
+});

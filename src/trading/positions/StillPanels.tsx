@@ -38,34 +38,38 @@ const AT_REST_MS = 1000;
 /** Answers what ends it. */
 const keepStill = (frame: HTMLElement, pointed: RefObject<Element | undefined>): (() => void) => {
   const held = new Set<HTMLElement>();
+  /** The panel in which the pointer rests. */
+  let restsIn: Element | null | undefined;
+  /** From that panel on; while the pointer moves only at the last that has any rows, which pushes none down. */
   const makeRoom = () => {
-    for (const grid of held) if (hasGrown(grid)) hold(grid);
-    outOfSight.clear();
-    held.forEach(tellCutOff);
-  };
-  const changes = new MutationObserver(makeRoom);
-  /** From the panel of that row on; without one only the last, which pushes no other down. */
-  const letGrow = (row: Element | null = null) => {
-    // While the page still loads, there is nothing to aim at.
-    if (!frame.querySelector('.ag-row')) return;
     const grids = [...frame.querySelectorAll<HTMLElement>('.ag-grid-viewport')];
+    const last = grids.findLast((grid) => grid.querySelector('.ag-row'));
+    // While the page still loads, there is nothing to aim at.
+    if (!last) return;
     for (const grid of grids.filter((each) => !held.has(each))) {
       held.add(grid);
       hold(grid);
       const rows = grid.querySelector('.ag-grid-scrolling-container')!;
       changes.observe(rows, { childList: true, attributeFilter: ['style'] });
     }
-    const first = grids.find((grid) => grid.contains(row)) ?? grids.at(-1);
+    const first = grids.find((grid) => grid === restsIn) ?? last;
     grids.forEach(({ style }, place) => {
-      style.maxHeight = place < grids.indexOf(first!) ? style.minHeight : '';
+      style.maxHeight = place < grids.indexOf(first) ? style.minHeight : '';
     });
+    for (const grid of held) if (hasGrown(grid)) hold(grid);
+    outOfSight.clear();
+    held.forEach(tellCutOff);
+  };
+  const changes = new MutationObserver(makeRoom);
+  const letGrowFrom = (panel?: Element | null) => {
+    restsIn = panel;
     makeRoom();
   };
   let resting: ReturnType<typeof setTimeout> | undefined;
   const follow = () => {
-    letGrow();
+    letGrowFrom();
     clearTimeout(resting);
-    resting = setTimeout(() => letGrow(pointed.current), AT_REST_MS);
+    resting = setTimeout(() => letGrowFrom(pointed.current?.closest('.ag-grid-viewport')), AT_REST_MS);
   };
   follow();
   frame.addEventListener('pointerover', follow);
