@@ -84,8 +84,11 @@ const EVENT_LOOK_MS = 50;
 
 interface EndedOrder {
   isExit: boolean;
-  /** It was to open something, and an exit of everything came after it. */
-  isExited: boolean;
+  /**
+   * It is not placed again. It was to open something, and an exit of everything came after it; or this page has not placed it
+   * today: another machine has, and answers it there, or an exit of yesterday's has been sent anew since.
+   */
+  isFinal: boolean;
   /** An exit that is owed: the standing notice of it says why it has failed. */
   isTold: boolean;
   ownPrice?: number;
@@ -341,9 +344,10 @@ export class OrderStream {
     }
     noteOpen(this.#memory, order);
     const isNews = isFirstEnd(this.#memory, order);
-    const isExit = isNews && isExitOrder(desk, order) === true;
+    const wasExit = isNews && isExitOrder(desk, order);
+    const isExit = wasExit === true;
     // Before it is taken off: an order without an answer is known by what it has open.
-    const isExited = isNews && !isExit && isCalledOff(order, desk);
+    const isFinal = wasExit === undefined || (isNews && !isExit && isCalledOff(order, desk));
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     const hasEnded = isNews && wasTakenBack(order);
     const failure = hasEnded ? endOrder(desk, order) : undefined;
@@ -354,7 +358,7 @@ export class OrderStream {
     // Before it is copied: the family closes its share of what the primary holds without it.
     this.#countOutside(order);
     if (isForFamily(desk, 'orders', order.tag)) this.#copies.copyOrder(order, { isNews, isTold });
-    else this.#follow(order, { isNews, isExit, isExited, isTold, ownPrice });
+    else this.#follow(order, { isNews, isExit, isFinal, isTold, ownPrice });
 
     const { fills } = this.format;
     const filled = order.quantity - order.unfilled;
@@ -397,12 +401,12 @@ export class OrderStream {
     if (isNews) this.#answerEnd(order, end);
   }
 
-  #answerEnd(order: ReportedOrder, { isExit, isExited, isTold, ownPrice }: EndedOrder): void {
+  #answerEnd(order: ReportedOrder, { isExit, isFinal, isTold, ownPrice }: EndedOrder): void {
     const { duties } = this.format;
     const { cache } = this.page;
     // An account that is being exited takes no retry, so the trader hears the broker's reason at once.
-    const isFinal = isExited || isStopped(cache, this.mounted.id);
-    const retries = isFinal || this.#isDayUnread ? undefined : duties.retries;
+    const isOver = isFinal || isStopped(cache, this.mounted.id);
+    const retries = isOver || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
     if (notice?.telling === 'unthrottled' && !isTold) enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
