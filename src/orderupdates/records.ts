@@ -23,10 +23,8 @@ export interface ClosedPositions {
   isAll: boolean;
 }
 
-/** The most that the positions have shown of an option's trades today, and since when, in milliseconds since 1970. */
-export interface TradedToday extends Pick<PositionsStoryRow, 'closedBuyQuantity' | 'closedSellQuantity'> {
-  since: number;
-}
+/** The most that the positions have shown of an option's trades today. */
+export type TradedToday = Pick<PositionsStoryRow, 'closedBuyQuantity' | 'closedSellQuantity'>;
 
 /** An XTS order or trade event on its way through the interactive port. */
 export interface InteractivePortMessage {

@@ -77,6 +77,14 @@ playMoments({
       passLevel(play, 'stop loss');
     },
   },
+  'it outlives positions that are more than a minute late': {
+    lags: [62_000, 0],
+    happens: async (play) => {
+      await guardAnew(play);
+      await pass(100_000);
+      passLevel(play, 'stop loss');
+    },
+  },
   'what the broker itself has squared off is not closed once more': {
     ...listsOnlyHeld,
     happens: async (play) => {

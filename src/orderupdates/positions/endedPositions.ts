@@ -1,9 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { LATE_POSITIONS_MS } from '../../execution';
 import { openLedger, sideOrdersOf } from '../../execution/page';
 import {
   type InstrumentId,
-  now,
   type PositionsStoryRow,
   perPage,
   positionsStoryKey,
@@ -34,8 +32,7 @@ const seenToday = (cache: QueryClient, accountId: number): Map<TradingSymbol, Tr
   return seen.options;
 };
 
-type Totals = Pick<PositionsStoryRow, 'closedBuyQuantity' | 'closedSellQuantity'>;
-const unitsTraded = ({ closedBuyQuantity = 0, closedSellQuantity = 0 }: Partial<Totals> = {}): number =>
+const unitsTraded = ({ closedBuyQuantity = 0, closedSellQuantity = 0 }: Partial<TradedToday> = {}): number =>
   closedBuyQuantity + closedSellQuantity;
 
 const noteSeen = (cache: QueryClient, accountId: number, rows: readonly PositionsStoryRow[]): void => {
@@ -44,18 +41,18 @@ const noteSeen = (cache: QueryClient, accountId: number, rows: readonly Position
   for (const row of rows) {
     const { tradingSymbol, closedBuyQuantity, closedSellQuantity } = row;
     if (unitsTraded(row) > unitsTraded(seen.get(tradingSymbol)))
-      seen.set(tradingSymbol, { closedBuyQuantity, closedSellQuantity, since: now() });
+      seen.set(tradingSymbol, { closedBuyQuantity, closedSellQuantity });
   }
 };
 
 /**
  * Whether a position of the primary's is closed, and with it the one that its levels were set for. What is traded in a day only
- * grows: a late list may show as closed what he has opened anew since.
+ * grows: a late list, however late, may show as closed what he has opened anew since.
  */
 export const isClosed = (cache: QueryClient, accountId: number, row: PositionsStoryRow): boolean => {
   if (row.netQuantity !== 0) return false;
   const last = seenToday(cache, accountId)?.get(row.tradingSymbol);
-  return !last || unitsTraded(row) >= unitsTraded(last) || now() > last.since + LATE_POSITIONS_MS.busy;
+  return !last || unitsTraded(row) >= unitsTraded(last);
 };
 
 /**
