@@ -18,7 +18,7 @@ const besideAnother: MessageBox = {
   kind: 'warning',
   title: 'Pavona is already running',
   message:
-    'Two copies on the same accounts carry out every stop loss, limit and copy twice, and that opens positions. Close one of them, unless each trades on accounts of its own.',
+    'Two copies on the same accounts carry out every stop loss, limit and copy twice, and that opens positions. Unless this one is for accounts of its own, close it: your stop losses are in the other.',
 };
 
 const leftUnwatched: MessageBox = {

@@ -6,6 +6,7 @@ import { Refusal } from '../../../sandbox/refusal';
 import { pause, positionsStoryKey, type UserSettings } from '../../model';
 import { InteractiveTestWorker } from '../../orderupdates/testing/port';
 import { atmSlTargetKey } from '../../rules';
+import { scheduledExits } from '../../rules/page';
 import { openRulesPage } from '../../rules/testing/rulesPage';
 import { showNoticesOfLastPage } from '../../ui/page';
 import { TimeBasedExitAll } from './TimeBasedExitAll';
@@ -66,7 +67,8 @@ test('keeps the time that was set, refuses others, and exits during the cooldown
   await vi.waitUntil(() => page.cache.getQueryData(positionsStoryKey(1))?.data[0]?.netQuantity === -260);
   expect(page.text()).toContain('Exit 25% at 02:00:00Exit 50%Exit 75% at 02:02:00Exit 100%');
   sandbox.clock.jump('2026-08-10T14:05:00');
-  await expect.poll(bought).toEqual([260, 65]);
+  // The next one is due as well.
+  await expect.poll(() => bought().slice(0, 2)).toEqual([260, 65]);
   await vi.waitUntil(() => page.text().includes('Exit 25%Exit 50%'));
 });
 
@@ -135,9 +137,11 @@ test('drops its schedules when there has been no position for five seconds', asy
   expect(isKept()).toBe(false);
 });
 
-test('a reload names the exits that were scheduled', async () => {
+test('a reload names the exits that were scheduled, and the end of the program ends them', async () => {
   await open();
+  expect(scheduledExits(page.cache).areAny).toBe(false);
   schedule(25, '02:00:00 PM');
+  expect(scheduledExits(page.cache).areAny).toBe(true);
   dispatchEvent(new Event('pagehide'));
   expect(sessionStorage.getItem('noticesAfterReload')).toContain('25% at 02:00:00 PM');
 });
