@@ -92,7 +92,7 @@ it.each([
   [{}, []],
   [{ isSecondCopy: true }, ['Pavona is already running']],
   [
-    { areLeftUnwatched: true, isSecondCopy: true },
+    { hasLeftUnwatched: true, isSecondCopy: true },
     ['Please check your positions', 'Pavona is already running'],
   ],
 ])('says once, at its start, what may cost the user money: %o', async (state, expected) => {

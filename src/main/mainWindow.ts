@@ -47,7 +47,7 @@ export const createMainWindow = (platform: Platform): void => {
     pendingLink = undefined;
   });
   window.onNextLoad(async () => {
-    if (platform.areLeftUnwatched) await platform.showMessageBox(window, leftUnwatched);
+    if (await platform.areLeftUnwatched()) await platform.showMessageBox(window, leftUnwatched);
     if (await platform.isAnotherCopyRunning()) await platform.showMessageBox(window, besideAnother);
   });
   keepMainPage(platform, window);

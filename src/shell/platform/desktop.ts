@@ -3,12 +3,11 @@ import { join } from 'node:path';
 import { EngineWindow } from './appWindow';
 import { ChannelHandlers } from './channelHandlers';
 import { Engine } from './engine';
-import { isAnotherCopyRunning, receiveLinks, registerLinkScheme } from './links';
+import { areLeftUnwatched, isAnotherCopyRunning, receiveLinks, registerLinkScheme } from './links';
 import { EngineLoginView } from './loginView';
 import type { PageServer } from './pageServer';
 import type { AppWindow, Platform, Size, WindowOptions } from './platform';
 import {
-  areLeftUnwatched,
   makeInstanceFolder,
   noteWatched,
   removeOldInstances,
@@ -46,6 +45,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
   const script = developmentServer ? pageServer.handover() + bridge : bridge;
   const origin = developmentServer ? new URL(developmentServer).origin : pageServer.origin;
 
+  const unwatched = areLeftUnwatched();
   const engine = new Engine({
     executable: options.browser,
     profileFolder: makeInstanceFolder(),
@@ -134,7 +134,6 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     packaged: !existsSync(join(programFolder, 'src')),
     programFolder,
     logFile: join(userDataFolder(), 'pavona.log'),
-    areLeftUnwatched: areLeftUnwatched(),
     developmentServer,
     whenReady: () => isReady,
     screenSize: () => screen,
@@ -148,6 +147,7 @@ export const startDesktop = (options: DesktopOptions): Platform => {
     noteWatched,
     blockSuspension,
     isAnotherCopyRunning,
+    areLeftUnwatched: () => unwatched,
     registerLinkScheme: (scheme) => {
       const command = [process.execPath, join(programFolder, 'scripts/start.mjs')];
       registerLinkScheme(scheme, command).catch((error) =>

@@ -4,7 +4,7 @@ import { connect, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { instanceFolder, runningInstances } from './profiles';
+import { forgetWatched, instanceFolder, runningInstances, watchingInstances } from './profiles';
 
 const run = promisify(execFile);
 
@@ -35,11 +35,19 @@ export const deliverLink = async (link: string): Promise<boolean> => {
   return false;
 };
 
-/** Asked where it takes links: after a restart of the machine a program of another kind can have its process id. */
-export const isAnotherCopyRunning = async (): Promise<boolean> => {
-  const others = runningInstances().filter((id) => id !== process.pid);
-  const answers = await Promise.all(others.map((id) => send(linkSocket(id), '')));
-  return answers.includes(true);
+/** Asked where they take links: after a restart of the machine programs of another kind can have their process ids. */
+const areCopies = (processIds: number[]) => Promise.all(processIds.map((id) => send(linkSocket(id), '')));
+
+export const isAnotherCopyRunning = async (): Promise<boolean> =>
+  (await areCopies(runningInstances().filter((id) => id !== process.pid))).includes(true);
+
+/** Whether copies have ended and left open positions to themselves. To be asked once, before this one has its folder. */
+export const areLeftUnwatched = async (): Promise<boolean> => {
+  const watching = watchingInstances();
+  const areRunning = await areCopies(watching);
+  const ended = watching.filter((_, place) => !areRunning[place]);
+  ended.forEach(forgetWatched);
+  return ended.length > 0;
 };
 
 const send = (socket: string, link: string): Promise<boolean> =>

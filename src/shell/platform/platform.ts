@@ -15,8 +15,6 @@ export interface Platform {
   readonly programFolder: string;
   /** The file for the program's own diagnostics, kept from run to run. */
   readonly logFile: string;
-  /** An earlier run has ended and left open positions to themselves. It is said once. */
-  readonly areLeftUnwatched: boolean;
   /** The address that serves the pages while they are being developed. */
   readonly developmentServer?: string;
 
@@ -46,6 +44,8 @@ export interface Platform {
 
   /** Whether the user has started the program more than once. */
   isAnotherCopyRunning(): Promise<boolean>;
+  /** Whether an earlier run has ended and left open positions to themselves. It is said once. */
+  areLeftUnwatched(): Promise<boolean>;
 
   /** Makes the program the system's handler of links of this scheme; they arrive at `onOpenAddress`. */
   registerLinkScheme(scheme: string): void;

@@ -64,12 +64,13 @@ export const noteWatched = (until: number): void => {
   writeFileSync(watchFile(process.pid), String(until));
 };
 
-/** Whether earlier runs have left such positions to themselves. Known until their folders are removed. */
-export const areLeftUnwatched = (): boolean =>
-  instances().some(
-    (id) =>
-      !isRunning(id) && existsSync(watchFile(id)) && Number(readFileSync(watchFile(id), 'utf8')) > now(),
+/** Process ids of the copies that have noted such positions, be they running or not. */
+export const watchingInstances = (): number[] =>
+  instances().filter(
+    (id) => existsSync(watchFile(id)) && Number(readFileSync(watchFile(id), 'utf8')) > now(),
   );
+
+export const forgetWatched = (processId: number): void => rmSync(watchFile(processId), { force: true });
 
 /** Removes what earlier runs have left; each holds a whole browser profile. */
 export const removeOldInstances = async (): Promise<void> => {

@@ -119,8 +119,7 @@ export class FakePlatform implements Platform {
   packaged = false;
   programFolder = '';
   logFile = '';
-  areLeftUnwatched = false;
-  noteWatched = () => {};
+  hasLeftUnwatched = false;
   developmentServer?: string;
 
   readonly windows: FakeWindow[] = [];
@@ -172,6 +171,8 @@ export class FakePlatform implements Platform {
     this.suspensionBlocks += 1;
   };
   isAnotherCopyRunning = async () => this.isSecondCopy;
+  areLeftUnwatched = async () => this.hasLeftUnwatched;
+  noteWatched = () => {};
   registerLinkScheme = (scheme: string) => void this.linkSchemes.push(scheme);
   onOpenAddress = this.#events.add('openAddress');
   onDownloadEnded = this.#events.add('downloadEnded');
