@@ -123,6 +123,15 @@ export interface RollingRule extends RollingBand {
   selectedRollingOption: typeof ROLLING_OPTIONS.ALL | typeof ROLLING_OPTIONS.HALF_INTERVAL;
   /** "S 1/2" only: band moves so far. */
   triggerCount?: number;
+  /** What it has not rolled yet, for it would have closed a hedge of the trader's. */
+  waiting?: WaitingRoll[];
+}
+
+interface WaitingRoll {
+  tradingSymbol: TradingSymbol;
+  quantity: number;
+  /** By how many rolls the position is behind: up, if above 0. */
+  rolls: number;
 }
 
 /** One row of the rolling rules form; a saved one stands for a rule. */

@@ -10,7 +10,7 @@ import {
 } from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
-import { closingLeg, readStrikeKey, storyOf } from '../engines/heldPositions';
+import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import {
   type BandKind,
   type BandRule,
@@ -21,6 +21,7 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
+import { hedgesInTheWay, nameHedges } from '../engines/rolling/hedgeInTheWay';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
 import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
@@ -41,25 +42,9 @@ const decideBandRoll = (
     return legsOfRoll(direction, strike, rows, underlying, selection, type, rule.shiftingPoints);
   });
 
-/** Whether as much is held there on the other side, as a hedge perhaps: then the order opens nothing. */
-const onlyCloses = ({ tradingSymbol, action, netQuantity }: OrderLeg, rows: readonly PositionsStoryRow[]) =>
-  rows.some(
-    (row) =>
-      row.tradingSymbol === tradingSymbol &&
-      closingLeg(row).action === action &&
-      Math.abs(row.netQuantity) >= Math.abs(netQuantity),
-  );
-
-/** What a roll leaves where that is no call and put that the rule could roll again, and why. */
-const lastLegs = (orders: readonly OrderLeg[], rows: readonly PositionsStoryRow[]) => {
-  const entries = orders.filter(({ isExit }) => !isExit);
-  const met = entries.filter((leg) => onlyCloses(leg, rows));
-  const closed = met.map((leg) => `${Math.abs(leg.netQuantity)} of your ${leg.tradingSymbol}`).join(', ');
-  const legs = orders.filter((leg) => !met.includes(leg));
-  if (closed) return { legs, why: `its roll closes ${closed}` };
-  const types = new Set(entries.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type));
-  return types.size === 1 ? { legs, why: 'it had one leg only' } : undefined;
-};
+/** Then the roll leaves no call and put that the rule could roll again: it ends. */
+const hasOneLeg = (orders: readonly OrderLeg[]): boolean =>
+  new Set(orders.map(({ tradingSymbol }) => readSymbol(tradingSymbol).type)).size === 1;
 
 const logContextOf = (rule: BandRule, ltp: number) => {
   const { upperBound, lowerBound, isSynth, nextInterval, shiftingPoints } = rule;
@@ -81,13 +66,7 @@ interface Break {
   price: number;
 }
 
-interface BandRoll {
-  orders: OrderLeg[];
-  /** Where the rule has ended with it. */
-  last: ReturnType<typeof lastLegs>;
-}
-
-const placeRoll = async (broken: Break, { orders, last }: BandRoll, page: TickPage): Promise<void> => {
+const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Promise<void> => {
   const { kind, rule, indexId, price } = broken;
   const { cache, primary } = page;
   const name = rollNameOf(kind, rule);
@@ -95,7 +74,8 @@ const placeRoll = async (broken: Break, { orders, last }: BandRoll, page: TickPa
   tellTraded(`${kind} rule`, orders);
   void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
   const ended = ordersEnded(page, name);
-  if (last) return tellEnded(cache, primary, broken, { ...last, orders: ended });
+  if (hasOneLeg(orders))
+    return tellEnded(cache, primary, broken, { why: 'it had one leg only', legs: orders, orders: ended });
   await ended;
   rearmRolledRules(cache, indexId, storyOf(cache, primary.id) ?? []);
   await endIfRefused({ kind, rule, indexId, orders, placedAt }, page);
@@ -112,18 +92,20 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
-  if (mustWait(page, name, closed) || isOverStrikeLimit(cache, name, direction, orders)) return;
+  const hedges = hedgesInTheWay(orders, rows);
+  nameHedges(page, name, hedges);
+  if (hedges.length > 0 || mustWait(page, name, closed)) return;
+  if (isOverStrikeLimit(cache, name, direction, orders)) return;
   // Another rule may have come to the same strike, with a band of its own.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
-  const last = lastLegs(orders, rows);
   changeBandRules(cache, kind, indexId, (rules) => {
     const its = rules.find(isIt);
     return rules.flatMap((each) => {
       if (each !== its) return each;
-      return last ? [] : { ...each, isApplied: true, appliedAction: direction };
+      return hasOneLeg(orders) ? [] : { ...each, isApplied: true, appliedAction: direction };
     });
   });
-  if (orders.length > 0) void placeRoll(broken, { orders, last }, page);
+  if (orders.length > 0) void placeRoll(broken, orders, page);
   else endIfNotSelected(broken, page);
 };
 

@@ -5,6 +5,7 @@ import type { Direction } from '../../../orderupdates';
 import { ROLLING_OPTIONS, type RollingRule } from '../../records';
 import { intervalOf, rollLegs } from '../heldPositions';
 import { brokenBound } from './bandRules';
+import { hedgesInTheWay } from './hedgeInTheWay';
 
 /** The open positions that a rule rolls, of every expiry. */
 export const positionsToRoll = (rule: RollingRule, rows: readonly PositionsStoryRow[]) =>
@@ -36,18 +37,62 @@ const netted = (exit: OrderLeg | undefined, entry: OrderLeg | undefined): OrderL
   return net === 0 ? [] : [{ ...larger, netQuantity: Math.abs(net) }];
 };
 
-export const rollingOrders = (
-  rule: RollingRule,
-  direction: Direction,
-  positions: readonly PositionsStoryRow[],
-): OrderLeg[] => {
-  const shift = (rule.shiftingPoints || intervalOf(rule.instrumentName)) * (direction === 'UP' ? 1 : -1);
-  const legs = positions.flatMap((row) => rollLegs(row, Number(row.strikePrice) + shift));
-  return [...new Set(legs.map(({ tradingSymbol }) => tradingSymbol))].flatMap((symbol) => {
+const summed = (legs: readonly OrderLeg[]): OrderLeg | undefined =>
+  legs[0] && { ...legs[0], netQuantity: legs.reduce((sum, leg) => sum + leg.netQuantity, 0) };
+
+const ordersOf = (legs: readonly OrderLeg[]): OrderLeg[] =>
+  [...new Set(legs.map(({ tradingSymbol }) => tradingSymbol))].flatMap((symbol) => {
     const ofOption = legs.filter(({ tradingSymbol }) => tradingSymbol === symbol);
     return netted(
-      ofOption.find(({ isExit }) => isExit),
-      ofOption.find(({ isExit }) => !isExit),
+      summed(ofOption.filter(({ isExit }) => isExit)),
+      summed(ofOption.filter(({ isExit }) => !isExit)),
     );
   });
+
+/** The parts of a position, by how many rolls they are behind the rule. Another may have been rolled onto one that waits. */
+const partsOf = (row: PositionsStoryRow, { waiting = [] }: RollingRule) => {
+  let rest = Math.abs(row.netQuantity);
+  const behind = waiting
+    .filter(({ tradingSymbol }) => tradingSymbol === row.tradingSymbol)
+    .map((part) => {
+      const quantity = Math.min(part.quantity, rest);
+      rest -= quantity;
+      return { row, quantity, rolls: part.rolls };
+    });
+  return [...behind, { row, quantity: rest, rolls: 0 }];
+};
+
+/**
+ * What a rule orders when the price has left its band, or a hedge the way of what waits, and the rule after that. A
+ * position that waits catches up with the others, also where they have been rolled on or back meanwhile.
+ */
+export const decideRolling = (
+  rule: RollingRule,
+  direction: Direction | undefined,
+  rows: readonly PositionsStoryRow[],
+) => {
+  const positions = positionsToRoll(rule, rows);
+  // A rule for both sides takes the hedge along.
+  const staying = rows.filter((row) => !positions.includes(row));
+  const shift = rule.shiftingPoints || intervalOf(rule.instrumentName);
+  const due = direction ? (direction === 'UP' ? 1 : -1) : 0;
+  const moves = positions
+    .flatMap((row) => partsOf(row, rule))
+    .map((part) => ({ ...part, rolls: part.rolls + due }))
+    .filter(({ quantity, rolls }) => quantity > 0 && rolls !== 0)
+    .map((part) => {
+      const legs = rollLegs(part.row, Number(part.row.strikePrice) + part.rolls * shift, part.quantity);
+      return { ...part, legs, hedges: hedgesInTheWay(legs, staying) };
+    });
+  const waiting = moves
+    .filter(({ hedges }) => hedges.length > 0)
+    .map(({ row: { tradingSymbol }, quantity, rolls }) => ({ tradingSymbol, quantity, rolls }));
+  return {
+    orders: ordersOf(moves.flatMap(({ hedges, legs }) => (hedges.length > 0 ? [] : legs))),
+    hedges: moves.flatMap(({ hedges }) => hedges),
+    next: {
+      ...(direction ? movedRule(rule, direction) : rule),
+      waiting: waiting.length > 0 ? waiting : undefined,
+    },
+  };
 };

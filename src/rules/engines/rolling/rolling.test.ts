@@ -19,7 +19,7 @@ import type { PriceCheckRule, RollingRule, RollingRuleRow } from '../../records'
 import { storedRollingRules, storedStraddleRules } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook, settle } from '../../testing/managedBook';
 import { writeSpotLevel } from '../spotWise';
-import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
+import { decideRolling, movedRule } from './decideRolling';
 import { goOnNamingLegs } from './endedBandRules';
 import { keepBandRules } from './keepBandRules';
 import { endRulesCutOff } from './refusedBandRolls';
@@ -172,41 +172,51 @@ it.each([strangle, forAll])('names no leg of an ended rule that another one stil
   );
 });
 
-const rollOntoHedge = async (row: RollingRuleRow, hedges: Record<string, number>) => {
-  vi.mocked(enqueueSnackbar).mockClear();
-  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
-  goOnNamingLegs(book.cache);
-  const sell = fillAll({ ...hedges });
-  sell(...(row === straddle ? ['CE 24000', 'PE 24000'] : ['CE 24200', 'PE 23800']));
-  addRollingRule(row, place());
-  book.tick(NIFTY, 24_101);
-  await settle();
-  return sell;
-};
+const inTheWay = (...options: string[]) =>
+  `does not roll onto your ${options.map((option) => `NIFTY 29DEC2026 ${option}`).join(', ')}: it would close`;
 
-it.each<[string, RollingRuleRow, hedges: Record<string, number>, left: string]>([
-  ['a call', straddle, { 'CE 24050': 65 }, 'PE 24050'],
-  ['more puts than it has sold', straddle, { 'PE 24050': 130 }, 'CE 24050'],
-  ['both', straddle, { 'CE 24050': 65, 'PE 24050': 65 }, ''],
-  ['more calls than a strangle has sold', strangle, { 'CE 24250': 130 }, 'PE 23850'],
-])('a rule that rolls onto his hedge, %s, ends and names what it leaves', async (_, row, hedges, left) => {
-  const sell = await rollOntoHedge(row, hedges);
-  const named = left && ` No rule watches NIFTY 29DEC2026 ${left} now.`;
-  expect(board.standing || vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toMatch(
-    new RegExp(`its roll closes .* of your .*, and the rule has ended.${named}$`),
-  );
-  // Sold again by hand, the hedge wakes no rule.
-  sell(...Object.keys(hedges));
-  expect(book.lines()).toEqual([]);
+it.each<[string, RollingRuleRow, hedges: Record<string, number>]>([
+  ['a call', straddle, { 'CE 24050': 65 }],
+  ['more puts than it has sold', straddle, { 'PE 24050': 130 }],
+  ['both', straddle, { 'CE 24050': 65, 'PE 24050': 65 }],
+  ['more calls than a strangle has sold', strangle, { 'CE 24250': 130 }],
+])('a rule waits while a hedge is in its way, %s, and says so', async (_, row, hedges) => {
+  const legs = row === straddle ? straddleAt(24_000) : [held('CE 24200', -65), held('PE 23800', -65)];
+  const hedged = [...legs, ...Object.entries(hedges).map(([option, size]) => held(option, size))];
+  const move = (price: number) => {
+    book.tick(NIFTY, price);
+    return vi.advanceTimersByTimeAsync(1000);
+  };
+  book.hold(...hedged);
+  addRollingRule(row, place());
+  for (const price of [24_101, 24_102, 24_103]) await move(price);
+  expect([book.sent, book.lines().length]).toEqual([[], 1]);
+  expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));
+  for (const price of [24_099, 24_098, 24_097, 24_096, 24_095, 24_094]) await move(price);
+  expect(board.standing).toBe('');
+  await move(24_101);
+  expect(board.standing).toContain(inTheWay(...Object.keys(hedges)));
+  book.hold(...legs);
+  await move(24_101);
+  expect([book.sent.length, board.standing]).toEqual([1, '']);
 });
 
-it('goes on with a rule whose new leg is larger than the hedge there', async () => {
-  await rollOntoHedge(straddle, { 'CE 24050': 30 });
+it('rolls onto a hedge that is smaller than the leg', async () => {
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  fillAll({ 'CE 24050': 30 })('CE 24000', 'PE 24000');
+  addRollingRule(straddle, place());
+  book.tick(NIFTY, 24_101);
+  await settle();
   expect([book.lines(), board.standing]).toEqual([[expect.stringContaining('24050-NIFTY')], '']);
 });
 
 it('names the legs of an ended rule on the next page as well, until they are closed', async () => {
-  await rollOntoHedge(straddle, { 'CE 24050': 65 });
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  goOnNamingLegs(book.cache);
+  fillAll()('PE 24000');
+  addRollingRule(straddle, place());
+  book.tick(NIFTY, 24_101);
+  await settle();
   const story = book.cache.getQueryData(positionsStoryKey(1))!;
   dispatchEvent(new Event('pagehide'));
   book.hold();
@@ -423,7 +433,44 @@ it.each([
   ],
 ] as const)('rolls up %s', (_, values, rows, orders) => {
   const rule = ruleOf(values);
-  expect(rollingOrders(rule, 'UP', positionsToRoll(rule, rows)).map(legText).join(', ')).toBe(orders);
+  expect(decideRolling(rule, 'UP', rows).orders.map(legText).join(', ')).toBe(orders);
+});
+
+it('holds only that option back from a hedge, and lets it catch up with the others', async () => {
+  const legs: Record<string, number> = { 'CE 24050': 65 };
+  fillAll(legs)('CE 23950', 'CE 24000', 'PE 24000');
+  addRollingRule(forAll, place());
+  const move = async (price: number) => {
+    writeQuote(book.cache, NIFTY, price);
+    followRollingRules(book.page);
+    await vi.advanceTimersByTimeAsync(1000);
+    return book.sent.splice(0);
+  };
+  expect(await move(24_101)).toEqual([
+    'roll: exit BUY 65 CE 23950, SELL 65 CE 24000, exit BUY 65 PE 24000, SELL 65 PE 24050',
+  ]);
+  expect(await move(24_101)).toEqual([]);
+  expect(board.standing).toContain(`Rolling NIFTY All Sell ${inTheWay('CE 24050')}`);
+  // Back in step with the one that has joined it, and behind again.
+  expect(await move(24_049)).toEqual([
+    'roll: exit BUY 65 CE 24000, SELL 65 CE 23950, exit BUY 65 PE 24050, SELL 65 PE 24000',
+  ]);
+  expect(board.standing).toBe('');
+  await move(24_101);
+  expect(getStoredValue(storedRollingRules(NIFTY))?.[0]?.waiting).toHaveLength(1);
+  legs['CE 24050'] = 0;
+  expect(await move(24_101)).toEqual([]);
+  keep(...Object.entries(legs).map(([option, size]) => held(option, size)));
+  expect(await move(24_101)).toEqual(['roll: exit BUY 65 CE 24000, SELL 65 CE 24050']);
+  expect([await move(24_101), board.standing]).toEqual([[], '']);
+});
+
+it('rolls what a hedge has held back over it, once the others have gone as far', () => {
+  const waiting = [{ tradingSymbol: held('CE 24000', 0).tradingSymbol, quantity: 65, rolls: 1 }];
+  const rows = [held('CE 24000', -130), held('CE 24050', 65)];
+  const { orders, next } = decideRolling(ruleOf({ waiting }), 'UP', rows);
+  expect(orders.map(legText)).toEqual(['exit BUY 65 CE 24000', 'SELL 65 CE 24100']);
+  expect(next.waiting).toEqual(waiting);
 });
 
 it('lays the bands of "S 1/2" round the ATM strike, and moves them round the broken bound', () => {

@@ -10,7 +10,8 @@ import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
 import { breakOf } from './bandRules';
-import { movedRule, positionsToRoll, rollingOrders } from './decideRolling';
+import { decideRolling, positionsToRoll } from './decideRolling';
+import { nameHedges } from './hedgeInTheWay';
 import { changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
 
 const BETWEEN_PASSES = 1000;
@@ -21,18 +22,20 @@ const followRule = (rule: RollingRule, indexId: InstrumentId, page: TickPage): v
   const price = rule.isSynth
     ? cache.getQueryData(atmValuesKey)?.[underlying]?.syntheticFuturesPrice
     : readQuote(cache, indexId);
+  const rows = storyOf(cache, primary.id);
+  if (!price || !rows) return;
   const direction = breakOf(rule, price);
   const name = `Rolling ${underlying} ${derivativeType} ${rule.transType}`;
-  const isRefused = isRefusedAt(cache, name, direction);
-  const rows = storyOf(cache, primary.id);
-  if (!direction || isRefused || !rows) return;
-  const positions = positionsToRoll(rule, rows);
-  if (mustWait(page, name, positions)) return;
-  const orders = rollingOrders(rule, direction, positions);
-  if (isOverStrikeLimit(cache, name, direction, orders)) return;
+  const { orders, hedges, next } = decideRolling(rule, direction, rows);
+  nameHedges(page, name, hedges);
+  // Where nothing is due, the rule stays as it is.
+  const level = JSON.stringify(next) === JSON.stringify(rule) ? undefined : (direction ?? 'waiting');
+  const isRefused = isRefusedAt(cache, name, level);
+  if (!level || isRefused || mustWait(page, name, positionsToRoll(rule, rows))) return;
+  if (isOverStrikeLimit(cache, name, level, orders)) return;
 
   changeRollingRules(cache, indexId, (rules) =>
-    rules.map((each) => (hasSameScope(each, rule) ? movedRule(rule, direction) : each)),
+    rules.map((each) => (hasSameScope(each, rule) ? next : each)),
   );
   cache.setQueryData(isUpdatedRollingKey, true);
   if (orders.length === 0) return;
