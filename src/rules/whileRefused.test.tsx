@@ -34,6 +34,15 @@ playMoments({
     },
     leaves: [{}, { [NEXT]: -HELD }],
   },
+  'of what he sells, and the primary alone refuses, whoever holds it is named': {
+    happens: async (play) => {
+      play.fail(PRIMARY, { kind: 'refuse', on: /POST .*orders/ });
+      play.act((page) => page.sell(symbolOf(NEXT), LOT));
+      await pass(10_000);
+      expect(play.names(FAMILY, NEXT), 'no stop loss watches it').toBe(true);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD, [NEXT]: -1 }],
+  },
   'what he closes himself once he can is a part of what the stop loss owes, and nobody is named as open': {
     happens: async (play) => {
       const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
@@ -649,7 +658,7 @@ scene(
     play.act((page) => page.exitAll());
     await pass(14_000);
     expect(play.names(PRIMARY, CE)).toBe(true);
-    expect(play.standing().filter((text) => text.startsWith('Nothing is open'))).toEqual([]);
+    expect(play.standing().filter((text) => text.includes('scheduled exits have ended'))).toEqual([]);
     end();
   },
 );

@@ -17,7 +17,6 @@ import { tellOfOption } from '../placement/tell/optionNotice';
 import { sideOrdersOf } from '../placement/underway/accountOrders';
 import { figuresOf } from '../placement/underway/exitedOption';
 import { quantityOrderedSince } from '../placement/underway/ordersOnTheirWay';
-import { nameHeldAlone } from '../placement/watch/heldAlone';
 import { mayHoldUnseen } from '../placement/watch/mayHoldUnseen';
 import type { FlowResult, OrderExecutor, OrderLeg } from '../records';
 import { type FlowPage, isOnPaper, OrderRun, type Unsent } from './runExecutors';
@@ -262,8 +261,6 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   // By now each account has given up what it cannot pair.
   void nameUnheld(roll, unheldBy);
   await Promise.all(rolls);
-  for (const { isExit, tradingSymbol } of roll.sold)
-    if (!isExit) void nameHeldAlone(roll.cache, tradingSymbol);
 };
 
 /** A paper order starts when its executor is made. */

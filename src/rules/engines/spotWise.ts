@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import type { OrderLeg } from '../../execution';
-import { type ActingLevel, isActing, isLeaving, nameHeldAlone } from '../../execution/page';
+import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
 import { type AtmValues, atmValuesKey } from '../../marketdata';
 import {
   findNearestMultiple,
@@ -135,9 +135,7 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
   };
   if (orders.some(({ isExit }) => isExit)) {
     const acting = actingSpotLevel(cache, { entry });
-    const placed = exitByStoredLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);
-    const opened = orders.find(({ isExit }) => !isExit);
-    if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
+    void exitByStoredLevel(cache, { name: level, level: { at: 'spot', entry } }, acting, place);
   } else {
     writeSpotLevel(cache, instrumentId, null);
     void place();

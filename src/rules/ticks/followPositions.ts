@@ -1,14 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { closeSnackbar, enqueueSnackbar } from 'notistack';
 import type { FlowResult, OrderLeg } from '../../execution';
-import {
-  type ActingLevel,
-  isActing,
-  type LegsInput,
-  nameHeldAlone,
-  openedLater,
-  sideOrdersOf,
-} from '../../execution/page';
+import { type ActingLevel, isActing, type LegsInput, openedLater, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import { quoteKey } from '../../marketdata';
 import {
@@ -163,10 +156,8 @@ const exitFunction = (
     void place();
   } else {
     const name = levelName(kind, row);
-    const placed = exitByStoredLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
+    void exitByStoredLevel(cache, { name, level }, actingPositionLevel(cache, level), place);
     storeTrailed(cache, level);
-    const opened = decision.orders.find(({ isExit }) => !isExit);
-    if (opened) void placed.then(() => nameHeldAlone(cache, opened.tradingSymbol));
   }
   enqueueSnackbar(`${LEVEL_WORDS[kind]} triggered for ${row.tradingSymbol}`, {
     variant: 'success',

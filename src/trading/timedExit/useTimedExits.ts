@@ -129,7 +129,8 @@ export const useTimedExits = () => {
     schedule,
     dropAll: () => {
       closeSnackbar(ENDED_BY_RELOAD);
-      if (scheduled) enqueueSnackbar(`Nothing is open: scheduled exits have ended: ${scheduled}`, lasting);
+      const notice = `The primary account holds nothing: scheduled exits have ended: ${scheduled}`;
+      if (scheduled) enqueueSnackbar(notice, lasting);
       keep({});
     },
     isOff: (percentage: Percentage) => (percentage === 100 ? afterWhole : afterAny).isOff,

@@ -12,6 +12,7 @@ import { notifyThrottled } from '../tell/notifyThrottled';
 import { type ListedOrder, openOrdersOf, readAccountBooks, sideOrdersOf } from '../underway/accountOrders';
 import { openedSince, quantityOrderedSince } from '../underway/ordersOnTheirWay';
 import type { CountedOrder } from '../underway/trackedOrder';
+import { nameHeldAlone } from '../watch/heldAlone';
 import { mayHoldUnseen } from '../watch/mayHoldUnseen';
 import {
   awaitEntry,
@@ -317,6 +318,8 @@ export const executorsOf = (
     if (exit.awaitsCopy) void awaitPart(sideFor(ticket, exit), copyMade(ticket, market));
     void watchExit(ticket, exit);
   }
+  const { queryClient: cache, isExit, isSingleOrder, isThirdPartyOrder, tradingSymbol } = ticket;
+  if (!isExit && !isSingleOrder && !isThirdPartyOrder) void nameHeldAlone(cache, tradingSymbol);
   noteMissedExit(ticket, decision, market);
   noteMissedSale(ticket, decision, market);
   return executors;

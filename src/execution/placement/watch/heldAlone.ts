@@ -32,14 +32,15 @@ const holdersOf = (market: OrderSnapshot, tradingSymbol: TradingSymbol): BrokerA
 const watchedOn = perPage(() => new Set<TradingSymbol>());
 
 /**
- * To be called when the orders of a move are answered. Where the primary alone has refused its own, names the accounts that
- * hold the new option without it, for as long as they do.
+ * To be called once the orders that are to open an option count as on their way. Where the primary alone refuses its own, names
+ * the accounts that hold the option without it, for as long as they do.
  */
 export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSymbol): Promise<void> => {
   const watched = watchedOn(cache);
   const { isPaperMode, settings } = takeSnapshot(cache);
   if (isPaperMode || setting(settings, 'disable_primary') || watched.has(tradingSymbol)) return;
   watched.add(tradingSymbol);
+  noteChange(cache);
   const told = new Map<number, () => void>();
   for (;;) {
     const market = takeSnapshot(cache);
@@ -55,8 +56,7 @@ export const nameHeldAlone = async (cache: QueryClient, tradingSymbol: TradingSy
         takeBack();
         told.delete(id);
       }
-    if (holders.length === 0 && !isUndecided) break;
-    noteChange(cache);
+    if (isHeld || (holders.length === 0 && !isUndecided)) break;
     await pause(LOOK_AGAIN_MS);
   }
   watched.delete(tradingSymbol);
