@@ -1,7 +1,7 @@
 import type { TradingSymbol } from '../model';
 import { ledgerPart } from '../model/storage/storedKey';
 import type { KeptSides, MissedExit, OrderLeft } from './placement/underway/accountOrders';
-import type { ExitedOption, Orphans } from './placement/underway/exitedOption';
+import type { LeftOpen, Orphans } from './placement/underway/exitedOption';
 import type { KeptExits } from './placement/underway/owedExits';
 
 type ByAccount<Value> = (readonly [accountId: number, value: Value])[];
@@ -15,8 +15,8 @@ export const keptExits = ledgerPart<KeptExits>('exits', { outlivesNight: true })
 /** What is owed on paper waits for the next page that trades on paper. */
 export const keptPaperExits = ledgerPart<KeptExits>('paperExits', { outlivesNight: true });
 /** What was named as open. */
-export const keptOpen = ledgerPart<ExitedOption[]>('open');
-export const keptPaperOpen = ledgerPart<ExitedOption[]>('paperOpen');
+export const keptOpen = ledgerPart<LeftOpen[]>('open');
+export const keptPaperOpen = ledgerPart<LeftOpen[]>('paperOpen');
 /** With the positions that were open: those that are closed by now may leave more of them. */
 export const keptOrphans = ledgerPart<{
   orphans: Orphans[];

@@ -115,19 +115,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
-  'or until he exits it anew, though that waits for its price': {
+  'or until he exits as much of it anew': {
     settings: AT_LIMIT,
     happens: async (play) => {
-      await restExit(play, HELD);
+      await restExit(play);
       await pass(15_000);
       await takeBackExit(play);
-      expect(play.names(PRIMARY, CE)).toBe(true);
-      play.rest(PRIMARY);
-      play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
-      await pass(1000);
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(6000);
       expect(play.standing()).toEqual([]);
     },
-    leaves: [{ [CE]: -HELD }, {}],
+    leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
   },
   'so it is where the program gives up an order that it has moved often enough': {
     settings: { open_order_type: 'Market Limit', market_limit_modify_count: 1 },

@@ -168,7 +168,8 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
       exit.kept.add(debt.ofPrimary);
       exit.isTakenBack = how === 'kept';
     }
-    if (how === 'left' && account && !isCovered(cache, debt)) nameLeftOpen(cache, namedAs(account), debt);
+    if (how === 'left' && account && !isCovered(cache, debt))
+      nameLeftOpen(cache, namedAs(account), { ...debt, units: claim.left.owed });
   }
   noteChange(cache);
   claim.ended(how);

@@ -2,12 +2,12 @@ import { enqueueSnackbar } from 'notistack';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
 import { isPricedByTrader } from '../ticket';
-import { decideOrders, type Remark } from './decide/decideOrders';
+import { decideOrders, type OrderDecision, type OrderSlice, type Remark } from './decide/decideOrders';
 import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
 import { logExits } from './tell/exitLog';
 import { notifyThrottled } from './tell/notifyThrottled';
-import type { ExitedOption } from './underway/exitedOption';
+import type { LeftOpen } from './underway/exitedOption';
 import { noteDebts, noteOwedAgain } from './underway/noteDebts';
 import { countTriggeredStops } from './underway/triggeredStops';
 import { stopNaming } from './watch/watchExit';
@@ -17,6 +17,13 @@ const countStops = (ticket: OrderTicket, { primary, isPaperMode }: OrderSnapshot
   const { queryClient: cache, tradingSymbol, orderSide: side, isExit } = ticket;
   if (isExit && primary && !isPaperMode && !isPricedByTrader(ticket))
     countTriggeredStops({ cache, accountId: primary.id, tradingSymbol, side });
+};
+
+const isOrderedAnew = (open: LeftOpen, { slices }: OrderDecision): boolean => {
+  const isMeant = ({ account, tradingSymbol }: OrderSlice) =>
+    account.id === open.accountId && tradingSymbol === open.tradingSymbol;
+  const units = slices.filter(isMeant).reduce((sum, { quantity }) => sum + quantity, 0);
+  return units > 0 && units >= open.units;
 };
 
 const tell = (remark: Remark): void => {
@@ -40,10 +47,8 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   countStops(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
-  const isOrdered = ({ accountId, tradingSymbol }: ExitedOption) =>
-    decision.slices.some((slice) => slice.account.id === accountId && slice.tradingSymbol === tradingSymbol);
   // What a rule opens beside it tells nothing of the trader.
-  if (!ticket.rule) stopNaming(ticket.queryClient, isOrdered);
+  if (!ticket.rule) stopNaming(ticket.queryClient, (open) => isOrderedAnew(open, decision));
   logExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);

@@ -12,6 +12,12 @@ export interface ExitedOption {
   side: Side;
 }
 
+/** One that an exit has left open. */
+export interface LeftOpen extends ExitedOption {
+  /** How much of it that was to close. */
+  units: number;
+}
+
 /** Orders that wait at the broker, with nothing left to close. */
 export interface Orphans extends ExitedOption {
   /** When the position was closed, in milliseconds since 1970. */

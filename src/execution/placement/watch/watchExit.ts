@@ -19,7 +19,14 @@ import {
   readOpenOrders,
   readPositionsAnew,
 } from '../underway/accountOrders';
-import { type ExitedOption, entriesOf, exitsOf, figuresOf, openedLater } from '../underway/exitedOption';
+import {
+  type ExitedOption,
+  entriesOf,
+  exitsOf,
+  figuresOf,
+  type LeftOpen,
+  openedLater,
+} from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import { isInsistedOn, isOwedAt } from '../underway/owedExits';
 import type { SideOrders } from '../underway/sideOrders';
@@ -257,7 +264,7 @@ const openText = (options: string): string => `${options} may still be open. Che
 const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
 
 /** What is named as open: the next page names it as well. */
-const namedOn = perPage(() => new Set<ExitedOption>());
+const namedOn = perPage(() => new Set<LeftOpen>());
 
 /** A new page is told by its first story how much is open. */
 const pauseOrStory = async (option: Option, patience: number): Promise<void> => {
@@ -271,9 +278,14 @@ const pauseOrStory = async (option: Option, patience: number): Promise<void> => 
  * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
  * asked until they tell.
  */
-const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: Closing): Promise<void> => {
+const nameUntilClosed = async (
+  option: Option,
+  account: BrokerAccount,
+  closing: Closing,
+  units = netOf(option),
+): Promise<void> => {
   const { cache, accountId, tradingSymbol, side } = option;
-  const named = { accountId, tradingSymbol, side };
+  const named = { accountId, tradingSymbol, side, units };
   namedOn(cache).add(named);
   noteChange(cache);
   closing.say?.(undefined);
@@ -301,8 +313,8 @@ const nameUntilClosed = async (option: Option, account: BrokerAccount, closing: 
   noteChange(cache);
 };
 
-/** He knows that it is open: he orders it again, or guards it. */
-export const stopNaming = (cache: QueryClient, isMeant: (open: ExitedOption) => boolean): void => {
+/** He knows that they are open: he orders as much anew, or guards them. */
+export const stopNaming = (cache: QueryClient, isMeant: (open: LeftOpen) => boolean): void => {
   for (const open of [...namedOn(cache)].filter(isMeant)) {
     const closing = closingOf(exitsOf(cache, open));
     closing.say?.(undefined);
@@ -320,17 +332,17 @@ export const leaveOpen = (cache: QueryClient, option: ExitedOption): void => {
 export const nameLeftOpen = (
   cache: QueryClient,
   account: BrokerAccount,
-  { tradingSymbol, side }: Omit<ExitedOption, 'accountId'>,
+  { tradingSymbol, side, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
 ): void => {
   const option = { cache, accountId: account.id, tradingSymbol, side };
-  void nameUntilClosed(option, account, closingOf(exitsOf(cache, option)));
+  void nameUntilClosed(option, account, closingOf(exitsOf(cache, option)), units);
 };
 
 /** What the last page has named as open may still be so. What is open on paper has a part of the ledger to itself. */
 export const nameStillOpen = (
   cache: QueryClient,
   accounts: readonly BrokerAccount[],
-  part: LedgerPart<ExitedOption[]>,
+  part: LedgerPart<LeftOpen[]>,
 ): void => {
   for (const open of openLedger(cache, part, () => [...namedOn(cache)]) ?? []) {
     const account = accounts.find(({ id }) => id === open.accountId);
