@@ -73,6 +73,9 @@ export const drawCourse = (seed: number) => {
 };
 export type Course = ReturnType<typeof drawCourse>;
 
+/** Even on a slow day the page has heard by then that an exit was cut short. What he closes before that comes on top of it. */
+const HEARD_AFTER_MS = 3200;
+
 /**
  * One lot of each exit fills and the rest is cancelled, and positions show it half a minute later. He closes a part while the
  * primary still owes more than that.
@@ -85,7 +88,7 @@ export const drawCutShort = (
   if (name !== 'closes a part' || !dice.chance(0.4)) return undefined;
   const until = at + dice.between(12, 30) * 1000;
   return {
-    at: Math.min(at, 5000),
+    at: Math.min(Math.max(at, HEARD_AFTER_MS), 5000),
     part: dice.pick([1, 0.5] as const),
     troubles: troubles
       .with(0, { options: [CE], way: 'cuts short', until })
