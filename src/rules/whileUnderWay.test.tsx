@@ -789,6 +789,18 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'a stop loss for a half that the first price of the morning passes closes no more than that': {
+    happens: async (play) => {
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(15_000);
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(3000);
+      play.sleepUntil('2026-08-11T09:20');
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD / 4 }, { [CE]: -HELD / 4 }],
+  },
   'where the page was left open over night, no trade of the day before passes for the payment of an exit': {
     accounts: [{ brokerName: 'xts' }],
     weather: 'slow',

@@ -17,7 +17,7 @@ import { paperAccount } from '../placement/decide/decideOrders';
 import { isAnyPaperOrderTried, isPaperBookShown } from '../placement/send/paperOrder';
 import { logDebt } from '../placement/tell/exitLog';
 import { createOptionNotice } from '../placement/tell/optionNotice';
-import { readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
+import { ordersOf, readPositionsAnew, sideOrdersOf } from '../placement/underway/accountOrders';
 import { type ExitedOption, figuresOf } from '../placement/underway/exitedOption';
 import { UNANSWERED_READ_AFTER } from '../placement/underway/handover';
 import { noteChange, noteExit } from '../placement/underway/ledger';
@@ -300,7 +300,9 @@ export const claimDebt = (
   noteExit(cache);
   return new Promise((ended) => {
     const left = leftToPay(cache, debt);
-    const terms = { begunAt: performance.now(), day: utcDay(), left, wait: nextPause() };
+    // On a page that was open over night they may be yesterday's.
+    const { day } = ordersOf(cache, debt.accountId);
+    const terms = { begunAt: performance.now(), day, left, wait: nextPause() };
     claimsOn(cache).open.add({ ...terms, exit, debt, wishes, ended });
     void lookAtAll(cache);
   });
