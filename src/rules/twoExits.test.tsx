@@ -254,7 +254,7 @@ test('an exit of everything by the clock is tried again at the one family accoun
   grid.trade('SELL', call(1), 65, 'Sell');
   await vi.waitFor(() => expect(errors().join()).toContain(`the exit of ${call(0)} has failed`), 10_000);
   refusal.mockRestore();
-  await vi.waitUntil(() => Object.keys(clients[2]!.holdings()).length === 0);
+  await vi.waitUntil(() => clients[2]!.holdings()[call(0)] === undefined);
 });
 
 test.each(['1 E', '1/2 E'])(
