@@ -315,8 +315,7 @@ const decideAccount = (
   if (isTooLarge(all, sizes.sliceSize))
     return { slices: [], toWatch: [], remarks: [...remarks, noteTooLarge(ticket, account, all)] };
   const isPlanned = ({ after }: ExitPart) => after !== 'reading' && after !== 'primary';
-  const { covered = 0, caughtUp = 0 } = plan;
-  const planned = atPrimary && Math.max(0, unitsOf(plan.parts.filter(isPlanned)) + covered - caughtUp);
+  const planned = atPrimary && Math.max(0, unitsOf(plan.parts.filter(isPlanned)) + (plan.owesBeside ?? 0));
   const keeps = plan.parts[0]?.keeps;
   const nothing = { slices: [], remarks, planned, keeps, toWatch: toWatch(account, tradingSymbol, plan) };
   if (plan.parts.length === 0) {

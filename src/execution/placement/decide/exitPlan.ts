@@ -39,10 +39,11 @@ export interface ExitPart {
 /** What one account gets of an exit, and when. */
 export interface ExitPlan {
   parts: ExitPart[];
-  /** What exits that are leaving already close of its share, in units: should they fail, it owes that all the same. */
-  covered?: number;
-  /** What it closes of the share that earlier exits owe already. */
-  caughtUp?: number;
+  /**
+   * In units, what it owes beside them: what exits close of its share that are leaving already, should they fail. Less what
+   * earlier exits owe already.
+   */
+  owesBeside?: number;
   /** What the account is meant to hold of the option afterwards. Without it there is nothing to watch. */
   aim?: 'flat' | 'rest';
   /** Its books have to be read to know: the exit asked for more than the story shows, or there is no story. */
@@ -95,59 +96,24 @@ const standingOf = (
 const leftToClose = ({ held, entering, leaving, resting, stops }: Standing): number =>
   Math.max(0, held + entering - leaving - (resting - stops));
 
-/** What an exit does at the primary, for the accounts that follow it. */
+/** What an exit does at the primary, for the accounts that follow it. In units. */
 export interface ExitOfPrimary {
   /**
    * The primary holds none of the option afterwards, so that no later exit will close what rounding has left at the
    * family. A primary that takes no orders tells nothing of that.
    */
   isLast: boolean;
-  /** In units, what its own cut leaves of the exit: for an account whose positions have never been read. */
+  /** What its own cut leaves of the exit: for an account whose positions have never been read. */
   quantity: number;
-  /** What it holds afterwards, should its exits that rest never fill; nothing where that is not known. */
-  keeps?: number;
-  /** It held some of the option until now: then the last exit leaves nothing of it to the family either. */
-  hasHeld: boolean;
   /** What it has ordered to close the option waits at its broker, and may never fill. */
-  isResting: boolean;
+  isResting?: boolean;
+  /** What the family keeps its share of. Absent where nobody knows that, or the family alone has held the option. */
+  rest?: number;
   /** An exit has failed there that others may have carried out: no copy takes them below their share of what it keeps. */
-  isBehind?: boolean;
+  keeps?: number;
 }
 
-export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
-  const { isSingleOrder, isThirdPartyOrder, orderQuantity, exitId } = ticket;
-  // A single order does not concern the primary, and a copy follows what the primary has done already.
-  if (isSingleOrder) return { isLast: false, quantity: orderQuantity, hasHeld: false, isResting: false };
-  const standing = market.primary && standingOf(ticket, market, market.primary.id, ticket.tradingSymbol);
-  const left = standing && leftToClose(standing);
-  const surelyLeft = standing && leftToClose({ ...standing, resting: 0, stops: 0 });
-  const isUnknown = surelyLeft === undefined || setting(market.settings, 'disable_primary');
-  const { resting = 0, stops = 0, leaving = 0 } = standing ?? {};
-  const unwanted = leaving && market.unwanted(market.primary!.id, ticket.tradingSymbol);
-  const isBehind =
-    !isUnknown &&
-    (ticket.isLate === true ||
-      unwanted > 0 ||
-      market.hasExitFailed(market.primary!.id, ticket.tradingSymbol, ticket.orderSide));
-  const closes = isThirdPartyOrder ? 0 : orderQuantity;
-  const outside =
-    leaving && market.outsideOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
-  const traded = leaving && market.tradedOnItsWay(market.primary!.id, ticket.tradingSymbol, ticket.orderSide);
-  // What has failed there and is leaving again may fail once more: the larger of the two may be all that is closed.
-  const again = isThirdPartyOrder ? leaving - outside : Math.min(leaving - traded, closes);
-  // But what a level closes comes on top of what is owed there.
-  const owed = isBehind && exitId ? market.owed(market.primary!.id, ticket.tradingSymbol) : 0;
-  const doubtful = owed > 0 ? leaving - Math.max(outside, owed) : Math.max(unwanted, again);
-  return {
-    keeps: isUnknown ? undefined : Math.max(0, surelyLeft + (isBehind ? doubtful : 0) - closes),
-    hasHeld: isThirdPartyOrder || !standing || standing.held + standing.entering > 0,
-    isResting: !isUnknown && (isPricedByTrader(ticket) || resting > stops),
-    isBehind,
-    isLast: isLastExit(ticket, market, left),
-    quantity: isThirdPartyOrder ? orderQuantity : Math.min(orderQuantity, left ?? orderQuantity),
-  };
-};
-
+/** Each line takes for granted that none above it applies. */
 const isLastExit = (
   { isWhole = false, isThirdPartyOrder, orderQuantity }: OrderTicket,
   market: OrderSnapshot,
@@ -157,6 +123,51 @@ const isLastExit = (
   if (isThirdPartyOrder) return isWhole || left === 0;
   if (setting(market.settings, 'disable_primary')) return isWhole || (left > 0 && left <= orderQuantity);
   return left <= orderQuantity;
+};
+
+/**
+ * What is closed at a primary where an exit has failed: what is leaving there may make up for that, or fail as well. Each line
+ * takes for granted that none above it applies.
+ */
+const surelyClosed = (ticket: OrderTicket, market: OrderSnapshot, leaving: number, asked: number): number => {
+  const { tradingSymbol, orderSide, exitId, isThirdPartyOrder } = ticket;
+  const id = market.primary?.id ?? 0;
+  const owed = exitId ? market.owed(id, tradingSymbol) : 0;
+  const outside = market.outsideOnItsWay(id, tradingSymbol, orderSide);
+  const traded = market.tradedOnItsWay(id, tradingSymbol, orderSide);
+  const wanted = leaving - market.unwanted(id, tradingSymbol);
+  // What a level closes comes on top of what is owed.
+  if (owed > 0) return Math.max(owed, outside) + asked;
+  if (isThirdPartyOrder) return outside;
+  // He may exit himself what a stop loss is sent again for: then the larger of the two is all.
+  return Math.min(Math.max(leaving, traded + asked), wanted + asked);
+};
+
+export const exitOfPrimary = (ticket: OrderTicket, market: OrderSnapshot): ExitOfPrimary => {
+  const { isSingleOrder, isThirdPartyOrder: isCopy, orderQuantity, tradingSymbol, orderSide } = ticket;
+  // A single order does not concern the primary, and a copy follows what the primary has done already.
+  if (isSingleOrder) return { isLast: false, quantity: orderQuantity };
+  const id = market.primary?.id ?? 0;
+  const standing = standingOf(ticket, market, id, tradingSymbol);
+  const left = standing && leftToClose(standing);
+  const isLast = isLastExit(ticket, market, left);
+  const quantity = isCopy ? orderQuantity : (left ?? orderQuantity);
+  const held = standing ? standing.held + standing.entering : Infinity;
+  const hasHeld = isCopy || held > 0;
+  // The last exit leaves nothing, also where nobody knows what the primary keeps.
+  const rest = hasHeld && isLast ? 0 : undefined;
+  if (!standing || setting(market.settings, 'disable_primary')) return { isLast, quantity, rest };
+  const { leaving, resting, stops } = standing;
+  const isBehind =
+    ticket.isLate === true ||
+    market.unwanted(id, tradingSymbol) > 0 ||
+    market.hasExitFailed(id, tradingSymbol, orderSide);
+  const asked = isCopy ? 0 : orderQuantity;
+  const closed = isBehind ? surelyClosed(ticket, market, leaving, asked) : leaving + asked;
+  const kept = Math.max(0, held - closed);
+  const keeps = isBehind ? kept : undefined;
+  const isResting = isPricedByTrader(ticket) || resting > stops;
+  return { isLast, quantity, isResting, rest: hasHeld && !isResting ? kept : rest, keeps };
 };
 
 /** How an exit of so many units is carried out on an account that stands so. */
@@ -226,75 +237,64 @@ export interface Copy {
 }
 
 /**
- * What an account that follows the primary holds beyond the copy of an exit, in units, and is to close with it. Copies are
- * rounded one by one and multipliers change, so nobody can tell later what of it was the trader's own: all of it goes
- * with the last exit. Before that the copy goes up to whole lots, until the account holds its share of what the primary
- * keeps.
+ * How much an exit closes at an account, of what is left there. Copies are rounded one by one and multipliers change, so nobody
+ * can tell later what it holds beyond them. Each line takes for granted that none above it applies.
  */
-const beyondCopy = (
-  { factor, quantity }: Copy,
-  copy: number,
+const unitsToClose = (
   left: number,
-  { isLast, hasHeld, keeps, isResting }: ExitOfPrimary,
-  lotSize: number,
+  { copy, copyUp, rest, isLast }: { copy: number; copyUp: number; rest?: number; isLast: boolean },
 ): number => {
-  if (!hasHeld) return 0;
-  if (isLast && (!keeps || isResting)) return Math.max(0, left - copy);
-  // After an exit that rests the primary may keep more.
-  if (keeps === undefined || isResting) return 0;
-  const surplus = left - upToLots(keeps * factor, lotSize);
-  return Math.max(0, Math.min(surplus, upToLots(quantity, lotSize)) - copy);
+  if (rest === undefined) return copy;
+  if (rest === 0 && isLast) return Math.max(copy, left);
+  // The copy goes up to whole lots, until the account holds its share of what the primary keeps.
+  return Math.max(copy, Math.min(copyUp, left - rest));
 };
 
-/**
- * What an exit gets on one account, and when. It never gets more than is left to close there. The last exit of an
- * option has no lower bound and goes up to whole lots, where the story shows the position.
- */
+/** What an exit gets on one account, and when. It never gets more than is left to close there. */
 export const planExit = (
   ticket: OrderTicket,
-  share: Copy,
+  { account, factor, quantity }: Copy,
   atPrimary: ExitOfPrimary,
   market: OrderSnapshot,
   { lotSize }: Pick<Sizes, 'lotSize'>,
 ): ExitPlan => {
-  const { account, factor, quantity } = share;
-  const copyOf = (units: number) =>
-    units > 0 && !isBelowMinimum(ticket, account, units, lotSize) ? market.toWholeLots(units, lotSize) : 0;
-  const { isLast, isResting, isBehind, keeps } = atPrimary;
+  const { isLast } = atPrimary;
   const tradingSymbol = copiedSymbol(ticket, account, market);
   const standing = standingOf(ticket, market, account.id, tradingSymbol);
-  const follows = factor > 0 && !ticket.isSingleOrder;
-  const isKeeping = isBehind && follows && account.id !== market.primary?.id;
-  const own = isKeeping ? upToLots((keeps ?? 0) * factor, lotSize) : 0;
+  const follows = factor > 0 && account.id !== market.primary?.id;
+  const shareOf = (units: number | undefined) => units && upToLots(units * factor, lotSize);
+  const keeps = follows ? shareOf(atPrimary.keeps) : undefined;
+  const asked = standing ? quantity : Math.min(quantity, atPrimary.quantity * factor);
+  const isCopied = asked > 0 && !isBelowMinimum(ticket, account, asked, lotSize);
+  const rounded = isCopied ? market.toWholeLots(asked, lotSize) : 0;
+  const copyUp = upToLots(asked, lotSize);
   if (!standing) {
-    const most = Math.min(quantity, atPrimary.quantity * factor);
-    const copy = copyOf(most);
-    const whole = isLast ? upToLots(most, lotSize) : copy;
     // Only the positions tell what is left to close beside what is to stay: until they come the account owes it. But where the
     // exit has failed there as well, all of it is left.
-    const isUnclear = own > 0 && isOwed(ticket) && !market.owedOnLastPage(account.id, tradingSymbol);
-    const unseen = isUnclear ? 0 : copy;
-    const part = { quantity: whole, unseen, keeps: own, after: 'story' as const, isLast };
-    return { parts: whole > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
+    const isUnclear = keeps && isOwed(ticket) && !market.owedOnLastPage(account.id, tradingSymbol);
+    const unseen = isUnclear ? 0 : rounded;
+    const part = { quantity: isLast ? copyUp : rounded, unseen, keeps, after: 'story' as const, isLast };
+    return { parts: part.quantity > 0 ? [part] : [], aim: isLast ? 'flat' : 'rest', isInDoubt: true };
   }
-  const shown = Math.max(0, standing.held + standing.entering);
-  const copy = Math.max(copyOf(quantity), isLast && shown > 0 ? upToLots(quantity, lotSize) : 0);
-  const beyondOf = (left: number) => (follows ? beyondCopy(share, copy, left, atPrimary, lotSize) : 0);
-  const beyond = beyondOf(leftToClose(standing));
-  const asked = isResting ? copy : copy + beyond;
-  const unsent = beyond && market.unsent(account.id, tradingSymbol, ticket.orderSide);
-  const caughtUp = beyond - beyondOf(Math.max(0, leftToClose(standing) - unsent));
-  const beyondOwn = (from: Standing) => Math.max(0, Math.min(asked, leftToClose(from) - own));
-  const wanted = isKeeping ? beyondOwn(standing) : asked;
-  const covered = isKeeping ? beyondOwn({ ...standing, leaving: 0 }) - wanted : undefined;
+  const left = leftToClose(standing);
+  const shown = standing.held + standing.entering;
+  // The last one has no lower bound.
+  const copy = isLast && shown > 0 ? copyUp : rounded;
+  const share = { copy, copyUp, rest: follows ? shareOf(atPrimary.rest) : undefined, isLast };
+  const all = unitsToClose(left, share);
+  const now = atPrimary.isResting ? copy : all;
+  const beyondOwn = (most: number) => (keeps === undefined ? now : Math.max(0, Math.min(now, most - keeps)));
+  const wanted = beyondOwn(left);
   const parts = partsOf(standing, wanted, lotSize);
-  if (isResting && beyond > 0) parts.push({ quantity: beyond, after: 'primary' });
-  if (shown === 0)
+  if (all > now) parts.push({ quantity: all - now, after: 'primary' });
+  if (shown <= 0)
     return { parts: parts.map((part) => ({ ...part, isLast: isLast && atPrimary.quantity > 0 })) };
   if (isPricedByTrader(ticket)) return { parts };
-  if (quantity - lotSize >= shown) return { parts, covered, caughtUp, aim: 'flat', isInDoubt: true };
+  const unsent = all > copy ? market.unsent(account.id, tradingSymbol, ticket.orderSide) : 0;
+  const caughtUp = all - unitsToClose(left - unsent, share);
+  const owesBeside = beyondOwn(shown - standing.resting + standing.stops) - wanted - caughtUp;
+  if (quantity - lotSize >= shown) return { parts, owesBeside, aim: 'flat', isInDoubt: true };
   // What the family alone holds may be closed in parts.
-  const isPart = !atPrimary.hasHeld && !ticket.isWhole && ticket.orderQuantity < leftToClose(standing);
-  const isToBeFlat = (isLast && !isPart) || wanted >= leftToClose(standing);
-  return { parts, covered, caughtUp, aim: isToBeFlat ? 'flat' : 'rest' };
+  const isPart = atPrimary.rest === undefined && !ticket.isWhole && ticket.orderQuantity < left;
+  return { parts, owesBeside, aim: (isLast && !isPart) || wanted >= left ? 'flat' : 'rest' };
 };
