@@ -110,6 +110,7 @@ playMoments({
       await takeBackExit(play, 'Cancelled by the exchange');
       expect([PRIMARY, FAMILY].map((account) => play.names(account, CE))).toEqual([true, true]);
       setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await play.reload();
       await pass(2000);
       expect(play.standing()).toEqual([]);
     },

@@ -44,8 +44,6 @@ interface Closing {
   /** Parts that wait for their occasion. */
   waiting: Set<Promise<unknown>>;
   watch?: Watch;
-  /** By this it is named as open. */
-  say?: ReturnType<typeof createOptionNotice>;
 }
 
 interface Watch {
@@ -263,8 +261,18 @@ const nameTurned = (account: BrokerAccount, tradingSymbol: string): void => {
 const openText = (options: string): string => `${options} may still be open. Check the order book`;
 const closedText = (options: string): string => `the market is closed, and ${openText(options)}`;
 
-/** What is named as open: the next page names it as well. */
-const namedOn = perPage(() => new Set<LeftOpen>());
+/** What is named as open, each with its notice: the next page names it as well. */
+const namedOn = perPage(() => new Map<LeftOpen, ReturnType<typeof createOptionNotice>>());
+
+/** It is closed, or he knows that it is open: he orders as much anew, or guards it. */
+export const stopNaming = (cache: QueryClient, isMeant: (open: LeftOpen) => boolean): void => {
+  for (const [open, say] of namedOn(cache)) {
+    if (!isMeant(open)) continue;
+    say(undefined);
+    namedOn(cache).delete(open);
+    noteChange(cache);
+  }
+};
 
 /** A new page is told by its first story how much is open. */
 const pauseOrStory = async (option: Option, patience: number): Promise<void> => {
@@ -281,16 +289,14 @@ const pauseOrStory = async (option: Option, patience: number): Promise<void> => 
 const nameUntilClosed = async (
   option: Option,
   account: BrokerAccount,
-  closing: Closing,
   units = netOf(option),
 ): Promise<void> => {
   const { cache, accountId, tradingSymbol, side } = option;
+  stopNaming(cache, (open) => open.accountId === accountId && open.tradingSymbol === tradingSymbol);
   const named = { accountId, tradingSymbol, side, units };
-  namedOn(cache).add(named);
-  noteChange(cache);
-  closing.say?.(undefined);
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
-  closing.say = say;
+  namedOn(cache).set(named, say);
+  noteChange(cache);
   const exits = exitsOf(cache, option);
   // A fill that the positions show only later does not close what has been named since.
   const heldNow = () => netOf(option) - (exits.inFlight() - exits.doubtfulInFlight);
@@ -307,19 +313,8 @@ const nameUntilClosed = async (
     held = isBeingPaid ? heldNow() : Math.max(held, heldNow());
     isBeingPaid = isInsistedOn(cache, accountId, tradingSymbol);
     await pauseOrStory(option, held > 0 ? LOOK_AGAIN_MS : READ_AGAIN_MS);
-  } while (closing.say === say && !(await isClosed()));
-  say(undefined);
-  namedOn(cache).delete(named);
-  noteChange(cache);
-};
-
-/** He knows that they are open: he orders as much anew, or guards them. */
-export const stopNaming = (cache: QueryClient, isMeant: (open: LeftOpen) => boolean): void => {
-  for (const open of [...namedOn(cache)].filter(isMeant)) {
-    const closing = closingOf(exitsOf(cache, open));
-    closing.say?.(undefined);
-    closing.say = undefined;
-  }
+  } while (!(await isClosed()) && namedOn(cache).has(named));
+  stopNaming(cache, (open) => open === named);
 };
 
 /** The trader keeps what an exit was to close: nobody names it as open. */
@@ -334,8 +329,7 @@ export const nameLeftOpen = (
   account: BrokerAccount,
   { tradingSymbol, side, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
 ): void => {
-  const option = { cache, accountId: account.id, tradingSymbol, side };
-  void nameUntilClosed(option, account, closingOf(exitsOf(cache, option)), units);
+  void nameUntilClosed({ cache, accountId: account.id, tradingSymbol, side }, account, units);
 };
 
 /** What the last page has named as open may still be so. What is open on paper has a part of the ledger to itself. */
@@ -344,7 +338,7 @@ export const nameStillOpen = (
   accounts: readonly BrokerAccount[],
   part: LedgerPart<LeftOpen[]>,
 ): void => {
-  for (const open of openLedger(cache, part, () => [...namedOn(cache)]) ?? []) {
+  for (const open of openLedger(cache, part, () => [...namedOn(cache).keys()]) ?? []) {
     const account = accounts.find(({ id }) => id === open.accountId);
     if (account) nameLeftOpen(cache, account, open);
   }
@@ -437,7 +431,6 @@ export const watchExit = async (
   if (exits.goal.isReversed && netOf(option) < 0)
     nameLeftOpen(cache, account, { tradingSymbol, side: openingSide(ticket) });
   // Of what is owed another notice tells.
-  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol))
-    void nameUntilClosed(option, account, closing);
+  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol)) void nameUntilClosed(option, account);
   if (exits.resting() > 0) void followResting(option, account, exits, closing);
 };
