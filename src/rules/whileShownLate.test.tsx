@@ -1,0 +1,399 @@
+// @vitest-environment jsdom
+// Brokers show late, or not at all, what has been traded, and a night or another page comes between: each of these has once left
+// an account open in silence, closed what was to stay, or opened anything twice.
+import { expect, vi } from 'vitest';
+import { diceFor } from './testing/days/dice';
+import { prepareDays } from './testing/days/page';
+import { pass } from './testing/days/pageLife';
+import { changeReadings } from './testing/days/weather';
+import { LOT, symbolOf } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
+import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments, refuseLevel } from './testing/scenes/moments';
+import type { Scene, Setup } from './testing/scenes/scene';
+import { scheduleExit } from './testing/scheduleExit';
+
+await vi.hoisted(() => import('../marketdata/testing/nodeSockets'));
+
+/** The family's broker shows none of that before half a minute has passed. */
+const sellAnew = async (play: Scene, lots: number) => {
+  play.closeAtBroker(FAMILY, CE, lots * LOT);
+  await pass(3000);
+  play.act((page) => page.sell(symbolOf(CE), lots * LOT));
+  await pass(7000);
+  play.act((page) => page.safeExit(2));
+  await pass(1000);
+  expect(play.holdings()[FAMILY]).toEqual({});
+  await pass(60_000);
+  expect(play.standing()).toEqual([]);
+};
+
+/**
+ * He has closed a half himself, the primary refuses a stop loss for a half of the rest, and the page stays open over night.
+ * The positions of the new day come before the market opens.
+ */
+const oweOverNight = async (play: Scene) => {
+  play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+  await pass(60_000);
+  const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+  play.sleepUntil('2026-08-11T08:50');
+  play.loseLine(PRIMARY);
+  await pass(10_000);
+  return () => {
+    play.sleepUntil('2026-08-11T09:16');
+    end();
+  };
+};
+
+/** He has sold as much again and closed that, and the page stays open over night. */
+const tradeDayBefore = async (play: Scene) => {
+  play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+  await pass(3000);
+  play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+  await pass(60_000);
+  play.sleepUntil('2026-08-11T09:20');
+  await pass(10_000);
+};
+
+/** What he has closed by then has brought more than the MTM may still lose. */
+const limitMtm = async (play: Scene) => {
+  play.moveTo(24_300);
+  await pass(3000);
+  setLevel(play, { level: 'MTM limit', option: CE, part: 1 });
+  await pass(1000);
+};
+
+const listsOnlyHeld: Partial<Setup> = {
+  holds: [{ [CE]: -HELD * LOT, [NEXT]: -LOT }],
+  habit: { name: 'list only what is held', dice: diceFor('habits', 1) },
+};
+
+/**
+ * The family has closed its half by a stop loss that the primary refuses. He exits five of eight lots on the next page, whose
+ * positions of the family come so late, in milliseconds.
+ */
+const exitUnseen = async (play: Scene, delay: number) => {
+  const end = await refuseLevel(play, PRIMARY, { part: 0.5 });
+  play.fail(FAMILY, { kind: 'late', on: /positions/, delay });
+  await play.reload({ isCrash: true });
+  end();
+  play.act((page) => page.exit(symbolOf(CE), 5 * LOT));
+  await pass(15_000);
+};
+
+prepareDays();
+playMoments({
+  'after an exit of everything no price rule sells anew, also where its own exit has waited for a late entry':
+    {
+      accounts: [{ brokerName: 'xts' }, { brokerName: 'xts', multiplier: 1 }],
+      holds: [{}],
+      happens: async (play) => {
+        const end = play.rest(FAMILY);
+        play.act((page) => page.sell(symbolOf(CE), HELD * LOT));
+        await pass(1500);
+        play.act((page) => page.addPriceAction(10));
+        play.moveTo(24_560);
+        await pass(1500);
+        play.act((page) => page.exitAll());
+        await pass(1500);
+        end();
+        await pass(10_000);
+      },
+    },
+  'where a broker lists a closed position no more, what it has brought counts in the MTM all day, also on the next page':
+    {
+      ...listsOnlyHeld,
+      accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+      happens: async (play) => {
+        await limitMtm(play);
+        play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+        await pass(70_000);
+        await play.reload();
+        await pass(10_000);
+      },
+      leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+    },
+  'so it does where no event tells of fills, and a part of that was carried in': {
+    ...listsOnlyHeld,
+    isCarried: true,
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    happens: async (play) => {
+      await limitMtm(play);
+      for (const units of [-LOT, (HELD + 1) * LOT]) {
+        for (const account of [PRIMARY, FAMILY]) play.trade(account, CE, units);
+        await pass(50);
+      }
+      await pass(70_000);
+    },
+    leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+  },
+  'nor does it leave the MTM while such a broker does not list yet what he has sold since': {
+    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+    happens: async (play) => {
+      for (const client of play.clients)
+        changeReadings(client, (rowsBefore) =>
+          rowsBefore(4000).filter(({ netQuantity }) => netQuantity !== 0),
+        );
+      play.moveTo(24_300);
+      await pass(3000);
+      play.act((page) => page.exitAll());
+      await pass(70_000);
+      play.act((page) => page.sell(symbolOf(NEXT), LOT));
+      await pass(200);
+      setLevel(play, { level: 'MTM limit', option: NEXT, part: 1 });
+      for (const spot of [24_302, 24_304, 24_303, 24_301]) {
+        await pass(1000);
+        play.moveTo(spot);
+      }
+    },
+    leaves: [{ [NEXT]: -1 }, { [NEXT]: -1 }],
+  },
+  'where the family copies fills, what it has closed itself is not closed once more by a copy that comes late':
+    {
+      accounts: [
+        { brokerName: 'xts', isDirectCopy: 1 },
+        { brokerName: 'Zerodha', multiplier: 1 },
+      ],
+      happens: async (play) => {
+        setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+        const end = play.tellLate(PRIMARY, 2500);
+        await pass(1000);
+        passLevel(play, 'stop loss');
+        await pass(10_000);
+        end();
+      },
+      leaves: [{ [CE]: -HELD / 2 }, { [CE]: -HELD / 2 }],
+    },
+  'nor where the primary has refused its exit first': {
+    accounts: [
+      { brokerName: 'xts', isDirectCopy: 1 },
+      { brokerName: 'Zerodha', multiplier: 1 },
+    ],
+    happens: async (play) => {
+      const ends = [play.refuse(PRIMARY, [CE]), play.tellLate(PRIMARY, 4500)];
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.25 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(1500);
+      ends[0]!();
+      await pass(15_000);
+      ends[1]!();
+    },
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'what the primary owes over night is no more in the morning': {
+    happens: async (play) => (await oweOverNight(play))(),
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'nor is it less for the next page': {
+    happens: async (play) => {
+      const openMarket = await oweOverNight(play);
+      await play.reload();
+      openMarket();
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+  'the family closes with him at his broker, though the primary has refused a stop loss for a part': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    happens: async (play) => {
+      const end = await refuseLevel(play, PRIMARY, { level: 'spot level', part: 0.5 });
+      play.closeAtBroker(PRIMARY, CE, HELD * LOT);
+      await pass(10_000);
+      end();
+    },
+  },
+  'what he has closed at his broker is not closed once more where the positions lack it for long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    lags: [40_000, 0],
+    happens: async (play) => {
+      play.closeAtBroker(PRIMARY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
+  'nor by a safe exit': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.closeAtBroker(FAMILY, CE, (HELD / 2) * LOT);
+      await pass(12_000);
+      play.act((page) => page.safeExit(2));
+      await pass(40_000);
+    },
+    leaves: [{ [CE]: -HELD }, {}],
+  },
+  'which closes as well what he has sold since, and ends when the positions show it': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: (play) => sellAnew(play, HELD),
+    leaves: [{ [CE]: -2 * HELD }, {}],
+  },
+  'though he has closed and sold only a part': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: (play) => sellAnew(play, HELD / 2),
+    leaves: [{ [CE]: -1.5 * HELD }, {}],
+  },
+  'or an option that is not listed yet': {
+    accounts: [{ brokerName: 'xts' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [0, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(NEXT), HELD * LOT));
+      await pass(8000);
+      play.act((page) => page.safeExit(2));
+      await pass(1000);
+      expect(play.holdings()[FAMILY]).toEqual({});
+    },
+    leaves: [{ [CE]: -HELD, [NEXT]: -HELD }, {}],
+  },
+  'what he has sold can be closed for as long': {
+    accounts: [{ brokerName: 'Upstox' }, { brokerName: 'Upstox', multiplier: 1 }],
+    lags: [40_000, 40_000],
+    happens: async (play) => {
+      play.act((page) => page.sell(symbolOf(CE), 2 * LOT));
+      await pass(12_000);
+      play.act((page) => page.exitAll());
+      await pass(1000);
+      expect(play.holdings()).toEqual([{}, {}]);
+      await pass(40_000);
+    },
+  },
+  'a scheduled exit that is refused until the close does not go out the next morning': {
+    happens: async (play) => {
+      const end = play.refuse(PRIMARY, [CE]);
+      play.act(() => scheduleExit(50, 3));
+      await pass(10_000);
+      play.sleepUntil('2026-08-11T09:20');
+      end();
+      await pass(30_000);
+      expect(play.standing().join()).toContain('ended with their day: 50%');
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD / 2 }],
+  },
+  'nor does one whose time the machine has slept through': {
+    happens: async (play) => {
+      play.act(() => scheduleExit(50, 1800));
+      play.sleepUntil('2026-08-11T09:20');
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
+  'a stop loss for a half that the first price of the morning passes closes no more than that': {
+    happens: async (play) => {
+      play.act((page) => page.exit(symbolOf(CE), (HELD / 2) * LOT));
+      await pass(15_000);
+      setLevel(play, { level: 'stop loss', option: CE, part: 0.5 });
+      await pass(3000);
+      play.sleepUntil('2026-08-11T09:20');
+      passLevel(play, 'stop loss');
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: -HELD / 4 }, { [CE]: -HELD / 4 }],
+  },
+  'where the page was left open over night, no trade of the day before passes for the payment of an exit': {
+    accounts: [{ brokerName: 'xts' }],
+    weather: 'slow',
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      const end = play.refuse(PRIMARY, [CE], 'cuts short');
+      setLevel(play, { level: 'stop loss', option: CE, part: 1 });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(15_000);
+      end();
+    },
+    leaves: [{}],
+  },
+  'nor is an exit sent once more because the positions lack what it has closed': {
+    accounts: [{ brokerName: 'xts' }],
+    lags: [30_000],
+    happens: async (play) => {
+      await tradeDayBefore(play);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(40_000);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(15_000);
+      play.act((page) => page.exitAll());
+    },
+    leaves: [{}],
+  },
+  'an exit that comes before the positions of small accounts leaves none of it there, and opens none': {
+    accounts: [
+      { brokerName: 'Zerodha' },
+      { brokerName: 'xts', multiplier: 0.5 },
+      { brokerName: 'xts', multiplier: 0.25 },
+      { brokerName: 'xts', multiplier: 0.25 },
+    ],
+    holds: [{ [CE]: -3 * LOT }, { [CE]: -2 * LOT }, { [CE]: -LOT }, {}],
+    happens: async (play) => {
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 5000 });
+      await play.reload();
+      play.act((page) => page.exit(symbolOf(CE), 3 * LOT));
+      await pass(15_000);
+    },
+    leaves: [{}, {}, {}, {}],
+  },
+  'nor does it close there once more what a stop loss has closed that the primary has refused': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: (play) => exitUnseen(play, 500),
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'nor where they come when it has waited long enough': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: (play) => exitUnseen(play, 5000),
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'but where the family has refused that as well, its exit does not wait for them': {
+    accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+    holds: [{ [CE]: -2 * HELD * LOT }],
+    happens: async (play) => {
+      const ends = [play.refuse(FAMILY, [CE]), await refuseLevel(play, PRIMARY, { part: 0.5 })];
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 60_000 });
+      await play.reload({ isCrash: true });
+      for (const end of ends) end();
+      play.act((page) => page.exit(symbolOf(CE), 5 * LOT));
+      await pass(5000);
+      expect(play.holdings()).toEqual([{ [CE]: -3 * LOT }, { [CE]: -3 * LOT }]);
+    },
+    leaves: [{ [CE]: -3 }, { [CE]: -3 }],
+  },
+  'where they lack then what the last page has closed, the next exit neither waits for that nor closes more':
+    {
+      accounts: [{ brokerName: 'Kambala' }, { brokerName: 'Zerodha', multiplier: 1 }],
+      holds: [{ [CE]: -2 * HELD * LOT }],
+      lags: [0, 30_000],
+      happens: async (play) => {
+        play.act((page) => page.exit(symbolOf(CE), HELD * LOT));
+        await pass(3000);
+        play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 500 });
+        await play.reload({ isCrash: true });
+        play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+        await pass(2000);
+        play.act((page) => page.exit(symbolOf(CE), LOT));
+        await pass(3000);
+        expect(play.holdings()).toEqual([{ [CE]: -LOT }, { [CE]: -LOT }]);
+        await pass(40_000);
+      },
+      leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+    },
+  'nor does an exit before the last page pass for the payment of one that is refused then': {
+    accounts: [{ brokerName: 'Zerodha' }, { brokerName: 'xts', multiplier: 1 }],
+    lags: [0, 22_000],
+    happens: async (play) => {
+      play.act((page) => page.exit(symbolOf(CE), 2 * LOT));
+      await pass(9000);
+      play.fail(FAMILY, { kind: 'late', on: /positions/, delay: 500 });
+      await play.reload();
+      const end = play.refuse(FAMILY, [CE]);
+      play.act((page) => page.exit(symbolOf(CE), LOT));
+      await pass(1500);
+      end();
+      await pass(30_000);
+    },
+    leaves: [{ [CE]: -1 }, { [CE]: -1 }],
+  },
+});
