@@ -99,6 +99,6 @@ export {
 export { isAnyOwedAt, noteReason, quantityOwed, quantityUnsent } from './placement/underway/owedExits';
 export type { EndedBy } from './placement/underway/trackedOrder';
 export { countTriggeredStops } from './placement/underway/triggeredStops';
-export { watchOrphans } from './placement/watch/orphans';
+export { isOrphan, watchOrphans } from './placement/watch/orphans';
 export { stopNaming } from './placement/watch/watchExit';
 export { isStopPassed } from './ticket';

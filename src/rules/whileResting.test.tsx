@@ -243,6 +243,18 @@ playMoments({
       await pass(4000);
     },
   },
+  'after an exit the family does not follow it, and what it opens is named': {
+    happens: async (play) => {
+      placeStop(play, 1.02);
+      await pass(4000);
+      play.act((page) => page.exitAll());
+      await pass(5000);
+      for (const spot of [24_560, 24_500]) play.moveTo(spot);
+      await pass(10_000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: HELD }, {}],
+  },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {
       placeStop(play, 1.02);

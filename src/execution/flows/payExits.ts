@@ -169,7 +169,7 @@ const end = (cache: QueryClient, claim: Claim, account: BrokerAccount | undefine
       exit.isTakenBack = how === 'kept';
     }
     if (how === 'left' && account && !isCovered(cache, debt))
-      nameLeftOpen(cache, namedAs(account), { ...debt, units: claim.left.owed });
+      void nameLeftOpen(cache, namedAs(account), { ...debt, units: claim.left.owed });
   }
   noteChange(cache);
   claim.ended(how);

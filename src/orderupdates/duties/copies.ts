@@ -1,5 +1,6 @@
 import { enqueueSnackbar } from 'notistack';
 import { copiesItsFills } from '../../execution';
+import { isOrphan } from '../../execution/page';
 import { debounce, quoteKey, writeQuote } from '../../marketdata';
 import {
   brokerAccountsKey,
@@ -314,10 +315,15 @@ export class FamilyCopies {
     return isOwed ? Math.max(0, filled - this.#namedPartOf(order)) : 0;
   };
 
-  /** An order that this page has not sent closes what was held, and opens with what goes beyond. */
+  /**
+   * An order that this page has not sent closes what was held, and opens with what goes beyond. But a stop order opens nothing at
+   * the family that was to close what is closed by now.
+   */
   #closingPart(order: ReportedOrder, quantity: number, closable: number): number {
     const desk = this.deskNow();
-    const isExit = isOutside(desk, order.tag) ? undefined : isExitOrder(desk, order);
+    const { cache, account } = desk;
+    const isLeftOver = order.stopPrice > 0 && isOrphan(cache, account.id, order.id);
+    const isExit = isLeftOver || (isOutside(desk, order.tag) ? undefined : isExitOrder(desk, order));
     if (isExit === undefined) return Math.min(closable, quantity);
     return isExit ? quantity : 0;
   }

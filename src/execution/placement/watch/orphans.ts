@@ -17,6 +17,7 @@ import { closingSide, type ListedOrder, orderBookOf } from '../underway/accountO
 import { type ExitedOption, exitsOf, figuresOf, type Orphans } from '../underway/exitedOption';
 import { noteChange, openLedger } from '../underway/ledger';
 import type { OrderAtOwnPrice } from '../underway/trackedOrder';
+import { nameLeftOpen } from './watchExit';
 
 /** The fill that has closed the position may not stand in the order book yet. */
 const BOOK_DUE_MS = 2000;
@@ -28,6 +29,12 @@ const READ_AGAIN_MS = 15_000;
 
 /** What is named, or may have to be, each with the orders that it names. The next page goes on with it. */
 const orphansOn = perPage(() => new Map<Orphans, Set<string>>());
+
+/** Whether an order was to close a position that is closed by now, or a part of it. */
+export const isOrphan = (cache: QueryClient, accountId: number, orderId: string): boolean =>
+  [...orphansOn(cache).keys()].some(
+    (orphans) => orphans.accountId === accountId && !orphans.isEntry && orphans.ids?.includes(orderId),
+  );
 
 /** Nothing while the account's orders are not known: what waits there may fill all the same. */
 const waitingOf = (cache: QueryClient, { accountId, tradingSymbol, side }: ExitedOption) =>
@@ -71,7 +78,7 @@ const isHis = (cache: QueryClient, orphans: Orphans, listed: ListedOrder): boole
 
 /** He may be away, and it may fill hours later: the notice stays until they have gone, or only close. */
 const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans: Orphans): Promise<void> => {
-  const { tradingSymbol, side, ids } = orphans;
+  const { tradingSymbol, side, ids, isEntry } = orphans;
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   let readAt = performance.now();
   let left: readonly ListedOrder[] = [];
@@ -90,6 +97,10 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
     void orderBookOf(cache, account.id)?.readOpen();
   }
   say(undefined);
+  const book = orderBookOf(cache, account.id);
+  // It was for more than was left to close. An entry he has left there knowingly.
+  if (!isEntry && ids?.some((id) => book?.unfilledOf(id) === 0))
+    void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
 };
 
 /** A new page has no order book yet. What is ordered until it has come is meant to open a position. */

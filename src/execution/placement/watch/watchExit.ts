@@ -283,17 +283,18 @@ const pauseOrStory = async (option: Option, patience: number): Promise<void> => 
 };
 
 /**
- * What is still open has no stop loss any more: it is named until it is closed. Where the books could not be read they are
- * asked until they tell.
+ * Nobody insists on the exit any more. What is still open has no stop loss any more either: it is named until it is closed. Where
+ * the books could not be read they are asked until they tell.
  */
-const nameUntilClosed = async (
-  option: Option,
+export const nameLeftOpen = async (
+  cache: QueryClient,
   account: BrokerAccount,
-  units = netOf(option),
+  { tradingSymbol, side, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
 ): Promise<void> => {
-  const { cache, accountId, tradingSymbol, side } = option;
+  const { id: accountId } = account;
+  const option = { cache, accountId, tradingSymbol, side };
   stopNaming(cache, (open) => open.accountId === accountId && open.tradingSymbol === tradingSymbol);
-  const named = { accountId, tradingSymbol, side, units };
+  const named = { accountId, tradingSymbol, side, units: units ?? netOf(option) };
   const say = createOptionNotice(orderLabel(account), tradingSymbol);
   namedOn(cache).set(named, say);
   noteChange(cache);
@@ -323,15 +324,6 @@ export const leaveOpen = (cache: QueryClient, option: ExitedOption): void => {
   if (watch) watch.openedBefore = undefined;
 };
 
-/** Nobody insists on the exit any more, and it may not have closed: from now on it is named like any other. */
-export const nameLeftOpen = (
-  cache: QueryClient,
-  account: BrokerAccount,
-  { tradingSymbol, side, units }: Omit<ExitedOption, 'accountId'> & Partial<LeftOpen>,
-): void => {
-  void nameUntilClosed({ cache, accountId: account.id, tradingSymbol, side }, account, units);
-};
-
 /** What the last page has named as open may still be so. What is open on paper has a part of the ledger to itself. */
 export const nameStillOpen = (
   cache: QueryClient,
@@ -340,7 +332,7 @@ export const nameStillOpen = (
 ): void => {
   for (const open of openLedger(cache, part, () => [...namedOn(cache).keys()]) ?? []) {
     const account = accounts.find(({ id }) => id === open.accountId);
-    if (account) nameLeftOpen(cache, account, open);
+    if (account) void nameLeftOpen(cache, account, open);
   }
 };
 
@@ -429,8 +421,8 @@ export const watchExit = async (
     });
   // Nobody guards what two orders have opened that were to close the same.
   if (exits.goal.isReversed && netOf(option) < 0)
-    nameLeftOpen(cache, account, { tradingSymbol, side: openingSide(ticket) });
+    void nameLeftOpen(cache, account, { tradingSymbol, side: openingSide(ticket) });
   // Of what is owed another notice tells.
-  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol)) void nameUntilClosed(option, account);
+  else if (outcome && !isOwedAt(cache, account.id, tradingSymbol)) void nameLeftOpen(cache, account, option);
   if (exits.resting() > 0) void followResting(option, account, exits, closing);
 };
