@@ -100,9 +100,18 @@ export interface Standing {
 }
 
 /**
+ * The primary owes nothing of an exit by hand any more, though one still waits at its broker: a stop order has filled there in
+ * its place, and the trader may take it back.
+ */
+const isPaidByStop = (cache: QueryClient, { name, debts }: OwedExit, debt: Debt): boolean => {
+  const isOfPrimary = ({ isPrimary, ofPrimary }: Debt) => isPrimary && ofPrimary === debt.ofPrimary;
+  const isOwed = name !== undefined || isFamilyAlone(cache) || [...debts].some(isOfPrimary);
+  return !isOwed && isPrimaryWaiting(cache, debt);
+};
+
+/**
  * Each fact is looked up when it is asked for: debts are judged with every fill, most of them by the first few facts. Asking
- * changes nothing but what is settled for good by it: the goal (`isKnown`), that an exit has begun (`isGoneBack`), and that the
- * account closes no more than the primary (`isHeldToPrimary`).
+ * changes nothing but what is settled for good by it: the goal (`isKnown`), and that an exit has begun (`isGoneBack`).
  */
 class FactsOfDebt {
   constructor(
@@ -269,19 +278,9 @@ class FactsOfDebt {
     );
   }
 
-  /**
-   * The primary owes nothing of an exit by hand any more, though one still waits at its broker: a stop order has filled there in
-   * its place, and the trader may take it back. Once seen, that holds.
-   */
+  /** The account closes no more than the primary. */
   get isHeldToPrimary(): boolean {
-    const { cache, exit, debt } = this;
-    const isOfPrimary = ({ isPrimary, ofPrimary }: Debt) => isPrimary && ofPrimary === debt.ofPrimary;
-    debt.isHeldToPrimary ||=
-      this.isByHand &&
-      !isFamilyAlone(cache) &&
-      ![...exit.debts].some(isOfPrimary) &&
-      isPrimaryWaiting(cache, debt);
-    return debt.isHeldToPrimary;
+    return this.debt.isHeldToPrimary === true;
   }
 
   /** What the account holds beyond its share of what the primary holds. */
@@ -340,5 +339,8 @@ class FactsOfDebt {
 /** What is known of a debt. Quantities are in units. */
 export type DebtFacts = { readonly [Name in keyof FactsOfDebt]: FactsOfDebt[Name] };
 
-export const factsOf = (cache: QueryClient, claim: Claim, account: BrokerAccount): DebtFacts =>
-  new FactsOfDebt(cache, claim, account);
+export const factsOf = (cache: QueryClient, claim: Claim, account: BrokerAccount): DebtFacts => {
+  // Once seen, that holds.
+  claim.debt.isHeldToPrimary ||= isPaidByStop(cache, claim.exit, claim.debt);
+  return new FactsOfDebt(cache, claim, account);
+};

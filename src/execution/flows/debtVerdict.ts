@@ -39,12 +39,10 @@ export const verdictOn = (facts: DebtFacts): Verdict => {
 /** The same for a debt that is neither paid nor given up. */
 const verdictOnOpen = (facts: DebtFacts): Verdict => {
   const { isPrimary, isByHand, owed } = facts;
-  // What it is to close is about to be opened.
-  if (owed === 0) return {};
   // Whoever watches the exit says that its answer is late.
   if (facts.isAnyDoubtful) return { trouble: facts.isFailureTold ? 'failed' : undefined };
   const { leaving } = facts;
-  // It is paid, and only the positions lack that.
+  // It is paid, and only the positions lack that; or what it is to close is about to be opened.
   if (leaving >= owed) return {};
   const due = Math.max(0, owed - leaving - facts.resting);
   const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
@@ -53,10 +51,9 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
   if (awaited === 'open')
     return { waitsFor: 'primary', trouble: facts.isRefusedAlone ? 'failed' : undefined };
   if (awaited === 'resting' && due > 0) return { waitsFor: 'primary', trouble: 'following' };
-  const { isHeldToPrimary } = facts;
   if (due === 0) return { ...resting, isTaken: true };
   if (facts.isFamilyAlone && facts.cancelledBy) return givenUp(facts);
-  const most = isHeldToPrimary ? facts.beyondPrimary : due;
+  const most = facts.isHeldToPrimary ? facts.beyondPrimary : due;
   if (most <= 0)
     return facts.isPrimaryClosing ? { waitsFor: 'primary', trouble: 'following' } : { end: 'left' };
   if (facts.isGoneBack) return { waitsFor: 'price' };

@@ -283,6 +283,7 @@ export const planExit = (
   const share = { copy, copyUp, rest: follows ? shareOf(atPrimary.rest) : undefined, isLast };
   const all = unitsToClose(left, share);
   const now = atPrimary.isResting ? copy : all;
+  // Its share of what the primary keeps in any case stays.
   const beyondOwn = (most: number) => (keeps === undefined ? now : Math.max(0, Math.min(now, most - keeps)));
   const wanted = beyondOwn(left);
   const parts = partsOf(standing, wanted, lotSize);
