@@ -21,7 +21,7 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
-import { hedgesInTheWay, nameHedges } from '../engines/rolling/hedgeInTheWay';
+import { hedgesInTheWay, nameHedges, waitsForHedge } from '../engines/rolling/hedgeInTheWay';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
 import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
@@ -92,7 +92,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
-  const hedges = hedgesInTheWay(orders, rows);
+  const hedges = hedgesInTheWay(orders, rows, waitsForHedge(cache, name));
   nameHedges(page, name, hedges);
   if (hedges.length > 0 || mustWait(page, name, closed)) return;
   if (isOverStrikeLimit(cache, name, direction, orders)) return;

@@ -78,11 +78,11 @@ export const decideRolling = (
   const due = direction ? (direction === 'UP' ? 1 : -1) : 0;
   const moves = positions
     .flatMap((row) => partsOf(row, rule))
-    .map((part) => ({ ...part, rolls: part.rolls + due }))
+    .map((part) => ({ ...part, isWaiting: part.rolls !== 0, rolls: part.rolls + due }))
     .filter(({ quantity, rolls }) => quantity > 0 && rolls !== 0)
     .map((part) => {
       const legs = rollLegs(part.row, Number(part.row.strikePrice) + part.rolls * shift, part.quantity);
-      return { ...part, legs, hedges: hedgesInTheWay(legs, staying) };
+      return { ...part, legs, hedges: hedgesInTheWay(legs, staying, part.isWaiting) };
     });
   const waiting = moves
     .filter(({ hedges }) => hedges.length > 0)

@@ -201,6 +201,19 @@ it.each<[string, RollingRuleRow, hedges: Record<string, number>]>([
   expect([book.sent.length, board.standing]).toEqual([1, '']);
 });
 
+it.each([straddle, forAll])('waits until all of a hedge is gone that he sells in parts', async (row) => {
+  addRollingRule(row, place());
+  const rolled: boolean[] = [];
+  for (const hedge of [130, 65, 0]) {
+    book.hold(...straddleAt(24_000, -130), held('CE 24050', hedge));
+    book.tick(NIFTY, 24_101);
+    if (row === forAll) followRollingRules(book.page);
+    await settle();
+    rolled.push(book.sent.join().includes('SELL 130 CE 24050'));
+  }
+  expect(rolled).toEqual([false, false, true]);
+});
+
 it('rolls onto a hedge that is smaller than the leg', async () => {
   book.cache.setQueryData(primaryBrokerKey, book.page.primary);
   fillAll({ 'CE 24050': 30 })('CE 24000', 'PE 24000');
