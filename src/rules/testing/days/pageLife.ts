@@ -12,13 +12,36 @@ export const lives = new AsyncLocalStorage<Life>();
 /** What a page that has gone sends, stores or says reaches nobody. */
 export const isGone = (): boolean => lives.getStore()?.isOver === true;
 
+const STEP_MS = 5;
+
+interface DayClock {
+  now: number;
+  timers?: Record<number, { callAt: number }>;
+  /** No timer is due before. */
+  nextDue?: number;
+}
+/** A page that is loaded anew finds the same one. */
+const dayClock = () => (clearTimeout as unknown as { clock: DayClock }).clock;
+
+/** Few steps have a timer that is due, and to ask each of them would take longer than all that they do. */
+const step = () => {
+  const clock = dayClock();
+  const end = clock.now + STEP_MS;
+  if (end < (clock.nextDue ?? 0)) {
+    clock.now = end;
+    return;
+  }
+  vi.advanceTimersByTime(STEP_MS);
+  clock.nextDue = Math.min(...Object.values(clock.timers ?? {}).map(({ callAt }) => callAt));
+};
+
 /**
  * The day's clock is the test's own, so that a minute takes a second and a busy machine changes nothing. The sockets
  * are real, and get their turns in between.
  */
 export const pass = async (ms: number, isDone = () => false) => {
-  for (let left = ms; left > 0 && !isDone(); left -= 5) {
-    vi.advanceTimersByTime(5);
+  for (let left = ms; left > 0 && !isDone(); left -= STEP_MS) {
+    step();
     for (let turn = 0; turn < 3; turn++) await nextTurn();
   }
 };
@@ -29,9 +52,20 @@ export const stopClock = () => {
   vi.useFakeTimers({
     toFake: [...timers, 'clearTimeout', 'clearInterval', 'cancelAnimationFrame', 'Date', 'performance'],
   });
+  const clock = dayClock();
+  const setting =
+    <Values extends unknown[], Answer>(set: (...values: Values) => Answer) =>
+    (...values: Values): Answer => {
+      clock.nextDue = 0;
+      return set(...values);
+    };
   for (const name of timers) {
-    const original = globalThis[name] as (run: () => void, ...rest: unknown[]) => unknown;
-    const owned = (run: () => void, ...rest: unknown[]) => original(AsyncLocalStorage.bind(run), ...rest);
+    const original = globalThis[name] as (run: () => void, ...rest: unknown[]) => number | NodeJS.Timeout;
+    const owned = setting((run: () => void, ...rest: unknown[]) => {
+      const timer = original(AsyncLocalStorage.bind(run), ...rest);
+      if (typeof timer === 'object') timer.refresh = setting(timer.refresh);
+      return timer;
+    });
     Object.assign(globalThis, { [name]: owned });
   }
   // React has kept the real one, and by that a screen that loads would come minutes late.
