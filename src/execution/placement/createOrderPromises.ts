@@ -1,7 +1,7 @@
 import { enqueueSnackbar } from 'notistack';
 import { logInfo } from '../../shell/logging/page';
 import type { OrderExecutor, OrderResult, OrderTicket } from '../records';
-import { isPricedByTrader } from '../ticket';
+import { isPricedByTrader, isStopLoss } from '../ticket';
 import { decideOrders, type OrderDecision, type OrderSlice, type Remark } from './decide/decideOrders';
 import { type OrderSnapshot, takeSnapshot } from './decide/snapshot';
 import { executorsOf } from './send/executors';
@@ -47,8 +47,9 @@ export function createOrderPromises(ticket: OrderTicket): OrderExecutor[] | Prom
   countStops(ticket, market);
   const decision = decideOrders(ticket, market);
   decision.remarks.forEach(tell);
-  // What a rule opens beside it tells nothing of the trader.
-  if (!ticket.rule) stopNaming(ticket.queryClient, (open) => isOrderedAnew(open, decision));
+  // A rule's entry and a stop order that stands there once more tell nothing of the trader.
+  if (!ticket.rule && !isStopLoss(ticket))
+    stopNaming(ticket.queryClient, (open) => isOrderedAnew(open, decision));
   logExits(ticket, decision, market);
   noteDebts(ticket, decision.owed);
   const executors = executorsOf(ticket, decision, market);
