@@ -116,6 +116,17 @@ playMoments({
     },
     leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
   },
+  'also where its stop loss stands at the broker again': {
+    settings: { ...AT_LIMIT, sl_broker: 1 },
+    happens: async (play) => {
+      await guardAtBroker(play, 1);
+      await restExit(play, HELD);
+      await pass(10_000);
+      await takeBackExit(play);
+      expect([isGuarded(play), play.names(PRIMARY, CE)]).toEqual([true, true]);
+    },
+    leaves: [{ [CE]: -HELD }, { [CE]: -HELD }],
+  },
   'or until he exits as much of it anew': {
     settings: AT_LIMIT,
     happens: async (play) => {
