@@ -203,7 +203,6 @@ it.each<[Kind, BrokerRow, placed: string[], notices: string[]]>([
   ['Kambala', { status: 'OPEN', reporttype: 'Fill', flid: '1', flqty: '75', remarks: '', prd: 'I' }, [], []],
 ])('%s answers %j once', async (kind, fields, orders, texts) => {
   const { order } = streamOf(kind);
-  sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 150 });
   for (let time = 0; time < 2; time++) {
     order({ ...why, ...fields });
     await vi.advanceTimersByTimeAsync(60_000);
@@ -211,8 +210,10 @@ it.each<[Kind, BrokerRow, placed: string[], notices: string[]]>([
   expect([placed(), notices()]).toEqual([orders, texts]);
 });
 
-it('leaves a rejected order alone that another machine has placed, or this page yesterday', async () => {
-  streamOf('Zerodha').order({ ...why, status: 'REJECTED' });
+it('leaves a rejected order alone that may be one of the day before', async () => {
+  const { order } = streamOf('Zerodha');
+  await vi.advanceTimersByTimeAsync(24 * 3_600_000);
+  order({ ...why, status: 'REJECTED' });
   await vi.advanceTimersByTimeAsync(60_000);
   expect([placed(), notices()]).toEqual([[], [`throttled: ${rejected('CALL')}`]]);
 });
@@ -709,9 +710,7 @@ describe('a price rule whose exit has ended', () => {
 
   it('is not armed while a retry is unanswered', async () => {
     vi.mocked(retrySocketOrder).mockImplementationOnce(() => pause(9000));
-    const { order } = streamOf('Kotak');
-    sideOrdersOf(cache, 1, CALL, 'BUY').add({ quantity: 150, isExit: true });
-    order({ ordSt: 'rejected', strategyCode: 'PV PC 24600' });
+    streamOf('Kotak').order({ ordSt: 'rejected', strategyCode: 'PV PC 24600' });
     await vi.advanceTimersByTimeAsync(12_999);
     expect(rearm).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1);

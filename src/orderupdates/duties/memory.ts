@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { perPage, type TradingSymbol } from '../../model';
+import { perPage, type TradingSymbol, utcDay } from '../../model';
 import { type Fill, isOpen, type ReportedOrder, wasTakenBack } from './format';
 
 /** Whether positions lack what orders are known to have filled, of one option or of any. */
@@ -34,6 +34,8 @@ export interface StreamMemory {
   leftOfStops: Map<string, number>;
   /** When the page has begun to hear of the account, on its clock. */
   beganAt: number;
+  /** On which day that was. */
+  beganOn: string;
   /** When the account has traded last, or may have unheard of, on the page's clock. */
   tradedAt: number;
   /** The options that the broker has listed as open since they were opened. */
@@ -68,6 +70,7 @@ export const memoryOf = (cache: QueryClient, accountId: number): StreamMemory =>
     listedOpen: new Set(),
     missingSince: new Map(),
     beganAt: performance.now(),
+    beganOn: utcDay(),
     tradedAt: performance.now(),
     lacksFill: () => true,
     unitsLacking: () => 0,

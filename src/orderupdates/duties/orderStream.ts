@@ -22,6 +22,7 @@ import {
   readOrderTag,
   type TradingSymbol,
   userSettingsKey,
+  utcDay,
   within,
 } from '../../model';
 import { logError } from '../../shell/logging/page';
@@ -85,8 +86,8 @@ const EVENT_LOOK_MS = 50;
 interface EndedOrder {
   isExit: boolean;
   /**
-   * It is not placed again. It was to open something, and an exit of everything came after it; or this page has not placed it
-   * today: another machine has, and answers it there, or an exit of yesterday's has been sent anew since.
+   * It is not placed again. It was to open something, and an exit of everything came after it; or the page was open over night
+   * and does not know it: then it may be yesterday's, and an exit that has been sent anew since.
    */
   isFinal: boolean;
   /** An exit that is owed: the standing notice of it says why it has failed. */
@@ -347,7 +348,9 @@ export class OrderStream {
     const wasExit = isNews && isExitOrder(desk, order);
     const isExit = wasExit === true;
     // Before it is taken off: an order without an answer is known by what it has open.
-    const isFinal = wasExit === undefined || (isNews && !isExit && isCalledOff(order, desk));
+    const isFinal =
+      (wasExit === undefined && this.#memory.beganOn !== utcDay()) ||
+      (isNews && !isExit && isCalledOff(order, desk));
     const ownPrice = isNews ? ownPriceOf(desk, order) : undefined;
     const hasEnded = isNews && wasTakenBack(order);
     const failure = hasEnded ? endOrder(desk, order) : undefined;

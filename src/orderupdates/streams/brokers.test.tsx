@@ -3,7 +3,6 @@ import { inspect } from 'node:util';
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Contract, type Sandbox, startSandbox, type TradingAccount } from '../../../sandbox';
-import { sideOrdersOf } from '../../execution/page';
 import { feedIndexIds, quoteKey } from '../../marketdata';
 import { renewLines } from '../../marketdata/page';
 import { brokerAccountsKey, pause, positionsStoryKey, type UserSettings } from '../../model';
@@ -159,8 +158,6 @@ test.each(['Zerodha', 'multitrade', 'Kotak', 'Greek', 'Kambala'] as const)(
     place(primary, 'BUY', 3, CALL, { tag: '' });
     place(primary, 'BUY', 1, PUT, { tag: 'PV PC 24400' });
     primary.rejects = ({ tag }) => (tag === 'PV' && primary.orders.length === 3 ? 'no margin' : undefined);
-    // Only what the page has placed itself is placed again.
-    sideOrdersOf(page.cache, 1, CALL, 'SELL').add({ quantity: 65 });
     place(primary, 'SELL', 1);
     const answers = ['multitrade', 'Greek'].includes(kind) ? ['PV', 'PV R1'] : ['PV R1'];
     await vi.waitFor(() => {
