@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
@@ -18,12 +19,14 @@ export default defineConfig({
     include: ['src/**/*.test.{ts,tsx}', 'sandbox/**/*.test.ts', 'scripts/**/*.test.ts', 'e2e/**/*.test.ts'],
     environment: 'node',
     globalSetup: 'scripts/testSetup.ts',
-    setupFiles: 'scripts/testing/fileSetup.ts',
+    setupFiles: ['scripts/testing/threadHome.ts', 'scripts/testing/fileSetup.ts'],
+    // They start and load in a quarter less of the processor than processes.
+    pool: 'threads',
     sequence: { sequencer: DaysFirst },
-    // Many tests wait for a real clock, and leave their core to others.
-    maxWorkers: '90%',
+    // Many tests wait for a real clock, and leave their core to others: on two cores for almost half of the time.
+    maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.9)),
     // These end only what hangs. What runs the whole program or a whole day sets its own.
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 50_000 } },
   },
