@@ -11,92 +11,35 @@ import { balanceKey, mtmKey } from '../keys';
 import type { BrokerMargins, BrokerWisePositions, PricedPosition } from '../records';
 import { positionFiguresOf } from './positionFigures';
 
-type Funds = Record<string, unknown>;
+const KAMBALA_CASH = 'cash payin payout daycash unclearedcash brkcollamt collateral aux_brkcollamt';
 
-const part = (record: unknown, ...path: string[]): Funds => {
-  let inner = record;
-  for (const name of path) inner = (inner as Funds | null | undefined)?.[name];
-  return (inner ?? {}) as Funds;
+type Fields = [place: string, total: string, available: string, utilized: string];
+
+/** Where the cached funds of an account have its margins, by its broker's own names: sums, less what has a minus before it. */
+const fields: Record<LiveBrokerKind, Fields> = {
+  [BrokersAlias.XTS]: ['RMSSubLimits', 'cashAvailable', 'netMarginAvailable', 'marginUtilized'],
+  [BrokersAlias.UPSTOX]: [
+    'data.data.equity',
+    'available_margin used_margin',
+    'available_margin',
+    'used_margin',
+  ],
+  [BrokersAlias.ANGLEONE]: ['data.data', 'availablecash utiliseddebits', 'availablecash', 'utiliseddebits'],
+  [BrokersAlias.Zerodha]: ['data.data.equity', 'available.cash', 'available.live_balance', 'utilised.debits'],
+  [BrokersAlias.MULTITRADE]: ['data.data.DEPOSIT', 'available.cash', 'net', 'utilized.debits'],
+  [BrokersAlias.GREEK]: ['data.response.data', 'availFund', 'availFund -utilizedFund', 'utilizedFund'],
+  [BrokersAlias.KAMBALA]: ['data', KAMBALA_CASH, `${KAMBALA_CASH} -marginused`, 'marginused'],
+  [BrokersAlias.KOTAK]: ['data', 'Net MarginUsed', 'Net', 'MarginUsed'],
 };
 
-const rupees = (record: Funds, ...fields: string[]): number =>
-  fields.reduce((sum, field) => sum + (Number(record[field]) || 0), 0);
+const valueAt = (record: unknown, place: string): unknown =>
+  place.split('.').reduce((inner, name) => (inner as Record<string, unknown> | null)?.[name], record);
 
-type Margins = [total: number, available: number, utilized: number];
-
-/** What the cached funds of an account say, by its broker's own names. */
-const readers: Record<LiveBrokerKind, (funds: unknown) => Margins> = {
-  [BrokersAlias.XTS]: (funds) => {
-    const limits = part(funds, 'RMSSubLimits');
-    return [
-      rupees(limits, 'cashAvailable'),
-      rupees(limits, 'netMarginAvailable'),
-      rupees(limits, 'marginUtilized'),
-    ];
-  },
-  [BrokersAlias.UPSTOX]: (funds) => {
-    const equity = part(funds, 'data', 'data', 'equity');
-    return [
-      rupees(equity, 'available_margin', 'used_margin'),
-      rupees(equity, 'available_margin'),
-      rupees(equity, 'used_margin'),
-    ];
-  },
-  [BrokersAlias.ANGLEONE]: (funds) => {
-    const limits = part(funds, 'data', 'data');
-    return [
-      rupees(limits, 'availablecash', 'utiliseddebits'),
-      rupees(limits, 'availablecash'),
-      rupees(limits, 'utiliseddebits'),
-    ];
-  },
-  [BrokersAlias.Zerodha]: (funds) => {
-    const equity = part(funds, 'data', 'data', 'equity');
-    const available = part(equity, 'available');
-    return [
-      rupees(available, 'cash'),
-      rupees(available, 'live_balance'),
-      rupees(part(equity, 'utilised'), 'debits'),
-    ];
-  },
-  [BrokersAlias.MULTITRADE]: (funds) => {
-    const deposit = part(funds, 'data', 'data', 'DEPOSIT');
-    return [
-      rupees(part(deposit, 'available'), 'cash'),
-      rupees(deposit, 'net'),
-      rupees(part(deposit, 'utilized'), 'debits'),
-    ];
-  },
-  [BrokersAlias.GREEK]: (funds) => {
-    const limits = part(funds, 'data', 'response', 'data');
-    const total = rupees(limits, 'availFund');
-    const utilized = rupees(limits, 'utilizedFund');
-    return [total, total - utilized, utilized];
-  },
-  [BrokersAlias.KAMBALA]: (funds) => {
-    const reply = part(funds, 'data');
-    const limits = part(reply.data ?? reply);
-    const total = rupees(
-      limits,
-      ...[
-        'cash',
-        'payin',
-        'payout',
-        'daycash',
-        'unclearedcash',
-        'brkcollamt',
-        'collateral',
-        'aux_brkcollamt',
-      ],
-    );
-    const utilized = rupees(limits, 'marginused');
-    return [total, total - utilized, utilized];
-  },
-  [BrokersAlias.KOTAK]: (funds) => {
-    const limits = part(funds, 'data');
-    return [rupees(limits, 'Net', 'MarginUsed'), rupees(limits, 'Net'), rupees(limits, 'MarginUsed')];
-  },
-};
+const rupees = (record: unknown, names: string): number =>
+  names.split(' ').reduce((sum, name) => {
+    const value = Number(valueAt(record, name.replace('-', ''))) || 0;
+    return name.startsWith('-') ? sum - value : sum + value;
+  }, 0);
 
 /** An account's margins from its cached funds; zero where nothing is known. */
 export const getMargins = (
@@ -106,10 +49,12 @@ export const getMargins = (
   if (brokerName === BrokersAlias.PAPERTRADE) {
     return { total: '9999999999', available: '9999999999', utilized: '0' };
   }
-  const read = readers[brokerName];
-  if (!read) return { total: '0', available: '0', utilized: '0' };
-  const [total, available, utilized] = read(cache.getQueryData(balanceKey(id)));
-  return { total: total.toFixed(1), available: available.toFixed(1), utilized: utilized.toFixed(1) };
+  if (!fields[brokerName]) return { total: '0', available: '0', utilized: '0' };
+  const [place, total, available, utilized] = fields[brokerName];
+  const reply = valueAt(cache.getQueryData(balanceKey(id)), place);
+  // Kambala's has the same inside once more, or not.
+  const sum = (names: string) => rupees(valueAt(reply, 'data') ?? reply, names).toFixed(1);
+  return { total: sum(total), available: sum(available), utilized: sum(utilized) };
 };
 
 /** The whole rows would be four times as much to send, several times a second, on the way that the orders take. */

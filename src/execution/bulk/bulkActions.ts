@@ -277,16 +277,14 @@ interface Match extends BulkAction {
 
 /** Brings every position to the same size, in its own direction. */
 export const matchPositions = async (match: Match): Promise<void> => {
-  const { cache, filters, targetQty, tradingSymbols = [] } = match;
+  const { cache, filters, targetQty, tradingSymbols } = match;
   try {
     const story = storyOf(match);
     if (story.length === 0) return void enqueueSnackbar('No positions found', { variant: 'warning' });
     const positions = openPositions(story, 'ALL', filters);
     if (positions.length === 0) return void enqueueSnackbar('No positions to match', { variant: 'info' });
 
-    const chosen = tradingSymbols.length
-      ? positions.filter((row) => tradingSymbols.includes(row.tradingSymbol))
-      : positions;
+    const chosen = selectedPositions(positions, tradingSymbols);
     const left = chosen.map(afterExits(cache, match.account.id));
     const orders = ordersToMatch(left, targetQty, lotsOf(cache));
     if (orders.length === 0) return;

@@ -72,16 +72,13 @@ export const retrySocketOrder = async (
   // The id in the primary's feed is the one that has a price.
   const feedBroker = queryClient.getQueryData(primaryBrokerKey)?.brokerName;
   const feedId = feedBroker && (await getExchangeId(ticket.tradingSymbol, feedBroker));
-  if (announced?.withdraw() === false) return;
+  const { withdraw, ...kind } = announced ?? {};
+  if (withdraw?.() === false) return;
   await Promise.all(
     createOrderPromises({
       ...ticket,
       ...(feedId && { instrumentID: feedId, instrumentBroker: feedBroker }),
-      isExit: announced?.isExit,
-      isWhole: announced?.isWhole,
-      isOutside: announced?.isOutside,
-      isLate: announced?.isLate,
-      owedSince: announced?.owedSince,
+      ...kind,
     }),
   );
 };
