@@ -19,13 +19,16 @@ export type Hands = ReturnType<typeof useHands> & typeof common;
 /** What a trader has at hand in this page. */
 export const hands = common as Hands;
 
-export const Dashboard = () => {
+const DayHands = () => {
   Object.assign(hands, useHands());
-  return (
-    <>
-      <LivesDashboard />
-      <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
-      <TimeBasedExitAll />
-    </>
-  );
+  return null;
 };
+
+export const Dashboard = () => (
+  <>
+    <LivesDashboard />
+    <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+    <TimeBasedExitAll />
+    <DayHands />
+  </>
+);

@@ -15,8 +15,7 @@ export const hands = {} as {
   safeExit: ReturnType<typeof useSafeExit>['executeSafeExit'];
 };
 
-/** The trader's dashboard, with his hands. */
-export const Dashboard = () => {
+const Hands = () => {
   const { primaryBroker } = useInstrumentStoreContext();
   Object.assign(hands, {
     cache: useQueryClient(),
@@ -26,10 +25,14 @@ export const Dashboard = () => {
     atmPremium: useAtmPremiumNow(),
     safeExit: useSafeExit().executeSafeExit,
   });
-  return (
-    <>
-      <output>dashboard</output>
-      <TradersDashboard />
-    </>
-  );
+  return null;
 };
+
+/** The trader's dashboard, with his hands beside it: whatever moves them would draw all of it anew. */
+export const Dashboard = () => (
+  <>
+    <output>dashboard</output>
+    <TradersDashboard />
+    <Hands />
+  </>
+);

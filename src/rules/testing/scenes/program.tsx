@@ -42,16 +42,19 @@ const useTrades = () => ({
 });
 const trades = {} as ReturnType<typeof useTrades>;
 
-export const Dashboard = () => {
+const Trades = () => {
   Object.assign(trades, useTrades());
-  return (
-    <>
-      <LivesDashboard />
-      <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
-      <TimeBasedExitAll />
-    </>
-  );
+  return null;
 };
+
+export const Dashboard = () => (
+  <>
+    <LivesDashboard />
+    <SelectPercentage selectedPositions={[]} actionFilter="ALL" />
+    <TimeBasedExitAll />
+    <Trades />
+  </>
+);
 
 /** What can close a position, or a part of it, by itself. */
 export type LevelKind = 'stop loss' | 'target' | 'spot level' | 'MTM limit' | 'scheduled exit';
