@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './prepare.mjs';
 
@@ -12,14 +12,17 @@ export const buildWhenStale = async () => {
   const startedAt = new Date();
   if (existsSync(stamp) && newestChange(sources()) <= statSync(stamp).mtimeMs) return;
 
-  // Built aside and then put in place at once, so that nobody finds half of it.
-  const fresh = `${output}.${process.pid}`;
+  // Built aside and then put in place at once, so that nobody finds half of it. Test files may build at the same time.
+  const fresh = mkdtempSync(`${output}.`);
   try {
     await build(fresh);
     writeFileSync(join(fresh, 'built'), '');
     utimesSync(join(fresh, 'built'), startedAt, startedAt);
     if (existsSync(output)) renameSync(output, `${fresh}.old`);
     renameSync(fresh, output);
+  } catch (error) {
+    if (!['ENOENT', 'ENOTEMPTY'].includes(error.code) || !existsSync(stamp)) throw error;
+    // Another one has just put the same in place.
   } finally {
     for (const folder of [fresh, `${fresh}.old`]) rmSync(folder, { recursive: true, force: true });
   }
