@@ -23,8 +23,8 @@ export default defineConfig({
     // They start and load in a quarter less of the processor than processes.
     pool: 'threads',
     sequence: { sequencer: DaysFirst },
-    // Many tests wait for a real clock, and leave their core to others.
-    maxWorkers: availableParallelism() + 2,
+    // Many tests wait for a real clock, and leave their core to others: on two cores for almost half of the time.
+    maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.9)),
     // These end only what hangs. What runs the whole program or a whole day sets its own.
     testTimeout: 120_000,
     hookTimeout: 180_000,
