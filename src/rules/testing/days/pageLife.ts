@@ -31,8 +31,7 @@ const step = () => {
     return;
   }
   vi.advanceTimersByTime(STEP_MS);
-  clock.nextDue = Number.POSITIVE_INFINITY;
-  for (const id in clock.timers) clock.nextDue = Math.min(clock.nextDue, clock.timers[id as never]!.callAt);
+  clock.nextDue = Math.min(...Object.values(clock.timers ?? {}).map(({ callAt }) => callAt));
 };
 
 /** Lets the sockets have so many turns. */
