@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { vi } from 'vitest';
 
 /** A page from its first line to its end or its reload. */
@@ -34,13 +35,6 @@ const step = () => {
   clock.nextDue = Math.min(...Object.values(clock.timers ?? {}).map(({ callAt }) => callAt));
 };
 
-/** Lets the sockets have so many turns. */
-const turn = (turns: number) =>
-  new Promise<void>((settle) => {
-    const next = () => (turns-- > 0 ? setImmediate(next) : settle());
-    next();
-  });
-
 /**
  * The day's clock is the test's own, so that a minute takes a second and a busy machine changes nothing. The sockets
  * are real, and get their turns in between.
@@ -48,7 +42,7 @@ const turn = (turns: number) =>
 export const pass = async (ms: number, isDone = () => false) => {
   for (let left = ms; left > 0 && !isDone(); left -= STEP_MS) {
     step();
-    await turn(3);
+    for (let turn = 0; turn < 3; turn++) await nextTurn();
   }
 };
 
@@ -59,25 +53,19 @@ export const stopClock = () => {
     toFake: [...timers, 'clearTimeout', 'clearInterval', 'cancelAnimationFrame', 'Date', 'performance'],
   });
   const clock = dayClock();
-  /** Without a delay it may be due at once. */
-  const isSet = (delay = 0) => {
-    clock.nextDue = Math.min(clock.nextDue ?? 0, clock.now + (Number(delay) || 0));
-  };
+  const setting =
+    <Values extends unknown[], Answer>(set: (...values: Values) => Answer) =>
+    (...values: Values): Answer => {
+      clock.nextDue = 0;
+      return set(...values);
+    };
   for (const name of timers) {
     const original = globalThis[name] as (run: () => void, ...rest: unknown[]) => number | NodeJS.Timeout;
-    const owned = (run: () => void, ...rest: unknown[]) => {
-      const life = lives.getStore()!;
-      const timer = original((...values: []) => lives.run(life, run, ...values), ...rest);
-      isSet(rest[0] as number);
-      if (typeof timer === 'object') {
-        const { refresh } = timer;
-        timer.refresh = () => {
-          isSet();
-          return refresh.call(timer);
-        };
-      }
+    const owned = setting((run: () => void, ...rest: unknown[]) => {
+      const timer = original(AsyncLocalStorage.bind(run), ...rest);
+      if (typeof timer === 'object') timer.refresh = setting(timer.refresh);
       return timer;
-    };
+    });
     Object.assign(globalThis, { [name]: owned });
   }
   // React has kept the real one, and by that a screen that loads would come minutes late.
