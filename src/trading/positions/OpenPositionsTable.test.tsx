@@ -64,7 +64,8 @@ it.each([
     });
   hold(24_600, 24_500);
   const cell = await screen.findByText('24500');
-  act(() => cell.focus());
+  // The grid tells that it is ready only once it is drawn.
+  await act(async () => cell.focus());
   fireEvent.keyDown(cell, { key: 'F1' });
   const field = screen.getByRole('spinbutton');
   fireEvent.change(field, { target: { value: quantity } });
