@@ -1,13 +1,5 @@
-import {
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './prepare.mjs';
 
@@ -19,10 +11,10 @@ export const buildWhenStale = async () => {
   // An installed copy holds only what was built.
   if (!existsSync(join(root, 'src'))) return;
   const startedAt = new Date();
-  if (existsSync(stamp) && newestChange(sources()) <= statSync(stamp).mtimeMs) return;
+  if (!isStale()) return;
 
   // Built aside and then put in place at once, so that nobody finds half of it. Test files may build at the same time.
-  const fresh = mkdtempSync(`${output}.`);
+  const fresh = `${output}.${randomUUID()}`;
   try {
     await build(fresh);
     writeFileSync(join(fresh, 'built'), '');
@@ -30,12 +22,14 @@ export const buildWhenStale = async () => {
     if (existsSync(output)) renameSync(output, `${fresh}.old`);
     renameSync(fresh, output);
   } catch (error) {
-    if (!['ENOENT', 'ENOTEMPTY'].includes(error.code) || !existsSync(stamp)) throw error;
-    // Another one has just put the same in place.
+    // Another one may have put the same in place meanwhile.
+    if (isStale()) throw error;
   } finally {
     for (const folder of [fresh, `${fresh}.old`]) rmSync(folder, { recursive: true, force: true });
   }
 };
+
+const isStale = () => !existsSync(stamp) || newestChange(sources()) > statSync(stamp).mtimeMs;
 
 const build = async (dir) => {
   // Tests that build the program have it at "test", which would put the slow development React into the pages.
