@@ -1,6 +1,6 @@
 import type { RestingExits } from './restingExits';
 import type { SideBooks } from './sideBooks';
-import { openUnits, type TrackedOrder } from './trackedOrder';
+import { cannotFill, openUnits, type TrackedOrder } from './trackedOrder';
 
 /**
  * The orders of one side whose fills the story does not show yet.
@@ -106,7 +106,7 @@ export class Flight {
   join(order: TrackedOrder): void {
     this.#orders.push(order);
     this.#ordered += order.open;
-    if (order.state === 'queued') this.#queued += order.open;
+    if (cannotFill(order)) this.#queued += order.open;
     if (order.id === undefined) this.#unanswered += 1;
   }
 
@@ -119,8 +119,10 @@ export class Flight {
 
   /** What has been queued is in flight in another way from now on. */
   turn(order: TrackedOrder, state: TrackedOrder['state']): void {
-    if (order.state === 'queued' && order.endedAt === undefined) this.#queued -= order.open;
+    const isCounted = order.endedAt === undefined;
+    if (isCounted && cannotFill(order)) this.#queued -= order.open;
     order.state = state;
+    if (isCounted && cannotFill(order)) this.#queued += order.open;
   }
 
   /** An order that is yet to follow another one. */
@@ -170,7 +172,7 @@ export class Flight {
     order.open -= units;
     if (order.endedAt !== undefined) return;
     this.#ordered -= units;
-    if (order.state === 'queued') this.#queued -= units;
+    if (cannotFill(order)) this.#queued -= units;
   }
 
   /** These leave it, whatever becomes of them. */
@@ -178,7 +180,7 @@ export class Flight {
     this.#orders = this.#orders.filter((order) => !orders.includes(order));
     for (const order of orders) {
       this.#ordered -= order.open;
-      if (order.state === 'queued') this.#queued -= order.open;
+      if (cannotFill(order)) this.#queued -= order.open;
       if (order.id === undefined) this.#unanswered -= 1;
       order.endedAt = performance.now();
     }

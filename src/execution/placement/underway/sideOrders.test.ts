@@ -297,6 +297,18 @@ it('does not take a trade of somebody else for the fill of an order that has not
   expect(orders.inFlight()).toBe(130);
 });
 
+it('nor the late fill of another one for that of an order that was refused and is sent again', () => {
+  const order = orders.add({ quantity: 130, isQueued: true });
+  order.leaves();
+  order.returns();
+  shown = 390;
+  expect(orders.inFlight()).toBe(130);
+  order.leaves();
+  expect(orders.inFlight()).toBe(130);
+  shown = 520;
+  expect(orders.inFlight()).toBe(0);
+});
+
 it('nor the fill of an exit that rests', () => {
   orders.addResting({ id: '1', quantity: 130, unfilled: 130 });
   orders.add({ quantity: 130, isExit: true, isQueued: true });

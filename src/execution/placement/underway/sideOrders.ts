@@ -7,6 +7,7 @@ import { RestingExits } from './restingExits';
 import { isTraded, type SideBooks } from './sideBooks';
 import {
   type CountedOrder,
+  cannotFill,
   type EndedBy,
   hasLeft,
   type OpenOrder,
@@ -118,7 +119,7 @@ export class SideOrders {
     return {
       leaves: () => this.#leave(order),
       returns: () => {
-        this.#flight.turn(order, 'due');
+        this.#flight.turn(order, 'refused');
         this.books.changed?.();
       },
       answered: (id) => this.#answer(order, id),
@@ -483,7 +484,7 @@ export class SideOrders {
   #leave(order: TrackedOrder): void {
     this.books.changed?.();
     // What the story has gained until now is none of its fill.
-    if (order.state === 'queued' && order.endedAt === undefined) this.inFlight();
+    if (cannotFill(order) && order.endedAt === undefined) this.inFlight();
     if (order.state !== 'over') this.#flight.turn(order, 'sent');
   }
 

@@ -70,12 +70,13 @@ export interface CountedOrder {
  * How far an order has come with its sender and its broker:
  *
  * - `queued`: it has not left, so nothing that the story gains can be its fill;
- * - `due`: it is in its book already, waits for its occasion, or was refused and is to be sent again;
+ * - `refused`: the same, for it is to be sent again;
+ * - `due`: it is in its book already, or waits for its occasion;
  * - `sent`: its broker has it, or is getting it;
  * - `over`: it has ended there, and what it has left unfilled is taken off;
  * - `outside`: it stands for somebody else's trades, which the story does not show yet.
  */
-export type OrderState = 'queued' | 'due' | 'sent' | 'over' | 'outside';
+export type OrderState = 'queued' | 'refused' | 'due' | 'sent' | 'over' | 'outside';
 
 /**
  * Who ends an order before all of it has filled. The program calls it off before it leaves, or cancels it for another exit. What
@@ -106,6 +107,9 @@ export interface TrackedOrder extends Omit<OrderTerms, 'isQueued' | 'isRetry' | 
 }
 
 export const hasLeft = ({ state }: TrackedOrder): boolean => state === 'sent' || state === 'over';
+
+/** Before it leaves, or leaves again, its broker can fill nothing of it. */
+export const cannotFill = ({ state }: TrackedOrder): boolean => state === 'queued' || state === 'refused';
 
 export const openUnits = (orders: readonly TrackedOrder[]): number =>
   orders.reduce((sum, { open }) => sum + open, 0);
