@@ -243,12 +243,15 @@ describe('the running program', () => {
 });
 
 /** As a page does whose positions have stop losses. */
-const watchPositions = ({ mainPage, sandbox }: Desktop) =>
-  mainPage.evaluate((until) => {
+const watchPositions = async ({ mainPage, sandbox }: Desktop) => {
+  // Until the page knows that nobody is signed in, it may still say that there are none.
+  await mainPage.waitForSelector('form');
+  await mainPage.evaluate((until) => {
     ipcBridge!.send('watched-until', until);
     // Its answer comes after that has arrived.
     return ipcBridge!.invoke('get-system-privileges');
   }, sandbox.clock.now() + 3_600_000);
+};
 
 it('starts with empty page storage and clears away what ended runs have left', async () => {
   const home = mkdtempSync(join(tmpdir(), 'pavona-home-'));
