@@ -78,13 +78,18 @@ export class Flight {
 
   /** Of the units that the story lacks: those that none of the known orders has filled. */
   unexplained(unshown: number): number {
-    const openOf = ({ id, open, state }: TrackedOrder) =>
-      state === 'outside' || state === 'over'
-        ? 0
-        : Math.min(open, (id ? this.books.stateOf(id)?.unfilled : undefined) ?? open);
+    const isTold = ({ state }: TrackedOrder) => state !== 'outside' && state !== 'over';
+    const listedOf = ({ id, open }: TrackedOrder) =>
+      (id ? this.books.stateOf(id)?.unfilled : undefined) ?? open;
     const inFlight = this.units;
-    const known = [...this.#orders, ...this.resting.orders];
-    const stillOpen = known.reduce((sum, order) => sum + openOf(order), 0);
+    const sent = this.#orders.filter(isTold);
+    const atRest = this.resting.orders.filter(isTold);
+    const inBook = atRest.reduce((sum, order) => sum + listedOf(order), 0);
+    // Of those that rest the oldest pass for filled first, whichever has: only all of them together tell.
+    const stillOpen = sent.reduce(
+      (sum, order) => sum + Math.min(order.open, listedOf(order)),
+      Math.min(openUnits(atRest), inBook),
+    );
     return unshown + stillOpen - inFlight - this.unitsAtRest;
   }
 

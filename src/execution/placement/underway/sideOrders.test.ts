@@ -176,6 +176,27 @@ it('counts a trade of somebody else’s as well until the story shows it, and be
   expect([orders.inFlight(), orders.entriesInFlight]).toEqual([65, 0]);
 });
 
+it.each([65, 130])(
+  'though of two exits that rest the newer one, of %i, has filled and another one waits',
+  async (quantity) => {
+    const unfilled = new Map([['1', 130]]);
+    const stateOf = (id: string) => ({ unfilled: unfilled.get(id) ?? 0, isOpen: unfilled.has(id) });
+    readOpenOrders.mockResolvedValue([
+      { id: '1', quantity: 130, unfilled: 130 },
+      { id: '2', quantity, unfilled: quantity },
+    ]);
+    orders = new SideOrders({ shown: () => shown, read, readOpenOrders, stateOf });
+    orders.add({ quantity: 130, isExit: true }).answered('1');
+    orders.add({ quantity, isExit: true }).answered('2');
+    await vi.advanceTimersByTimeAsync(6000);
+    orders.add({ quantity: 130, isExit: true, isQueued: true });
+    shown = 260 + quantity;
+    expect([orders.inFlight(), orders.resting()]).toEqual([130, 130]);
+    orders.addOutside(130);
+    expect([orders.inFlight(), orders.resting()]).toEqual([260, 130]);
+  },
+);
+
 it.each([
   { unshown: 130, doubtful: 130 },
   { unshown: 260, doubtful: 0 },
