@@ -284,8 +284,8 @@ test('a line that stays down is told of once, however often the lines are opened
     await pause(400);
     act(renewLines);
   }
-  for (const { broker, clientCode } of clients)
-    expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
+  const notices = page.notices();
+  for (const { clientCode } of clients) expect(notices?.split(clientCode), notices).toHaveLength(2);
   await restarted;
   await allAreLive(sandbox, clients, page);
   await vi.waitFor(() => expect(page.notices()).not.toContain('no order updates'), 10_000);

@@ -114,11 +114,20 @@ test('a level that is cleared while it is being saved is none', async () => {
 describe('a trailing stop loss', () => {
   const trailFrom = (value: string) =>
     act(() => changeMtmRecord(page.cache, 'SL', { value, isManual: true, trailing: true }));
-  const stopLoss = () => Number(page.cache.getQueryData(mtmSlTargetKey('SL'))?.value);
+  const record = () => page.cache.getQueryData(mtmSlTargetKey('SL'));
+  const stopLoss = () => Number(record()?.value);
+  /** It is anchored at the first gain that it sees, and would take two steps at once for that one. */
+  const gainTwice = async () => {
+    for (const NIFTY of [24_480, 24_470]) {
+      const high = record()?.highestMtmSeen;
+      await moveTo(NIFTY);
+      await vi.waitUntil(() => record()?.highestMtmSeen !== high);
+    }
+  };
 
   test('has its last step saved before the trader signs out', async () => {
     trailFrom('-9000');
-    for (const NIFTY of [24_480, 24_470]) await moveTo(NIFTY);
+    await gainTwice();
     await vi.waitFor(async () => expect(Number(await savedLevel())).toBe(stopLoss()));
     const saved = stopLoss();
     await moveTo(24_450);
@@ -134,7 +143,7 @@ describe('a trailing stop loss', () => {
     sandbox.faults.set('pavona', { kind: 'late', on: '/settings/upsert', delay: 1000 });
     const user = userEvent.setup();
     await user.type(screen.getByRole('textbox', { name: 'SL' }), '{Control>}a{/Control}-5000{Enter}');
-    for (const NIFTY of [24_480, 24_470]) await moveTo(NIFTY);
+    await gainTwice();
     await vi.waitFor(() => expect(stopLoss()).toBeGreaterThan(-9000), { interval: 5 });
     await vi.waitFor(() => expect(stopLoss()).toBe(-5000), 5000);
     await pause(2500);
