@@ -278,14 +278,17 @@ test('a senseless frame costs that frame, a restart nothing, and an ended stream
 test('a line that stays down is told of once, however often the lines are opened anew', async () => {
   clients = LIVE_KINDS.filter((kind) => kind !== 'xts').map((kind) => sandbox.exchange.open(kind));
   await open();
-  const restarted = sandbox.server.restart(2000);
+  const restarted = sandbox.server.restart(4000);
   await vi.waitUntil(() => !clients.some(sandbox.orderStreams.isHeard));
   for (let renewal = 0; renewal < 3; renewal++) {
     await pause(400);
     act(renewLines);
   }
-  const notices = page.notices();
-  for (const { clientCode } of clients) expect(notices?.split(clientCode), notices).toHaveLength(2);
+  // The notice that has named only the first of them may still be fading.
+  await vi.waitFor(() => {
+    for (const { broker, clientCode } of clients)
+      expect(page.notices()?.split(clientCode), broker).toHaveLength(2);
+  });
   await restarted;
   await allAreLive(sandbox, clients, page);
   await vi.waitFor(() => expect(page.notices()).not.toContain('no order updates'), 10_000);
