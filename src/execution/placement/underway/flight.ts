@@ -122,7 +122,7 @@ export class Flight {
     order.answeredAt = performance.now();
   }
 
-  /** What has been queued is in flight in another way from now on. */
+  /** An order in flight counts in another way from now on: as sent, or as one that waits to be. */
   turn(order: TrackedOrder, state: TrackedOrder['state']): void {
     const isCounted = order.endedAt === undefined;
     if (isCounted && cannotFill(order)) this.#queued -= order.open;
