@@ -9,7 +9,7 @@ import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../m
 import { openPlainDesktop } from '../orderupdates/testing/liveAccounts';
 import { diary } from './testing/days/diary';
 import { prepareDays } from './testing/days/page';
-import { guardSurroundings, pass } from './testing/days/pageLife';
+import { guardSurroundings, OPENING_MS, pass } from './testing/days/pageLife';
 import { chosenSeeds } from './testing/days/seeds';
 import { signInFamily } from './testing/familyPage';
 import { watchNotices } from './testing/lives/board';
@@ -93,7 +93,7 @@ test.each(seeds)('life %i leaves no stop dead in silence', async (seed) => {
   const law = watchStop(holders, CALL, shown, plan);
   try {
     await lives.open();
-    await pass(60_000, lives.isLive);
+    await pass(OPENING_MS, lives.isLive);
     expect(lives.isLive(), 'the page has its prices and its positions').toBe(true);
     await pass(3000);
     if (plan.habit) takeUp(plan.habit, sandbox, clients);

@@ -192,6 +192,8 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
   }
   await Promise.all(running);
   endFaults();
+  // Until then an exit without an answer may still be open for all that the program knows.
+  await pause(5000);
   await allIsQuiet();
 
   await pass(false);

@@ -122,8 +122,11 @@ const newAccount = (): AccountOrders => {
     openOrders: shared(() => orders.book?.open() ?? []),
     readPositions: shared(async () => orders.reader?.() ?? false),
     readBoth: shared(() => {
-      const openOrders = (async () => orders.book?.readOpen())();
-      return { openOrders, arePositionsRead: openOrders.then(async () => orders.reader?.() ?? false) };
+      const answer = (async () => orders.book?.readOpen())();
+      const arePositionsRead = answer.then(async () => orders.reader?.() ?? false);
+      // With the positions the order book is read again, where that has failed for once.
+      const nextAnswer = async () => ((await arePositionsRead) ? orders.book?.open() : undefined);
+      return { openOrders: answer.then((open) => open ?? nextAnswer()), arePositionsRead };
     }),
   };
   return orders;

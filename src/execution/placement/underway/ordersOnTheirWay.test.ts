@@ -32,6 +32,24 @@ it('judges no exit by positions that were asked for before the open orders', asy
   expect(asked).toEqual(['positions', 'orders', 'positions']);
 });
 
+it('knows of an exit that rests, though the first answer with the order book was garbled', async () => {
+  vi.useFakeTimers();
+  const cache = new QueryClient();
+  const open = [{ id: '1', side: 'BUY', tradingSymbol: CALL, quantity: 195, unfilled: 130 }] as const;
+  registerBookReader(cache, 1, async () => true);
+  registerOrderBook(cache, 1, {
+    ...emptyBook,
+    open: () => [...open],
+    unfilledOf: () => 130,
+    readOpen: async () => undefined,
+  });
+  cache.setQueryData(positionsStoryKey(1), { data: [] });
+  const exits = sideOrdersOf(cache, 1, CALL, 'BUY');
+  exits.add({ quantity: 195, isExit: true }).answered('1');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([exits.inFlight(), exits.resting()]).toEqual([0, 130]);
+});
+
 it('counts no exit that the order book lists as cancelled, but one that it lacks', () => {
   const cache = new QueryClient();
   registerOrderBook(cache, 1, {

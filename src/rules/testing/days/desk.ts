@@ -9,7 +9,7 @@ import { keepLives } from '../lives/lives';
 import { bookOf, paperBookOf } from './books';
 import { diary } from './diary';
 import { diceFor } from './dice';
-import { pass } from './pageLife';
+import { OPENING_MS, pass } from './pageLife';
 import type { Day } from './plan';
 import type { DayPage } from './program';
 
@@ -64,7 +64,7 @@ export const openDesk = async (sandbox: Sandbox, { seed, accounts, settings }: D
   };
   const awaitPage = async () => {
     await pass(4000);
-    await pass(60_000, isLive);
+    await pass(OPENING_MS, isLive);
     expect(isLive(), 'the page has its prices and its accounts').toBe(true);
     noteFlows(page.hands.cache);
   };

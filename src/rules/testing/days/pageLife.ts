@@ -46,6 +46,12 @@ export const pass = async (ms: number, isDone = () => false) => {
   }
 };
 
+/**
+ * How long a page may take to open, by the day's clock. Where the system loses a connection it makes it anew after a real
+ * second, and that can be more than a minute here.
+ */
+export const OPENING_MS = 300_000;
+
 export const stopClock = () => {
   const timers = ['setTimeout', 'setInterval', 'requestAnimationFrame'] as const;
   const { performance: real } = globalThis;

@@ -6,7 +6,7 @@ import { clearAllLocalStorageData, getUserData, setLocalStorageData } from '../.
 import { openPlainDesktop } from '../../../orderupdates/testing/liveAccounts';
 import { diary } from '../days/diary';
 import { diceFor } from '../days/dice';
-import { guardSurroundings, pass } from '../days/pageLife';
+import { guardSurroundings, OPENING_MS, pass } from '../days/pageLife';
 import { type Conditions, serviceOf, setWeather } from '../days/weather';
 import { signInFamily } from '../familyPage';
 import type { Address } from '../lives/addresses';
@@ -94,7 +94,7 @@ const openScene = async (setup: Setup) => {
   vi.stubGlobal('location', { ...place, reload: lives.reload, toString: () => place.href });
   const openPage = async () => {
     await lives.open();
-    await pass(60_000, lives.isLive);
+    await pass(OPENING_MS, lives.isLive);
     expect(lives.isLive() || lives.screen(), 'the page has its positions').toBe(true);
     diary.note('the page is there');
   };
