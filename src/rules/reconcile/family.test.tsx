@@ -459,6 +459,20 @@ describe('a pass', () => {
     expect(notices().at(-1)).toBe('All positions are reconciled for SON.');
   });
 
+  it('closes no more beside an exit without an answer until it is known that the broker never had it', async () => {
+    trade(primary, PUT, 4);
+    trade(member, PUT, 9);
+    await open();
+    sandbox.faults.set('kambala', { kind: 'dropRequest', on: 'PlaceOrder' });
+    refuse('OrderBook');
+    await pass(false);
+    await vi.waitUntil(() => quantityResting(page.cache, 2, PUT, 'SELL') === 5 * LOT);
+    sandbox.faults.clear();
+    await pass(false);
+    expect(member.holdings()).toEqual({ [PUT]: 9 * LOT });
+    expect(notices().at(-1)).toContain('Pending orders found for SON.');
+  });
+
   it('waits for a copy that has not left', async () => {
     await open();
     sandbox.faults.set('kambala', { kind: 'late', on: 'PlaceOrder', delay: 1500, times: 1 });

@@ -180,8 +180,10 @@ const withoutDoubles = (
   return legs.flatMap((leg) => {
     const { tradingSymbol } = leg;
     const isLate = holdings.lacks(tradingSymbol) || expected.lacks(symbolAtPrimary(account, tradingSymbol));
+    // The broker may never have had an exit without an answer, and no order book shows it.
+    const isUnclear = sideOrdersOf(cache, account.id, tradingSymbol, leg.action).restingIds.includes('');
     const accounts = { account, primaryId: primary.id };
-    if (isLate || isBeingClosed(cache, leg, accounts, resting)) return [];
+    if (isLate || isUnclear || isBeingClosed(cache, leg, accounts, resting)) return [];
     const held = netOf(holdings.held, tradingSymbol);
     if (onlyCloses(leg, held) && leg.netQuantity === Math.abs(held)) return leg;
     const owed = owedByPrimary(cache, leg, accounts);

@@ -4,6 +4,7 @@ import { type FaultKind, type Sandbox, startSandbox, type TradingAccount } from 
 import { seededRandom } from '../../../sandbox/random';
 import { accountSlTargetKey, failedBrokersKey, mtmKey, reconcileIsResetKey } from '../../execution';
 import { hasOrderedSince, isStopped } from '../../execution/page';
+import { allSidesOf } from '../../execution/placement/underway/accountOrders';
 import type { OrderRequest } from '../../gateway';
 import { type BrokerAccount, pause, type UserSettings } from '../../model';
 import { LIVE_KINDS, openPlainDesktop } from '../../orderupdates/testing/liveAccounts';
@@ -159,6 +160,10 @@ const allIsQuiet = () =>
     return [1, ...family.map(({ id }) => id)].every((id) => !hasOrderedSince(page.cache, id, since));
   });
 
+/** Whether the broker may still have an exit without an answer, for all that the program knows. */
+const isAnyUnclear = () =>
+  family.some(({ id }) => allSidesOf(page.cache, id).some(({ restingIds }) => restingIds.includes('')));
+
 it(`no correction passes its target, and one pass makes all exact (SEED=${seed})`, async () => {
   shortenWaits();
   const FURTHER = 24_900;
@@ -192,9 +197,8 @@ it(`no correction passes its target, and one pass makes all exact (SEED=${seed})
   }
   await Promise.all(running);
   endFaults();
-  // Until then an exit without an answer may still be open for all that the program knows.
-  await pause(5000);
   await allIsQuiet();
+  await expect.poll(isAnyUnclear).toBe(false);
 
   await pass(false);
   const further = primary.holdings()[option('CE', FURTHER)];

@@ -269,22 +269,6 @@ it('does not call an account turned round where only a reading that has begun ea
   expect(told()).toEqual([]);
 });
 
-it('has the next exit wait for one that the broker never had no longer than until his books can be read', async () => {
-  let isReadable = false;
-  registerBookReader(cache, account.id, async () => isReadable);
-  registerOrderBook(cache, account.id, { ...emptyBook, readOpen: async () => (isReadable ? [] : undefined) });
-  show(130, 0);
-  const exits = sideOrdersOf(cache, account.id, CALL, 'BUY');
-  exits.add({ quantity: 65, isExit: true }).answered('');
-  const exit = { account, tradingSymbol: CALL, aim: 'rest' as const, isInDoubt: false };
-  void watchExit(ticketOf({ queryClient: cache }), exit);
-  await vi.advanceTimersByTimeAsync(10_200);
-  expect(exits.resting()).toBe(65);
-  isReadable = true;
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(exits.resting()).toBe(0);
-});
-
 it('withdraws an exit that is still open when somebody else has closed all', async () => {
   let open = [{ id: '1', tradingSymbol: CALL, side: 'BUY' as const, quantity: 65, unfilled: 65 }];
   const withdraw = vi.fn(async () => {

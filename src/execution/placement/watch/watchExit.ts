@@ -180,7 +180,7 @@ const followResting = async (
   closing: Closing,
 ): Promise<void> => {
   const { cache, accountId, tradingSymbol } = option;
-  let readAt = Number.NEGATIVE_INFINITY;
+  let readAt = performance.now();
   while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
     if (performance.now() - readAt > READ_AGAIN_MS) {
       await forgetEnded(option, exits).catch(() => {});
