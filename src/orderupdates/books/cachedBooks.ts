@@ -184,9 +184,7 @@ export class CachedBooks {
   }
 
   readLaterAfter(event: keyof StreamFormat['refetchesAfter']): void {
-    const { refetchesAfter } = this.format;
-    const books = refetchesAfter[event] ?? (event === 'rejection' ? refetchesAfter.order : []);
-    for (const book of books) this.#later.get(book)?.ask();
+    for (const book of this.format.refetchesAfter[event] ?? []) this.#later.get(book)?.ask();
   }
 
   end(): void {

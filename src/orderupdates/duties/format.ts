@@ -182,6 +182,6 @@ export interface StreamFormat {
   logging: StreamLogging;
   /** Milliseconds without a further request after which a book is read again. */
   refetchDelays: Partial<Record<Book, number>>;
-  /** The books that each event has read again. A rejection counts as any order unless it is named. */
-  refetchesAfter: { order: Book[] } & Partial<Record<'rejection' | 'copy' | 'fill' | 'position', Book[]>>;
+  /** The books that each event has read again. */
+  refetchesAfter: { order: Book[] } & Partial<Record<'copy' | 'fill' | 'position', Book[]>>;
 }

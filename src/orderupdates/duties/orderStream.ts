@@ -400,7 +400,7 @@ export class OrderStream {
     if (ignoresEndedOrders && !isNews && this.#memory.endedOrders.has(order.id)) return;
 
     if (!isOutdated(this.#memory, order)) this.#books.writeOrder(order);
-    this.#books.readLaterAfter(order.state === 'rejected' ? 'rejection' : 'order');
+    this.#books.readLaterAfter('order');
     if (isNews) this.#answerEnd(order, end);
   }
 

@@ -76,8 +76,7 @@ export const kotakFormat: StreamFormat = {
   refetchDelays: { orderBook: 200, positions: 600, tradeBook: 600, balance: 3000 },
   refetchesAfter: {
     order: ['orderBook', 'balance'],
-    rejection: [],
-    copy: ['balance'],
+    copy: ['orderBook', 'balance'],
     fill: ['positions', 'tradeBook'],
     position: ['positions', 'tradeBook'],
   },

@@ -23,5 +23,5 @@ export const upstoxFormat: StreamFormat = {
   },
   logging: { name: 'Upstox', brokerType: 'upstox' },
   refetchDelays: { orderBook: 200, positions: 200, balance: 5000 },
-  refetchesAfter: { order: ['orderBook', 'positions', 'balance'], rejection: [], position: ['positions'] },
+  refetchesAfter: { order: ['orderBook', 'positions', 'balance'], position: ['positions'] },
 };
