@@ -58,6 +58,7 @@ export { runExecutors } from './flows/runExecutors';
 export { loadOrderBook, useXtsOrderBook, verifyOrder } from './orderBook';
 export { PositionLtp } from './PositionLtp';
 export { createOrderPromises } from './placement/createOrderPromises';
+export { hedgesInTheWay, namesOf } from './placement/decide/hedgesInTheWay';
 export { isTooLarge, strikeLimitRefusal } from './placement/decide/orderLimits';
 export { arePaperOrdersAnswered, isPaperBookShown } from './placement/send/paperOrder';
 export { isStopped, resumeOrders, stopOrders } from './placement/send/stopFlag';

@@ -5,6 +5,7 @@ import { expect, vi } from 'vitest';
 import { prepareDays } from './testing/days/page';
 import { pass } from './testing/days/pageLife';
 import { LOT, symbolOf, tooSoon } from './testing/scenes/brokers';
+import { passLevel, setLevel } from './testing/scenes/levels';
 import { CE, FAMILY, HELD, NEXT, PRIMARY, playMoments } from './testing/scenes/moments';
 import type { Scene } from './testing/scenes/scene';
 
@@ -31,6 +32,18 @@ const refuse = ({ clients: [primary] }: Scene, side: 'BUY' | 'SELL') => {
 
 prepareDays();
 playMoments({
+  'a stop loss that moves an option closes it, and sells nothing onto a hedge': {
+    holds: [{ [CE]: -HELD * LOT, [NEXT]: HELD * LOT }],
+    happens: async (play) => {
+      const hasRead = play.listen();
+      setLevel(play, { level: 'stop loss', option: CE, part: 'Away' });
+      await pass(1000);
+      passLevel(play, 'stop loss');
+      await pass(5000);
+      expect(hasRead('Only the exit of the roll is sent')).toBe(true);
+    },
+    leaves: [{ [NEXT]: HELD }, { [NEXT]: HELD }],
+  },
   'an account whose broker takes the buy of a roll and rejects it keeps what it holds, and sells nothing': {
     happens: (play) => rejectBuyOfRoll(play, CE, 10_000),
     leaves: [{ [CE]: -HELD }, { [NEXT]: -HELD }],

@@ -9,7 +9,9 @@ import {
   userSettingsKey,
 } from '../../model';
 import { getExchangeId } from '../../model/page';
+import { stories } from '../accounts/stories';
 import { createOrderPromises } from '../placement/createOrderPromises';
+import { hedgesInTheWay, namesOf } from '../placement/decide/hedgesInTheWay';
 import { strikeLimitRefusal } from '../placement/decide/orderLimits';
 import { announceOrders } from '../placement/send/countOrders';
 import type { ExitOwner, FlowResult, OrderExecutor, OrderLeg, OrderTicket } from '../records';
@@ -150,13 +152,20 @@ const placeLegs = async (orders: LegOrders): Promise<FlowResult> => {
 /** Places ready-made legs, entries as well as exits: the door of the rules and of the reconcile engine. */
 export const exitMultiplePositions = async (input: LegOrders): Promise<FlowResult> => {
   const orders = { ...input, legs: input.legs.filter(({ netQuantity }) => netQuantity !== 0) };
-  const { cache, legs, isRoll, isLevel } = orders;
+  const { cache, legs, isRoll, isLevel, primaryBroker } = orders;
   if (legs.length === 0) return 'successful';
   try {
     const refusal = isRoll && !isLevel && strikeLimitRefusal(cache, legs);
-    if (!refusal) return await placeLegs(orders);
-    enqueueSnackbar(`The roll is not sent: ${refusal}`, { variant: 'error' });
-    return 'refused';
+    if (refusal) {
+      enqueueSnackbar(`The roll is not sent: ${refusal}`, { variant: 'error' });
+      return 'refused';
+    }
+    // By hand he may close the other side so, and the other rules have asked before.
+    const hedges = isLevel ? hedgesInTheWay(legs, stories.read(cache, primaryBroker.id)?.data ?? []) : [];
+    if (hedges.length === 0) return await placeLegs(orders);
+    const notice = `Only the exit of the roll is sent: the new position would close your ${namesOf(hedges)}`;
+    enqueueSnackbar(notice, { variant: 'error' });
+    return await placeLegs({ ...orders, legs: legs.filter(({ isExit }) => isExit) });
   } catch (failure) {
     console.error('Error placing the legs:', failure);
     enqueueSnackbar('Exit positions failed.', { variant: 'error' });

@@ -4,6 +4,8 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { atmValuesKey } from '../../marketdata';
 import {
   indexContractExpirationsKey,
+  type PositionsStoryRow,
+  positionsStoryKey,
   primaryBrokerKey,
   type UserSettings,
   userSettingsKey,
@@ -158,6 +160,20 @@ describe('ready-made legs', () => {
     order.mockReturnValue([]);
     await exitMultiplePositions({ ...page, legs, primaryBroker: primaryAccount(), isRoll: true, ...fields });
     expect(placed).toEqual(orders);
+  });
+
+  it.each([
+    ['by hand he closes both', {}, ['BUY', 'SELL']],
+    ['a stop loss only closes', { isLevel: true, exitId: '1' }, ['BUY']],
+  ])('whose new strike is that of a hedge: %s', async (_, fields, sides) => {
+    const page = surroundings();
+    const primaryBroker = primaryAccount();
+    const next = { tradingSymbol: CALL.replace('24500', '24550') };
+    const hedge = { ...next, netQuantity: 65 } as PositionsStoryRow;
+    page.cache.setQueryData(positionsStoryKey(primaryBroker.id), { data: [hedge] });
+    const legs = [leg('BUY', 65, { isExit: true }), leg('SELL', 65, next)];
+    await exitMultiplePositions({ ...page, legs, primaryBroker, isRoll: true, ...fields });
+    expect(order.mock.calls.map(([{ orderSide }]) => orderSide)).toEqual(sides);
   });
 
   it.each([

@@ -497,6 +497,17 @@ it('answers a trade once, and adds it to the positions only if they do not hold 
   expect(page.refetch.tradeBook).toHaveBeenCalledOnce();
 });
 
+it('moves a position that a stop order has closed onto no hedge, and says so', () => {
+  const hedge = { tradingSymbol: CALL.replace('24500', '24550'), netQuantity: 130 } as PositionsStoryRow;
+  cache.setQueryData(positionsStoryKey(PRIMARY), { data: [hedge] });
+  streamOf(PRIMARY).updatedTrade(trade({ OrderUniqueIdentifier: 'PV SLA1' }));
+  expect(page.sell).not.toHaveBeenCalled();
+  expect(enqueueSnackbar).toHaveBeenCalledWith(
+    expect.stringContaining(`would have closed your ${hedge.tradingSymbol} and was not moved there`),
+    expect.anything(),
+  );
+});
+
 it('counts a trade once that has taken the place of several of its order in the trade book', async () => {
   const stream = streamOf(FAMILY);
   const part = (ExecutionID: string, LastTradedQuantity: number) =>

@@ -5,8 +5,10 @@ import {
   type CustomBuyInput,
   type CustomSellInput,
   countOutsideTrade,
+  hedgesInTheWay,
   isBeforeExitOfAll,
   isStopped,
+  namesOf,
   noteReason,
   noteRefusal,
   notifyThrottled,
@@ -17,6 +19,7 @@ import { debounce } from '../../marketdata';
 import {
   type BrokerAccount,
   brokerAccountsKey,
+  type PositionsStoryRow,
   pause,
   positionsStoryKey,
   readOrderTag,
@@ -474,12 +477,22 @@ export class OrderStream {
     if (quantity === 0 || !this.#followsUp(fill, desk)) return;
     const order = decideFollowUp({ ...fill, quantity }, desk.account);
     if (!order) return;
-    if (readOrderTag(fill.tag).priceRule && isCalledOff(desk.format.readOrder(fill.row), desk)) return;
+    const { priceRule } = readOrderTag(fill.tag);
+    if (priceRule && isCalledOff(desk.format.readOrder(fill.row), desk)) return;
+    // A price rule has asked before its exit.
+    const hedges = 'sell' in order && !priceRule ? this.#hedgesMetBy(order.sell) : [];
     if (this.#books.unread.size > 0)
       reportOmitted(desk, fill, 'was traded before the day’s orders could be read', 'followed up now');
     else if (!fill.tradingSymbol) reportOmitted(desk, fill, NOT_LISTED, 'followed up');
+    else if (hedges.length > 0)
+      reportOmitted(desk, fill, `would have closed your ${namesOf(hedges)}`, 'moved there');
     else if ('sell' in order) this.page.sell(order.sell);
     else this.page.buy(order.buy);
+  }
+
+  #hedgesMetBy({ tradingSymbol = '', orderQuantity }: CustomSellInput): PositionsStoryRow[] {
+    const story = this.page.cache.getQueryData(positionsStoryKey(this.mounted.id))?.data ?? [];
+    return hedgesInTheWay([{ tradingSymbol, action: 'SELL', netQuantity: orderQuantity }], story);
   }
 
   #followsUp({ tag }: Fill, desk: OrderDesk): boolean {

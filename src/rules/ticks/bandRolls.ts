@@ -10,7 +10,9 @@ import {
 } from '../../model';
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
+import { hasExpired } from '../engines/contractOfRule';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
+import { isHeldBack } from '../engines/isHeldBack';
 import {
   type BandKind,
   type BandRule,
@@ -21,12 +23,11 @@ import {
   strikesOf,
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
-import { hedgesInTheWay, nameHedges, waitsForHedge } from '../engines/rolling/hedgeInTheWay';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
 import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
-import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
+import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import type { TickPage } from './followPositions';
 
@@ -92,10 +93,7 @@ const rollBand = (broken: Break, page: TickPage): void => {
   const closed = rows.filter((row) =>
     orders.some((leg) => leg.isExit && leg.tradingSymbol === row.tradingSymbol),
   );
-  const hedges = hedgesInTheWay(orders, rows, waitsForHedge(cache, name));
-  nameHedges(page, name, hedges);
-  if (hedges.length > 0 || mustWait(page, name, closed)) return;
-  if (isOverStrikeLimit(cache, name, direction, orders)) return;
+  if (mustWait(page, name, closed) || isHeldBack(page, name, direction, orders)) return;
   // Another rule may have come to the same strike, with a band of its own.
   const isIt = (each: BandRule) => !each.isApplied && describeBandRule(each) === describeBandRule(rule);
   changeBandRules(cache, kind, indexId, (rules) => {

@@ -2,6 +2,7 @@ import { readQuote } from '../../marketdata';
 import { type InstrumentId, now } from '../../model';
 import { replaceLines } from '../descriptions';
 import { isShort, rollLegs, storyOf, strikeAway } from '../engines/heldPositions';
+import { isHeldBack } from '../engines/isHeldBack';
 import {
   changeDiffRules,
   differenceOf,
@@ -10,7 +11,7 @@ import {
   readDiffRules,
 } from '../engines/price/priceRecords';
 import { mustWait, placeForRule } from '../engines/ruleOrders';
-import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
+import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import type { PriceDiffRule } from '../records';
 import type { TickPage } from './followPositions';
@@ -45,7 +46,7 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
   const orders = row ? rollLegs(row, strikeAway(row, -1)) : [];
   if (row && mustWait(page, name, [row])) return;
-  if (isOverStrikeLimit(cache, name, String(cheaper), orders)) return;
+  if (isHeldBack(page, name, String(cheaper), orders)) return;
 
   const applied = { ...rule, isApplied: true, appliedTime: now() };
   changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));

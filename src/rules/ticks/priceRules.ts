@@ -9,7 +9,8 @@ import {
   setting,
 } from '../../model';
 import { putLine, replaceLines } from '../descriptions';
-import { closingLeg, openingLeg, storyOf } from '../engines/heldPositions';
+import { closingLeg, openingLeg, rollLegs, storyOf } from '../engines/heldPositions';
+import { hasJustAsked, isHeldBack, waitsForHedge } from '../engines/isHeldBack';
 import {
   isLineOf,
   priceActions,
@@ -18,7 +19,7 @@ import {
   removeRule,
 } from '../engines/price/priceRecords';
 import { isBeingClosed } from '../engines/ruleOrders';
-import { isOverStrikeLimit, isRefusedAt } from '../engines/strikeLimit';
+import { isRefusedAt } from '../engines/strikeLimit';
 import { tellTraded } from '../engines/tellTraded';
 import { priceActionRuleKey, priceCheckRuleKey } from '../keys';
 import type { PriceActionRule, PriceCheckRule } from '../records';
@@ -115,7 +116,8 @@ const rearmIfRefused = async (
 };
 
 /** Where no strike was found, the exit goes out alone. */
-const saleAt = (row: PositionsStoryRow, strike: number) => (strike ? [openingLeg(row, strike)] : []);
+const ordersAt = (row: PositionsStoryRow, strike: number) =>
+  strike ? rollLegs(row, strike) : [closingLeg(row)];
 
 const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, page: TickPage) => {
   const { cache, primary } = page;
@@ -123,19 +125,21 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   // Applied before the search: no other tick may begin a second one.
   cache.setQueryData(key, firedRule(armed, before));
   const applied = cache.getQueryData(key);
-  replaceLines(cache, isLineOf(key));
+  // While a hedge is in its way it searches now and then, and its line keeps its place.
+  if (!waitsForHedge(cache, checkOf(before))) replaceLines(cache, isLineOf(key));
   const targetStrike = await reentryStrike(before, Number(armed.target), page);
 
   if (cache.getQueryData(key) !== applied) return;
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
-  const sale = saleAt(row, targetStrike);
-  if (isBeingClosed(page, row) || isOverStrikeLimit(cache, checkOf(row), String(armed.target), sale)) {
+  const orders = ordersAt(row, targetStrike);
+  if (isBeingClosed(page, row) || isHeldBack(page, checkOf(row), String(armed.target), orders)) {
     cache.setQueryData(key, armed);
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
   }
   cache.setQueryData(key, firedRule(armed, row, targetStrike));
-  tellTraded('Price check', [closingLeg(row), ...sale]);
+  replaceLines(cache, isLineOf(key));
+  tellTraded('Price check', orders);
   const logContext = {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
@@ -155,7 +159,8 @@ const handlePriceCheckRules = (row: PositionsStoryRow, price: number, page: Tick
   if (!rule || rule.isApplied) return;
   const isReached = isPriceChecked(rule, price, primary.brokerName);
   const isRefused = isRefusedAt(cache, checkOf(row), isReached ? String(rule.target) : undefined);
-  if (isReached && !isRefused && !isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
+  if (!isReached || isRefused || hasJustAsked(cache, checkOf(row))) return;
+  if (!isBeingClosed(page, row)) void runPriceCheck(rule, row, page);
 };
 
 const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: TickPage): void => {
@@ -165,14 +170,14 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const targetStrike = priceActionStrike(rule, row, price);
   const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
   if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
-  const sale = saleAt(row, targetStrike);
-  if (isOverStrikeLimit(cache, actionOf(row), String(targetStrike), sale)) return;
+  const orders = ordersAt(row, targetStrike);
+  if (isHeldBack(page, actionOf(row), String(targetStrike), orders)) return;
 
   const key = priceActionRuleKey(row.instrumentId);
   cache.setQueryData(key, firedRule(rule, row, targetStrike));
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
-  tellTraded('Price action', [closingLeg(row), ...sale]);
+  tellTraded('Price action', orders);
   const logContext = {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',

@@ -9,11 +9,16 @@ import { initialAutoDeltaRule } from '../../../rulescreens/autoDelta/deltaForm';
 import type { AutoDeltaRule } from '../../records';
 import { storedAutoDeltaRule } from '../../storedKeys';
 import { held, idOf, legText, type ManagedBook, openManagedBook } from '../../testing/managedBook';
+import { waitsForHedge } from '../isHeldBack';
 import { type DeltaBook, decideAdjustment, namedStrikes, premiumsOf } from './adjustments';
 import { AutoDeltaEngine, type DeltaPage } from './deltaEngine';
 import { executedRule, isTriggered, saveAutoDeltaRule, writeAutoDeltaRule } from './deltaRule';
 
-vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original()),
+  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(),
+}));
 vi.mock('../optionPrices', async (original) => ({
   ...(await original()),
   optionPrices: async () => ({ priceOf: (symbol: string) => readQuote(book.cache, idOf(symbol)) }),
@@ -199,6 +204,21 @@ it('does not count what the strike limit refuses, and tries again when the delta
   book.quote({ 'PE 24000': 100 });
   await later();
   expect(book.sent).toEqual(['SELL 130 PE 23950']);
+});
+
+it('shifts nothing onto a hedge, says so while that is in its way, and goes on after that', async () => {
+  const shorts = [held('CE 24000', -130), held('PE 24000', -65)];
+  book.hold(...shorts, held('CE 24050', 130));
+  book.quote({ 'CE 24000': 200, 'CE 24050': 20 });
+  saveAutoDeltaRule(book.cache, ruleOf({ ...shifting, maxShiftStrike: 'OTM+1' }));
+  for (let second = 0; second < 12; second += 1) {
+    await pass();
+    await vi.advanceTimersByTimeAsync(750);
+  }
+  expect([book.sent, waitsForHedge(book.cache, 'Auto delta')]).toEqual([[], true]);
+  book.hold(...shorts);
+  await pass();
+  expect(book.sent).toEqual(['roll: exit BUY 130 CE 24000, SELL 130 CE 24050']);
 });
 
 it('sends and writes nothing when the rule is deleted during its search', async () => {

@@ -18,10 +18,11 @@ import { useAutoDelta } from '../../ruleEntries';
 import type { TickPage } from '../../ticks/followPositions';
 import { findStrikeByPremium } from '../findStrikeByPremium';
 import { selectionOf, storyOf } from '../heldPositions';
+import { isHeldBack, waitsForHedge } from '../isHeldBack';
 import { optionPrices } from '../optionPrices';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { type SelectedContract, useSelectedContract } from '../selectedContract';
-import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
+import { isRefusedAt } from '../strikeLimit';
 import { tellTraded } from '../tellTraded';
 import { useMarketPass } from '../useMarketPass';
 import { decideAdjustment, namedStrikes, premiumsOf, targetOf } from './adjustments';
@@ -96,9 +97,10 @@ const execute = async (
   const adjustment = book && decideAdjustment(rule, { ...book, priceOf }, found ?? namedStrikes(rule, book));
   if (!book || !adjustment) return;
   const { result, isUnreachable, ...input } = adjustment;
-  if (isOverStrikeLimit(cache, RULE, OUTSIDE, input.orders)) {
+  if (isHeldBack(page, RULE, OUTSIDE, input.orders)) {
     // A recheck that is left standing would keep the rule due for ever.
-    if (rule.isNeedRecheck) writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
+    if (rule.isNeedRecheck && !waitsForHedge(cache, RULE))
+      writeAutoDeltaRule(cache, { ...rule, isNeedRecheck: false });
     return;
   }
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
@@ -117,7 +119,9 @@ export class AutoDeltaEngine {
 
   async pass(page: DeltaPage): Promise<void> {
     const rule = page.cache.getQueryData(autoDeltaRuleKey);
-    const isResting = page.guard.current || performance.now() - this.#lastStart < BETWEEN_STARTS;
+    const hasJustBegun = performance.now() - this.#lastStart < BETWEEN_STARTS;
+    // The notice of a hedge in the way ends once nobody asks.
+    const isResting = page.guard.current || (hasJustBegun && !waitsForHedge(page.cache, RULE));
     if (!rule || this.#isExecuting || isResting) return;
     if (Number(rule.currentCount) >= Number(rule.maxCount)) return this.#remove(page);
     if (!dueBook(rule, page)) return;

@@ -17,6 +17,7 @@ import { held, idOf, type ManagedBook, openManagedBook, settle } from '../../tes
 import { findPriceCheckStrike } from '../../ticks/priceCheckStrike';
 import { finishPriceRules } from '../../ticks/priceRules';
 import { storyOf } from '../heldPositions';
+import { waitsForHedge } from '../isHeldBack';
 import { endPriceRules, followShorts } from './keepPriceRules';
 import { passedLevelRefusal } from './passedLevel';
 import { addPriceRule, deletePriceRule } from './priceBook';
@@ -24,7 +25,11 @@ import { readDiffRules } from './priceRecords';
 import { RangeCheck, rangeCheckStrike } from './rangeCheck';
 import { validatePriceRule } from './validatePriceRule';
 
-vi.mock('notistack', async (original) => ({ ...(await original()), enqueueSnackbar: vi.fn() }));
+vi.mock('notistack', async (original) => ({
+  ...(await original()),
+  enqueueSnackbar: vi.fn(),
+  closeSnackbar: vi.fn(),
+}));
 vi.mock('../optionPrices', async (original) => ({
   ...(await original()),
   optionPrices: async () => ({ idOf, priceOf: (symbol: string) => readQuote(book.cache, idOf(symbol)) }),
@@ -54,6 +59,7 @@ const notices = () => vi.mocked(enqueueSnackbar).mock.calls.map(([text]) => text
 
 const CALL = idOf('CE 24000');
 const check = { upperBound: '150', lowerBound: '90' };
+const action = { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' };
 const range = { selectedRollingOption: '4', from: 'OTM+1', to: 'OTM+3' };
 const difference = {
   ...{ selectedRollingOption: '3', difference: '30', ceStrike: '24000-NIFTY', peStrike: '23900-NIFTY' },
@@ -318,6 +324,43 @@ it('rolls no further leg when the range check is deleted during a roll, and none
   book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, atmPrice: null }));
   await engine.pass(book.page);
   expect(book.sent).toHaveLength(1);
+});
+
+it.each([
+  ['Price check of NIFTY 29DEC2026 CE 24000', check, 'CE 24050', 'exit BUY 65 CE 24000 (PC 24050)'],
+  ['Price action of NIFTY 29DEC2026 CE 24000', action, 'CE 24050', 'exit BUY 65 CE 24000 (PA 24050)'],
+  [
+    'Range check of NIFTY 29DEC2026 CE 24000',
+    range,
+    'CE 24150',
+    'roll: exit BUY 65 CE 24000, SELL 65 CE 24150',
+  ],
+  [
+    'Difference 24000-NIFTY-23900-NIFTY',
+    difference,
+    'PE 23950',
+    'roll: exit BUY 65 PE 23900, SELL 65 PE 23950',
+  ],
+])('"%s" waits for as long as a hedge is in its way, and says so', async (rule, values, hedge, roll) => {
+  vi.useFakeTimers();
+  const shorts = [held('CE 24000', -65), held('PE 23900', -65)];
+  book.hold(...shorts, held(hedge, 65));
+  book.quote({ 'CE 24000': 100, 'CE 24050': 90, 'PE 23900': 80 });
+  submit(values);
+  const { length } = book.lines();
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      book.tick(CALL, 151);
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  // Nothing that a range check follows changes meanwhile.
+  await new RangeCheck().pass(book.page);
+  await pass(12);
+  expect([book.sent, book.lines().length, waitsForHedge(book.cache, rule)]).toEqual([[], length, true]);
+  book.hold(...shorts);
+  await pass(3);
+  expect([book.sent, waitsForHedge(book.cache, rule)]).toEqual([[roll], false]);
 });
 
 it('neither a range check nor a difference closes a leg whose new strike is ruled out', async () => {

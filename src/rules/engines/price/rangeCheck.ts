@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { useState } from 'react';
 import type { FlowResult } from '../../../execution';
+import { debounce } from '../../../marketdata';
 import { type InstrumentId, navInsDataKey, now, type PositionsStoryRow } from '../../../model';
 import {
   useCacheEntry,
@@ -14,8 +15,9 @@ import { parseRangeCheckOffset } from '../../strikeLabels';
 import type { TickPage } from '../../ticks/followPositions';
 import { useTickPage } from '../../ticks/useTickPage';
 import { intervalOf, isShort, rollLegs, selectedShorts, selectionOf, storyOf } from '../heldPositions';
+import { ASK_AGAIN_MS, isHeldBack, waitsForHedge } from '../isHeldBack';
 import { mustWait, ordersEnded, placeForRule } from '../ruleOrders';
-import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
+import { isRefusedAt } from '../strikeLimit';
 
 /** Distances from the ATM strike, in intervals out of the money. */
 interface Range {
@@ -54,6 +56,8 @@ export class RangeCheck {
   readonly #startTimes = new Map<InstrumentId, number>();
   /** The size of each leg when it was rolled. */
   readonly #quantities = new Map<InstrumentId, number>();
+  /** What the passes follow may stand still while a hedge is in the way, and the notice of that ends once nobody asks. */
+  readonly #askAgain = debounce((page: TickPage) => void this.pass(page), ASK_AGAIN_MS);
 
   async pass(page: TickPage): Promise<void> {
     const { cache, primary } = page;
@@ -69,6 +73,7 @@ export class RangeCheck {
         const isRefused = isRefusedAt(cache, nameOf(row), isReached ? levelOf(range) : undefined);
         const roll = isReached && !isRefused && this.#dueRoll(page, row.instrumentId);
         if (roll) await this.#roll(page, roll.row, roll.strike);
+        if (waitsForHedge(cache, nameOf(row))) this.#askAgain.ask(page);
       }
     } finally {
       this.#isBusy = false;
@@ -107,7 +112,7 @@ export class RangeCheck {
     const isInFlight = start !== undefined && !(rule && performance.now() - start > FREED_BY_SAVE);
     const name = nameOf(row);
     const isHeldUp = rule?.isApplied || isInFlight || mustWait(page, name, [row]);
-    return isHeldUp || isOverStrikeLimit(cache, name, levelOf(range), rollLegs(row, strike))
+    return isHeldUp || isHeldBack(page, name, levelOf(range), rollLegs(row, strike))
       ? undefined
       : { row, strike };
   }

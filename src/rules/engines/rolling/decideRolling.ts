@@ -1,11 +1,11 @@
 import type { OrderLeg } from '../../../execution';
+import { hedgesInTheWay } from '../../../execution/page';
 import type { PositionsStoryRow } from '../../../model';
 import { inPaise } from '../../../model';
 import type { Direction } from '../../../orderupdates';
 import { ROLLING_OPTIONS, type RollingRule } from '../../records';
 import { intervalOf, rollLegs } from '../heldPositions';
 import { brokenBound } from './bandRules';
-import { hedgesInTheWay } from './hedgeInTheWay';
 
 /** The open positions that a rule rolls, of every expiry. */
 export const positionsToRoll = (rule: RollingRule, rows: readonly PositionsStoryRow[]) =>

@@ -6,12 +6,12 @@ import { isUpdatedRollingKey } from '../../keys';
 import type { RollingRule } from '../../records';
 import type { TickPage } from '../../ticks/followPositions';
 import { storyOf } from '../heldPositions';
+import { nameHedges } from '../isHeldBack';
 import { mustWait, placeForRule } from '../ruleOrders';
 import { isOverStrikeLimit, isRefusedAt } from '../strikeLimit';
 import { useMarketPass } from '../useMarketPass';
 import { breakOf } from './bandRules';
 import { decideRolling, positionsToRoll } from './decideRolling';
-import { nameHedges } from './hedgeInTheWay';
 import { changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
 
 const BETWEEN_PASSES = 1000;
