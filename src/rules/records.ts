@@ -92,6 +92,8 @@ interface RollingBand {
 }
 
 interface RollingPair extends RollingBand {
+  /** "NIFTY 11AUG2026": the contract with which it ends. */
+  contract?: string;
   /** The bound that was broken, centre of the band after a roll. */
   currentAtm?: number;
   /** Set by the engine when it has rolled the positions. */

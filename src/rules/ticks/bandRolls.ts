@@ -11,6 +11,7 @@ import {
 import type { Direction } from '../../orderupdates';
 import { useUpdatedStraddle as legsOfRoll } from '../../orderupdates/page';
 import { hasExpired } from '../engines/contractOfRule';
+import { isHeldBack } from '../engines/hedgeInTheWay';
 import { readStrikeKey, storyOf } from '../engines/heldPositions';
 import { isHeldBack } from '../engines/isHeldBack';
 import {
@@ -24,7 +25,7 @@ import {
 } from '../engines/rolling/bandRules';
 import { tellEnded } from '../engines/rolling/endedBandRules';
 import { rearmRolledRules } from '../engines/rolling/keepBandRules';
-import { endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
+import { endExpired, endIfNotSelected, endIfRefused } from '../engines/rolling/refusedBandRolls';
 import { changeBandRules, readBandRules } from '../engines/rolling/ruleLists';
 import { mustWait, ordersEnded, placeForRule } from '../engines/ruleOrders';
 import { isRefusedAt } from '../engines/strikeLimit';
@@ -115,7 +116,9 @@ export const handleBandRules = (
   const { cache } = page;
   for (const kind of bandKinds) {
     for (const rule of readBandRules(cache, kind, indexId)) {
-      if (rule.isApplied) continue;
+      const isOver = hasExpired(rule);
+      if (isOver) endExpired({ kind, rule, indexId }, page);
+      if (isOver || rule.isApplied) continue;
       const price = rule.isSynth ? Number(cache.getQueryData(syntheticFuturesPriceKey)) : LastTradedPrice;
       const direction = breakOf(rule, price);
       const isRefused = isRefusedAt(cache, rollNameOf(kind, rule), direction);

@@ -70,7 +70,8 @@ export const rolledRule = (rule: BandRule, direction: Direction): BandRule => {
     );
   const centre = brokenBound(rule, direction);
   const band = { upperBound: centre + nextInterval, lowerBound: centre - nextInterval };
-  const values = { ...band, isSynth: rule.isSynth, nextInterval, shiftingPoints };
+  // By then its legs are those of the selected contract, which may have been the next one.
+  const values = { ...band, isSynth: rule.isSynth, nextInterval, shiftingPoints, contract: undefined };
   return 'strike' in rule
     ? { ...rule, ...values, strike: shifted(CE), isApplied: false }
     : { ...values, ceStrike: shifted(CE), peStrike: shifted(PE), currentAtm: centre };

@@ -17,6 +17,7 @@ import {
   userSettingsKey,
 } from '../../../model';
 import type { TickPage } from '../../ticks/followPositions';
+import { hasExpired } from '../contractOfRule';
 import { storyOf } from '../heldPositions';
 import { hasOrdersOut, isRolledAway, ordersEnded } from '../ruleOrders';
 import {
@@ -104,6 +105,16 @@ export const endIfRefused = async (roll: BandRoll, page: TickPage): Promise<void
 export const endIfNotSelected = (waiting: ListedRule, { cache, primary }: TickPage): void => {
   const open = openLegsOf(waiting.rule, storyOf(cache, primary.id) ?? []);
   if (open.length > 0) endRule(cache, primary, waiting, open, 'was due while another contract was selected');
+};
+
+/** For a rule whose contract is over. What is sold at its strikes by now belongs to the next one. */
+export const endExpired = (ended: ListedRule, { cache, primary }: TickPage): void => {
+  const rows = storyOf(cache, primary.id);
+  if (!rows) return;
+  const { kind, rule, indexId } = ended;
+  changeBandRules(cache, kind, indexId, (rules) => rules.filter((each) => !hasExpired(each)));
+  const legs = openLegsOf(rule, rows).filter(({ tradingSymbol }) => !hasExpired({ contract: tradingSymbol }));
+  if (legs.length > 0) tellEnded(cache, primary, ended, { why: 'its contract is over', legs });
 };
 
 const READ_AGAIN_MS = 30_000;

@@ -65,7 +65,7 @@ const keep = (...rows: Parameters<ManagedBook['hold']>) =>
   keepBandRules(book.cache, [NIFTY], book.hold(...rows));
 const straddleAt = (strike: number, size = -65) => [held(`CE ${strike}`, size), held(`PE ${strike}`, size)];
 beforeEach(() => {
-  vi.useFakeTimers({ shouldAdvanceTime: true });
+  vi.useFakeTimers({ shouldAdvanceTime: true, now: new Date(2026, 11, 28, 10) });
   book = openManagedBook();
 });
 afterEach(async () => {
@@ -360,6 +360,51 @@ it('ends a rule whose band is left while another contract is selected, and names
   book.tick(NIFTY, 24_101);
   expect([book.sent, getStoredValue(storedStraddleRules(NIFTY))]).toEqual([[], []]);
   expect(board.standing).toContain('CE 24000, NIFTY 29DEC2026 PE 24000');
+});
+
+it.each([
+  ['straddle', straddle, straddleAt(24_000)],
+  ['strangle', strangle, [held('CE 24200', -65), held('PE 23800', -65)]],
+])('ends a %s rule with its contract: the next one is rolled by no rule of the last', (_, row, legs) => {
+  book.hold(...legs);
+  addRollingRule(row, place());
+  vi.setSystemTime(new Date(2026, 11, 30, 9, 15));
+  const next = legs.map((leg) => ({
+    ...leg,
+    expiry: '05JAN2027',
+    tradingSymbol: leg.tradingSymbol.replace('29DEC2026', '05JAN2027'),
+  }));
+  book.hold(...next);
+  const instrumentExpiry = '2027-01-05T14:30:00';
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
+  book.tick(NIFTY, 24_101);
+  expect([book.sent, book.lines()]).toEqual([[], []]);
+  expect(board.standing).toContain(next.map(({ tradingSymbol }) => tradingSymbol).join(', '));
+});
+
+it.each([
+  ['that has rolled them', () => book.tick(NIFTY, 24_101), 24_050],
+  [
+    'that he has saved for them',
+    () => addRollingRule(rowOf({ ...straddle, upperBound: '24090' }), place()),
+    24_000,
+  ],
+])('keeps a rule for the legs of the next contract %s on the day of the expiry', async (_, act, strike) => {
+  const nextLegs = (at: number, size = -65) =>
+    ['CE', 'PE'].map((type) => held(`${type} ${at}`, size, '05JAN2027'));
+  book.cache.setQueryData(primaryBrokerKey, book.page.primary);
+  book.hold(...straddleAt(24_000));
+  addRollingRule(straddle, place());
+  vi.setSystemTime(new Date(2026, 11, 29, 14));
+  const instrumentExpiry = '2027-01-05T14:30:00';
+  book.cache.setQueryData(navInsDataKey, (chosen) => ({ ...chosen!, instrumentExpiry }));
+  book.hold(...nextLegs(24_000));
+  act();
+  await settle();
+  keep(...nextLegs(strike));
+  vi.setSystemTime(new Date(2026, 11, 30, 9, 15));
+  book.tick(NIFTY, 24_050);
+  expect(book.lines()).toEqual([expect.stringContaining(`${strike}-NIFTY`)]);
 });
 
 it.each([

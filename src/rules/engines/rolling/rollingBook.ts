@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
 import { atmValuesKey, readQuote } from '../../../marketdata';
 import type { InstrumentId } from '../../../model';
-import { inPaise } from '../../../model';
+import { inPaise, primaryBrokerKey } from '../../../model';
 import { mergeStraddleRule, mergeStrangleRule } from '../../mergeRules';
 import {
   ROLLING_OPTIONS,
@@ -11,9 +11,9 @@ import {
   type StraddleRule,
   type StrangleRule,
 } from '../../records';
-import { intervalOf } from '../heldPositions';
+import { intervalOf, selectionOf, storyOf } from '../heldPositions';
 import { tellPriceMissing } from '../optionPrices';
-import { bandKeyOf } from './bandRules';
+import { areLegsOpen, type BandRule, bandKeyOf } from './bandRules';
 import { changeBandRules, changeRollingRules, hasSameScope, readRollingRules } from './ruleLists';
 import type { RollingMarket } from './validateForm';
 
@@ -102,11 +102,17 @@ const bandKindOf = (row: RollingRuleRow) =>
 const addBandRule = (row: RollingRuleRow, { cache, underlying, indexId }: RollingPlace): void => {
   const kind = bandKindOf(row);
   const values = { ...bandOf(row, intervalOf(underlying)), isApplied: false };
-  changeBandRules(cache, kind, indexId, (rules) =>
-    kind === 'Straddle'
-      ? mergeStraddleRule(row, rules as StraddleRule[], values)
-      : mergeStrangleRule(row, rules as StrangleRule[], values),
-  );
+  const positions = storyOf(cache, cache.getQueryData(primaryBrokerKey)?.id ?? 0) ?? [];
+  /** He may save it anew for what he has sold at its strikes in the next contract. */
+  const isOfSelected = (rule: BandRule) =>
+    bandKeyOf(rule) === bandKeyOfRow(row) && areLegsOpen(rule, positions, selectionOf(cache));
+  changeBandRules(cache, kind, indexId, (rules) => {
+    const saved: BandRule[] =
+      kind === 'Straddle'
+        ? mergeStraddleRule(row, rules as StraddleRule[], values)
+        : mergeStrangleRule(row, rules as StrangleRule[], values);
+    return saved.map((rule) => (isOfSelected(rule) ? { ...rule, contract: undefined } : rule));
+  });
   tell(`${kind} rule added successfully to ${underlying}`);
 };
 

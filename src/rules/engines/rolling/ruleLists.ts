@@ -6,6 +6,7 @@ import { replaceStoredLines } from '../../descriptions';
 import { rollingRulesKey, straddleRulesKey, strangleRulesKey } from '../../keys';
 import type { RollingRule } from '../../records';
 import { storedRollingRules, storedStraddleRules, storedStrangleRules } from '../../storedKeys';
+import { selectedContractName } from '../contractOfRule';
 import { type BandKind, type BandRule, bandKeyOf, describeBandRule } from './bandRules';
 
 /** The straddle, strangle and rolling rules of one underlying, in cache and storage. */
@@ -20,7 +21,7 @@ export const readBandRules = (cache: QueryClient, kind: BandKind, indexId: Instr
   return readList<BandRule>(cache, key, stored);
 };
 
-/** The lines follow: every armed rule has one, and no other. */
+/** A new rule belongs to the selected contract. The lines follow: every armed rule has one, and no other. */
 export const changeBandRules = (
   cache: QueryClient,
   kind: BandKind,
@@ -28,7 +29,11 @@ export const changeBandRules = (
   change: (rules: readonly BandRule[]) => BandRule[],
 ): void => {
   const { key: queryKey, stored } = placeOf(kind, indexId);
-  const rules = change(readBandRules(cache, kind, indexId));
+  const selected = selectedContractName(cache);
+  const rules = change(readBandRules(cache, kind, indexId)).map((rule) => ({
+    ...rule,
+    contract: rule.contract ?? selected,
+  }));
   cache.setQueryData<BandRule[]>(queryKey, rules as never);
   keepStored(stored, rules);
   const lines = rules
