@@ -151,8 +151,8 @@ const exitFunction = (
     placeOrders(decision.orders, row, { exitId, logContext }, page);
   const level = positionLevel(cache, kind, row, price, decision);
   if (action === 'A') {
-    // The next tick must not find the level that has been reached.
-    rearm(cache, level);
+    // The next tick must not find the level that has been reached. What adds leaves the whole position.
+    rearm(cache, { ...level, quantity: 0 });
     void place();
   } else {
     const name = levelName(kind, row);

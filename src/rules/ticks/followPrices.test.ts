@@ -146,6 +146,17 @@ test.each<[settings: UserSettings, broker: BrokersAlias, code: string, orders: n
   expect(slOf()).toBe(isKept ? 120 : null);
 });
 
+test('where the primary takes no orders, a level that has added closes its share of the whole next time', () => {
+  cache.setQueryData(userSettingsKey, { disable_primary: 1, predefined_sl: 10, sl_quantity: '1/2' });
+  cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120, qty: '1/2 A' } });
+  hold(-260);
+  for (const price of [120, 140]) tick(price);
+  expect([sell, buy].map(({ mock }) => mock.calls)).toMatchObject([
+    [[{ orderQuantity: 130 }]],
+    [[{ exitQty: 130 }]],
+  ]);
+});
+
 test('a closed position loses its levels, one without a lot size keeps them', () => {
   cache.setQueryData(slTargetKey('sl', ID), { data: { value: 120 } });
   cache.setQueryData(indexContractExpirationsKey, {});
