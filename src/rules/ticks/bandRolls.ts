@@ -73,8 +73,8 @@ const placeRoll = async (broken: Break, orders: OrderLeg[], page: TickPage): Pro
   const { cache, primary } = page;
   const name = rollNameOf(kind, rule);
   const placedAt = performance.now();
-  tellTraded(`${kind} rule`, orders);
-  void placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
+  const answer = placeForRule(page, name, { orders, logContext: logContextOf(rule, price), isRoll: true });
+  void tellTraded(`${kind} rule`, orders, answer);
   const ended = ordersEnded(page, name);
   if (hasOneLeg(orders))
     return tellEnded(cache, primary, broken, { why: 'it had one leg only', legs: orders, orders: ended });

@@ -54,6 +54,5 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   if (!row) return;
   const { strikePrice: strike, derivativeType } = row;
   const logContext = { strike, derivativeType, message: 'Price Diff Rule Triggered', executedAt: now() };
-  tellTraded('Price difference', orders);
-  void placeForRule(page, name, { orders, logContext, isRoll: true });
+  void tellTraded('Price difference', orders, placeForRule(page, name, { orders, logContext, isRoll: true }));
 };

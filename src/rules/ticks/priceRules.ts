@@ -139,7 +139,6 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   }
   cache.setQueryData(key, firedRule(armed, row, targetStrike));
   replaceLines(cache, isLineOf(key));
-  tellTraded('Price check', orders);
   const logContext = {
     strikePrice: row.strikePrice,
     message: 'User Action Price Check Rule Triggered',
@@ -150,6 +149,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   };
   const priceRule = { code: 'PC', strike: targetStrike } as const;
   const exit = placeAlone(page, closingLeg(row), { priceRule, logContext });
+  void tellTraded('Price check', orders, exit);
   await rearmIfRefused(page, 'PC', row, exit);
 };
 
@@ -177,7 +177,6 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   cache.setQueryData(key, firedRule(rule, row, targetStrike));
   replaceLines(cache, isLineOf(key));
   const { strike, derivativeType, upperBound } = rule;
-  tellTraded('Price action', orders);
   const logContext = {
     ...{ strike, derivativeType, upperBound, ltp: price },
     message: 'Price Action Rule Triggered',
@@ -187,6 +186,7 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   };
   const priceRule = { code: 'PA', strike: targetStrike } as const;
   const exit = placeAlone(page, closingLeg(row), { priceRule, logContext });
+  void tellTraded('Price action', orders, exit);
   void rearmIfRefused(page, 'PA', row, exit);
 };
 

@@ -105,8 +105,8 @@ const execute = async (
   }
   writeAutoDeltaRule(cache, executedRule(rule, result - targetOf(rule, book), bandPriceOf(cache, rule)));
   page.raiseGuard();
-  tellTraded(RULE, input.orders);
-  if (input.orders.length > 0) void placeForRule(page, RULE, { ...input, exitId: undefined });
+  if (input.orders.length > 0)
+    void tellTraded(RULE, input.orders, placeForRule(page, RULE, { ...input, exitId: undefined }));
   if (isUnreachable) {
     enqueueSnackbar('Auto Delta: the target cannot be reached with these premiums.', { variant: 'error' });
   }

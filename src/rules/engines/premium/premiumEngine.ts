@@ -78,7 +78,7 @@ const followPremiums = (page: LegsPage, kind: PremiumKind, ids: Ids): void => {
     if (!hasMoved && steps.length === 0) continue;
     void takeSteps(page, kind, rule, steps).then((results) => {
       for (const [place, { name, orders }] of steps.entries())
-        if (results[place] !== 'refused') tellTraded(`${kind.titleOf(rule)}: ${name}`, orders);
+        void tellTraded(`${kind.titleOf(rule)}: ${name}`, orders, results[place]);
     });
   }
 };

@@ -151,13 +151,14 @@ it.each([
 });
 
 it.each([
-  ['a price check', check, 'PC 24050'],
-  ['a price action', { selectedRollingOption: '2', upperBound: '20', lowerBound: '20' }, 'PA 24050'],
-])('%s whose exit nobody has taken acts again after ten seconds', async (_, values, tag) => {
+  ['Price check', check, 'PC 24050'],
+  ['Price action', action, 'PA 24050'],
+])('a "%s" whose exit nobody has taken acts again after ten seconds, and tells of that', async (...trial) => {
+  const [rule, values, tag] = trial;
   vi.useFakeTimers();
   book.page.primary.brokerName = 'multitrade';
   book.quote({ 'CE 24000': 100, 'CE 24050': 90 });
-  submit(values as Partial<PriceRuleRow>);
+  submit(values);
   book.answer.mockResolvedValueOnce('refused');
   const pass = async (seconds: number) => {
     for (let second = 0; second < seconds; second++) {
@@ -170,6 +171,7 @@ it.each([
   await pass(9);
   const exit = `exit BUY 130 CE 24000 (${tag})`;
   expect(book.sent).toEqual([exit, exit]);
+  expect(notices().map((text) => String(text).split(' triggered')[0])).toEqual([rule]);
 });
 
 it.each([

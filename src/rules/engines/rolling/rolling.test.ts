@@ -167,8 +167,9 @@ it.each([strangle, forAll])('names no leg of an ended rule that another one stil
   addRollingRule({ ...other, ...wide }, place());
   book.tick(NIFTY, 24_101);
   await settle();
-  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(
+  expect(enqueueSnackbar).toHaveBeenCalledWith(
     'Strangle 24000-NIFTY-23800-NIFTY: another rule has moved a leg, and the rule has ended.',
+    expect.anything(),
   );
 });
 
