@@ -1,3 +1,4 @@
+import { enqueueSnackbar } from 'notistack';
 import { readQuote } from '../../marketdata';
 import { type InstrumentId, now } from '../../model';
 import { replaceLines } from '../descriptions';
@@ -31,8 +32,12 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
   const { cache, primary } = page;
   const rule = readDiffRules(cache).find((each) => each.ceInstrumentId === id || each.peInstrumentId === id);
   if (!rule) return;
+  const name = `Difference ${pairKeyOf(rule)}`;
   if (rule.isApplied && now() - (rule.appliedTime ?? 0) > APPLIED_FOR) {
     changeDiffRules(cache, (rules) => rules.filter((each) => each !== rule));
+    enqueueSnackbar(`${name}: its new leg has not come, and the rule has ended.`, {
+      variant: 'error',
+    });
     return;
   }
   const cheaper = legToMove(
@@ -40,18 +45,17 @@ export const handlePriceDiff = (id: InstrumentId, page: TickPage): void => {
     readQuote(cache, rule.ceInstrumentId),
     readQuote(cache, rule.peInstrumentId),
   );
-  const name = `Difference ${pairKeyOf(rule)}`;
   const isRefused = isRefusedAt(cache, name, cheaper ? String(cheaper) : undefined);
   if (!cheaper || isRefused) return;
   const row = storyOf(cache, primary.id)?.find((each) => each.instrumentId === cheaper && isShort(each));
-  const orders = row ? rollLegs(row, strikeAway(row, -1)) : [];
-  if (row && mustWait(page, name, [row])) return;
+  // Without its leg the rule is about to end.
+  if (!row || mustWait(page, name, [row])) return;
+  const orders = rollLegs(row, strikeAway(row, -1));
   if (isHeldBack(page, name, String(cheaper), orders)) return;
 
   const applied = { ...rule, isApplied: true, appliedTime: now() };
   changeDiffRules(cache, (rules) => rules.map((each) => (each === rule ? applied : each)));
   replaceLines(cache, isDiffLineOf(rule));
-  if (!row) return;
   const { strikePrice: strike, derivativeType } = row;
   const logContext = { strike, derivativeType, message: 'Price Diff Rule Triggered', executedAt: now() };
   void tellTraded('Price difference', orders, placeForRule(page, name, { orders, logContext, isRoll: true }));

@@ -265,14 +265,25 @@ it('keeps two difference rules apart that have come to share a leg', () => {
   );
 });
 
-it('gives up a difference rule whose new leg has not come after 15 s', () => {
+it('takes a difference rule for no roll whose leg he has closed himself', () => {
   book.hold(held('CE 24000', -65), held('PE 23900', -130));
   book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
   submit(difference);
+  book.hold(held('CE 24000', -65), held('PE 23900', 0));
+  book.tick(CALL, 120);
+  expect(readDiffRules(book.cache)).not.toMatchObject([{ isApplied: true }]);
+});
+
+it('gives up a difference rule whose new leg has not come after 15 s, and says so', () => {
+  book.hold(held('CE 24000', -65), held('PE 23900', -130));
+  book.quote({ 'CE 24000': 100, 'PE 23900': 80 });
+  submit(difference);
+  book.answer.mockResolvedValue('refused');
   book.tick(CALL, 120);
   followClock({ time: now() + 15_001, at: Date.now(), rate: 1 });
   book.tick(CALL, 121);
   expect([readDiffRules(book.cache), book.sent.length]).toEqual([[], 1]);
+  expect(notices()).toEqual([expect.stringContaining('24000-NIFTY-23900-NIFTY')]);
 });
 
 it('keeps the row while there is no short, until that is for good; its lines never outlive the page', () => {
