@@ -18,7 +18,7 @@ import { writeSpotLevel } from '../engines/spotWise';
 import { rollingRulesKey, ruleDescriptionsKey } from '../keys';
 import { changeMtmRecord } from '../mtm/mtmRecords';
 import { ROLLING_OPTIONS, type RollingRule, type TimeBasedEntryRule } from '../records';
-import { timeBasedEntryRules } from '../ruleLists';
+import { calendarRules, churningRules, pairRules, ratioRules, timeBasedEntryRules } from '../ruleLists';
 import { holdersAmong, isAnythingOpen, nameArmed } from './countArmed';
 import { toPaperText } from './toPaper';
 
@@ -63,10 +63,11 @@ it('names what watches the open positions, and every rule as the trader counts i
   cache.setQueryData(rollingRulesKey(26000), [half, half]);
   cache.setQueryData(ruleDescriptionsKey, [{ desc: '', queryKey: [], strike: '' }]);
   timeBasedEntryRules.add(cache, { id: '1', isApplied: true } as TimeBasedEntryRule);
+  for (const list of [pairRules, churningRules, calendarRules, ratioRules]) list.add(cache, {} as never);
   expect(nameArmed(cache)).toBe(
-    '2 stop losses, 1 target, 1 MTM limit, 1 ATM limit, 1 limit of a family account and 2 rules',
+    '2 stop losses, 1 target, 1 MTM limit, 1 ATM limit, 1 limit of a family account and 6 rules',
   );
-  expect(nameArmed(cache, ['stopLosses', 'rules'])).toBe('2 stop losses and 2 rules');
+  expect(nameArmed(cache, ['stopLosses', 'rules'])).toBe('2 stop losses and 6 rules');
 });
 
 it('says before the switch to paper trading that the limits of the family wait, and do not end', () => {

@@ -17,6 +17,7 @@ import { type SpotWiseSlTargetEntry, spotWiseSlTargetKey, storedSpotWiseSlTarget
 import { readSlTarget } from '../../orderupdates/page';
 import { readDescriptions } from '../descriptions';
 import { readAtmLevel } from '../engines/atmLimits/atmLevels';
+import { steppingLists } from '../engines/steps/ruleSteps';
 import { autoDeltaRuleKey, mtmMultiplierRulesKey, mtmSlTargetKey, rulesOfKindKey } from '../keys';
 import { storedMtmRecord } from '../mtm/mtmRecords';
 import { type LimitKind, ROLLING_OPTIONS, type RollingRule } from '../records';
@@ -72,7 +73,7 @@ const rollingRules = (cache: QueryClient) => {
   );
 };
 
-/** As many as "Active Rules" lists. */
+/** As many as the lists of active rules show. */
 const countRules = (cache: QueryClient): number => {
   const autoDelta = cache.getQueryData(autoDeltaRuleKey) ?? getStoredValue(storedAutoDeltaRule);
   return [
@@ -83,6 +84,7 @@ const countRules = (cache: QueryClient): number => {
     ...(autoDelta ? [autoDelta] : []),
     ...readList(cache, mtmMultiplierRulesKey, storedMtmMultiplierRules),
     ...readDescriptions(cache),
+    ...steppingLists.flatMap((list) => list.read(cache)),
   ].length;
 };
 

@@ -108,7 +108,7 @@ const sendAllOrNone = async (
   return 'refused';
 };
 
-const steppingLists: Pick<RuleList<Marked>, 'read' | 'change'>[] = [
+export const steppingLists: Pick<RuleList<Marked>, 'read' | 'change'>[] = [
   pairRules,
   churningRules,
   calendarRules,
