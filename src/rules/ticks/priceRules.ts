@@ -1,4 +1,5 @@
 import { enqueueSnackbar } from 'notistack';
+import { orderBookOf } from '../../execution/page';
 import {
   BrokersAlias,
   now,
@@ -115,9 +116,11 @@ const rearmIfRefused = async (
   if (rules.read(cache, instrumentId) === fired) rearmPriceRule(cache, code, instrumentId);
 };
 
-/** Where no strike was found, the exit goes out alone. */
-const ordersAt = (row: PositionsStoryRow, strike: number) =>
-  strike ? rollLegs(row, strike) : [closingLeg(row)];
+/** The exit is all where no strike was found, and at brokers whose streams sell nothing after it. */
+const ordersAt = ({ cache, primary }: TickPage, row: PositionsStoryRow, strike: number) =>
+  strike && orderBookOf(cache, primary.id)?.sellsAgain() !== false
+    ? rollLegs(row, strike)
+    : [closingLeg(row)];
 
 const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, page: TickPage) => {
   const { cache, primary } = page;
@@ -132,7 +135,7 @@ const runPriceCheck = async (armed: PriceCheckRule, before: PositionsStoryRow, p
   if (cache.getQueryData(key) !== applied) return;
   const row = storyOf(cache, primary.id)?.find(({ instrumentId }) => instrumentId === before.instrumentId);
   if (!row || row.netQuantity * before.netQuantity <= 0) return removeRule(cache, key);
-  const orders = ordersAt(row, targetStrike);
+  const orders = ordersAt(page, row, targetStrike);
   if (isBeingClosed(page, row) || isHeldBack(page, checkOf(row), String(armed.target), orders)) {
     cache.setQueryData(key, armed);
     return putLine(cache, isLineOf(key), priceCheckLine(row, armed));
@@ -170,7 +173,7 @@ const handlePriceActionRules = (row: PositionsStoryRow, price: number, page: Tic
   const targetStrike = priceActionStrike(rule, row, price);
   const isRefused = isRefusedAt(cache, actionOf(row), targetStrike?.toString());
   if (targetStrike === undefined || isRefused || isBeingClosed(page, row)) return;
-  const orders = ordersAt(row, targetStrike);
+  const orders = ordersAt(page, row, targetStrike);
   if (isHeldBack(page, actionOf(row), String(targetStrike), orders)) return;
 
   const key = priceActionRuleKey(row.instrumentId);

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { enqueueSnackbar } from 'notistack';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { registerOrderBook } from '../../../execution/page';
+import { emptyBook } from '../../../execution/testing/market';
 import { atmValuesKey, readQuote, writeQuote } from '../../../marketdata';
 import {
   followClock,
@@ -172,6 +174,18 @@ it.each([
   const exit = `exit BUY 130 CE 24000 (${tag})`;
   expect(book.sent).toEqual([exit, exit]);
   expect(notices().map((text) => String(text).split(' triggered')[0])).toEqual([rule]);
+});
+
+it.each([
+  [true, ', SELL 130 NIFTY 29DEC2026 CE 24050'],
+  [false, ''],
+])('where a broker sells the next strike (%s), and only there, a notice tells of that', async (...broker) => {
+  const [sellsAgain, sale] = broker;
+  registerOrderBook(book.cache, 1, { ...emptyBook, sellsAgain: () => sellsAgain });
+  submit(action);
+  book.tick(CALL, 121);
+  await settle();
+  expect(notices()).toEqual([`Price action triggered: BUY 130 NIFTY 29DEC2026 CE 24000${sale}`]);
 });
 
 it.each([
