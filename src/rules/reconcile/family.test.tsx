@@ -574,6 +574,23 @@ describe('a safe exit', () => {
     expect([failed(), member.orders.length, account().copyTradeStatus]).toEqual([[], 2, 0]);
   });
 
+  it('that a limit has begun takes the limit along when the trader calls it off', async () => {
+    trade(member, CALL, -2);
+    await open({}, { sl: -5000 });
+    refuse('PlaceOrder');
+    page.cache.setQueryData(mtmKey(2), { data: -5001 });
+    const look = () => checkAccountLimits(page.cache, page.hands.executeSafeExit);
+    page.cache.setQueryData(accountSlTargetKey(2), { sl: -5000 });
+    look();
+    await vi.waitUntil(() => failed()?.length);
+    page.hands.handleManualCancel(account());
+    look();
+    await expect.poll(() => account().sl).toBeNull();
+    look();
+    expect([isStopped(page.cache, 2), failed(), account().copyTradeStatus]).toEqual([false, [], 1]);
+    expect(notices()).toContain('SON has no MTM limits any more.');
+  });
+
   it('takes no account for flat whose positions lack a fill', async () => {
     member = sandbox.exchange.open('Upstox', { clientCode: 'SON' });
     await open();

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type FailedBrokerEntry, failedBrokersKey, type OrderLeg } from '../../execution';
+import { accountSlTargetKey, type FailedBrokerEntry, failedBrokersKey, type OrderLeg } from '../../execution';
 import { resumeOrders, stopOrders } from '../../execution/page';
 import { createStandingNotice } from '../../marketdata/page';
 import { accountLabel, type BrokerAccount, indexContractExpirationsKey, now, pause } from '../../model';
@@ -83,6 +83,22 @@ export class SafeExit {
     Object.assign(this.wishes, wishes);
     stopOrders(this.page().cache, this.account.id);
     this.#askUser({ broker: this.account });
+  }
+
+  /** At the trader's wish. A limit that has begun it would at once begin the next one. */
+  cancel(): void {
+    const { account, wishes } = this;
+    const { cache, saveAccount } = this.page();
+    if (wishes.clearSlTarget) {
+      const [user, off] = [accountLabel(account), { sl: null, target: null }];
+      cache.setQueryData(accountSlTargetKey(account.id), off);
+      saveAccount({ id: account.id, ...off }).then(
+        () => tellAbout(account, 'warning', `${user} has no MTM limits any more.`),
+        () =>
+          tellAbout(account, 'error', `${user}: its MTM limits could not be cleared, and may exit it again.`),
+      );
+    }
+    this.end();
   }
 
   end(): void {

@@ -63,6 +63,6 @@ export const useSafeExit = () => {
     },
     failedBrokers: failedBrokers ?? [],
     handleManualRetry: (account: BrokerAccount): void => executeSafeExit(account),
-    handleManualCancel: (account: BrokerAccount): void => exitOf(exitsOf(page), account).end(),
+    handleManualCancel: (account: BrokerAccount): void => exitOf(exitsOf(page), account).cancel(),
   };
 };
