@@ -598,7 +598,8 @@ scene(
     client!.rejects = ({ side }) => (side === 'SELL' && ++sales === 2 ? 'RMS: margin exceeds' : undefined);
     play.act((page) => page.sell(symbolOf(CE), LOT));
     await pass(5);
-    play.act((page) => page.sell(symbolOf(CE), LOT));
+    // What he sells at his broker meanwhile takes the last room under the limit.
+    play.trade(PRIMARY, CE, -LOT);
     await pass(600);
     play.act((page) => page.exitAll());
     await pass(20_000);

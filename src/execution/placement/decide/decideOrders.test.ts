@@ -163,6 +163,13 @@ const caps: Case[] = [
     notices: ['Order Cancelled: NIFTY 300 Limit reached for user1'],
   },
   {
+    name: 'a second buy while the first is on its way',
+    ticket: { orderQuantity: 195 },
+    market: { settings: { max_nifty_qty: 260 }, onTheirWay: { 1: 195 } },
+    orders: '1:65',
+    notices: ['Qty reduced to 65 for user1 (Max: 260)'],
+  },
+  {
     name: 'a sell has room down to the cap on the other side',
     ticket: { orderSide: 'SELL', orderQuantity: 455 },
     market: { settings: { max_common_qty: '260' }, positions: { 1: { [CALL]: 195 } } },

@@ -122,6 +122,21 @@ export const refusal = (
 export const netQuantity = (market: OrderSnapshot, accountId: number, tradingSymbol: string): number =>
   market.positions(accountId).find((row) => row.tradingSymbol === tradingSymbol)?.netQuantity ?? 0;
 
+/** What counts towards the cap: what the account holds, and what other orders are about to open. */
+export const netToCap = (
+  { orderSide, corrects, isExit, isForeseen }: OrderTicket,
+  market: OrderSnapshot,
+  accountId: number,
+  tradingSymbol: string,
+): number => {
+  if (corrects) return corrects.held;
+  const net = netQuantity(market, accountId, tradingSymbol);
+  // An exit opens nothing, and a sale that is foreseen is on its way itself.
+  if (isExit || isForeseen) return net;
+  const onItsWay = market.onItsWay(accountId, tradingSymbol, orderSide);
+  return orderSide === 'BUY' ? net + onItsWay : net - onItsWay;
+};
+
 /**
  * What a cap leaves of a quantity. A quantity that is cut goes down to whole lots, so that rounding does not
  * lift it above the cap again.
