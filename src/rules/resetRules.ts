@@ -179,10 +179,9 @@ type UpdateSettings = (changes: UserSettings) => Promise<UserSettings>;
 /** The next start of the program would bring them back. */
 const clearSavedMtmLimits = async (cache: QueryClient, updateSettings: UpdateSettings): Promise<void> => {
   const settings = cache.getQueryData(userSettingsKey);
-  const kept = [
-    isValidValue(settings?.predefined_mtm_sl) ? `SL ${settings?.predefined_mtm_sl}` : [],
-    isValidValue(settings?.predefined_mtm_target) ? `Target ${settings?.predefined_mtm_target}` : [],
-  ].flat();
+  const stopLoss = setting(settings, 'predefined_mtm_sl');
+  const target = setting(settings, 'predefined_mtm_target');
+  const kept = [stopLoss ? `SL ${stopLoss}` : [], target ? `Target ${target}` : []].flat();
   if (kept.length === 0) return;
   const saving = updateSettings(NO_MTM_LIMITS);
   saving.catch(() =>

@@ -126,6 +126,7 @@ it.each([
   ['100', 100],
   ['', 50],
   [0, 50],
+  ['0.00', 50],
   [null, 50],
 ])('takes the strike interval %j as %d points', (nifty_interval, points) => {
   InstrumentIntervals.NIFTY = 50;

@@ -241,6 +241,13 @@ describe('a save', () => {
     screen.getByText('Value must be lesser than 0.00.');
   });
 
+  it('is not refused where the service answers limits that nobody has set as texts', async () => {
+    open({ predefined_mtm_sl: '0', predefined_mtm_target: '0.00' });
+    await save();
+    await press('RMS', 'tab');
+    expect([field('MTM Stoploss').value, field('MTM Target').value]).toEqual(['', '']);
+  });
+
   it('takes along what was typed before another control changed the settings', async () => {
     open({ lot_multiplier: 4, hedge_interval: 5 });
     await type('Lot Multiplier', '6');

@@ -29,12 +29,15 @@ export const seedMtmLimitFromSettings = (
   }));
 };
 
-/** The service's 0 may be a level or none. Where it is in force it becomes a text, which the form takes for set. */
+/**
+ * The service's 0, which may come as a text, may be a level or none. Where it is in force it becomes a text, which the
+ * form takes for set, else a number.
+ */
 export const withZeroLimits = (cache: QueryClient, settings: UserSettings): UserSettings => {
   const marked = { ...settings };
   for (const kind of ['SL', 'Target'] as const) {
     const inForce = cache.getQueryData(mtmSlTargetKey(kind))?.value;
-    if (marked[settingOf[kind]] === 0 && levelOf(inForce) === 0) marked[settingOf[kind]] = '0';
+    if (levelOf(marked[settingOf[kind]]) === 0) marked[settingOf[kind]] = levelOf(inForce) === 0 ? '0' : 0;
   }
   return marked;
 };

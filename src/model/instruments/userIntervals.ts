@@ -1,11 +1,12 @@
 import type { UserSettings } from '../user/records';
-import { isValidValue } from '../user/settingValues';
+import { setting } from '../user/userSettings';
 import { InstrumentIntervals, instrumentKeyMap, originalInstrumentIntervals } from './underlyings';
 
 /** Makes the user's own strike intervals those of the whole page. */
 export const followUserIntervals = (settings: UserSettings): void => {
   for (const [underlying, key] of Object.entries(instrumentKeyMap)) {
-    if (isValidValue(settings[key])) InstrumentIntervals[underlying] = Number(settings[key]);
+    const interval = setting(settings, key);
+    if (interval) InstrumentIntervals[underlying] = interval;
   }
 };
 
@@ -13,7 +14,7 @@ export const followUserIntervals = (settings: UserSettings): void => {
 export const bringsOtherInterval = (saved: UserSettings, edited: UserSettings): boolean =>
   Object.entries(instrumentKeyMap).some(([underlying, key]) => {
     const intervalIn = (settings: UserSettings) =>
-      isValidValue(settings[key]) ? Number(settings[key]) : originalInstrumentIntervals[underlying];
+      setting(settings, key) ?? originalInstrumentIntervals[underlying];
     const interval = intervalIn(edited);
     return interval !== intervalIn(saved) && interval !== InstrumentIntervals[underlying];
   });
