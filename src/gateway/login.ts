@@ -98,7 +98,9 @@ const brokerLoginHandlers: Record<string, LoginHandler | undefined> = {
 } satisfies Record<LoginServer, LoginHandler>;
 
 /** Logs an account in at its broker. It never throws: a failure comes back with a text for the user. */
-export const fetchInteractiveLogin = async (account: AccountToLogIn): Promise<LoginResult | LoginError> => {
+export const fetchInteractiveLogin = async (form: AccountToLogIn): Promise<LoginResult | LoginError> => {
+  // Saved with the form, the token that a one-time code earns would be sent in place of the next day's code.
+  const account = { ...form };
   const login = await logIn(account);
   return 'isError' in login ? maskRepeated(login, account) : login;
 };

@@ -60,6 +60,8 @@ describe.each(
 
     if (expected.failure) expect(catchErrors(await answer.catch(String))).toMatchObject(expected.failure);
     else expect(await answer).toMatchObject(expected.answer ?? { data: {} });
+    // It may be saved afterwards.
+    expect(broker).toEqual({ ...account, ...own });
     expect(requests).toEqual(
       expected.sent.map(({ to, headers: own, body }) => ({
         to,
