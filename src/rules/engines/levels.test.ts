@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { enqueueSnackbar } from 'notistack';
 import { expect, it, vi } from 'vitest';
 import { sideOrdersOf } from '../../execution/page';
 import { atmValuesKey } from '../../marketdata';
@@ -59,6 +60,10 @@ it.each([
   book.cache.setQueryData(atmValuesKey, { NIFTY: { syntheticFuturesPrice: 24_101, spotPrice: 25_000 } });
   followSpotLevels(book.page);
   expect(book.sent).toEqual([sent]);
+  expect(enqueueSnackbar).toHaveBeenLastCalledWith(`SL triggered for ${tradingSymbol}`, {
+    variant: 'success',
+    brokerId: 'xts',
+  });
 });
 
 it.each([

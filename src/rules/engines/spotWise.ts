@@ -4,6 +4,7 @@ import type { OrderLeg } from '../../execution';
 import { type ActingLevel, isActing, isLeaving } from '../../execution/page';
 import { type AtmValues, atmValuesKey } from '../../marketdata';
 import {
+  accountLabel,
   findNearestMultiple,
   getInstrumentDetails,
   type InstrumentId,
@@ -140,7 +141,10 @@ const carryOut = (entry: SpotWiseSlTargetEntry, page: TickPage): void => {
     writeSpotLevel(cache, instrumentId, null);
     void place();
   }
-  enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, { variant: 'success' });
+  enqueueSnackbar(`${type} triggered for ${tradingSymbol}`, {
+    variant: 'success',
+    brokerId: accountLabel(primary),
+  });
 };
 
 export const followSpotLevels = (page: TickPage): void => {
