@@ -139,6 +139,7 @@ export {
   storedAccessToken,
   storedBrokerColumns,
   storedBrokerSummary,
+  storedDefaultRule,
   storedDisplayRowMultiplier,
   storedEmail,
   storedHedgeDistance,

@@ -8,6 +8,7 @@ import {
   keepHedgeFlag,
   setLocalStorageData,
 } from '../../model/page';
+import { RenderRulesCard } from '../../rulescreens/page';
 import { wasLeftEmpty } from '../../trading/page';
 import { openPage } from '../testing/openPage';
 import { DashboardSettingsBar } from './DashboardSettingsBar';
@@ -36,6 +37,18 @@ afterEach(() => {
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const open = (settings: UserSettings = {}, time?: string) =>
   openPage(<DashboardSettingsBar />, { settings, time });
+
+it('the chosen tabs are open again after a reload', async () => {
+  const tabs = ['Custom', 'Price Rules'];
+  const areOpen = () => tabs.map((name) => screen.getByRole('tab', { name, selected: true }));
+  const panels = [<DashboardSettingsBar key="bar" />, <RenderRulesCard key="rules" />];
+  await openPage(panels);
+  for (const name of tabs) fireEvent.click(screen.getByRole('tab', { name }));
+  areOpen();
+  cleanup();
+  await openPage(panels);
+  areOpen();
+});
 
 it('hedges that are switched off stay off over a reload, until "Default Hedge" changes', async () => {
   const hedges = () => screen.getByLabelText<HTMLInputElement>('Hedges');

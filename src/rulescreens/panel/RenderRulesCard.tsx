@@ -4,7 +4,8 @@ import { keyframes, styled } from '@mui/material/styles';
 import Tab from '@mui/material/Tab';
 import Tabs from '@mui/material/Tabs';
 import { useEffect } from 'react';
-import { useInstrumentStoreContext } from '../../model/page';
+import { storedDefaultRule } from '../../model';
+import { setLocalStorageData, useInstrumentStoreContext } from '../../model/page';
 import {
   isPriceRuleLine,
   useAreCopyRulesOffered,
@@ -61,7 +62,10 @@ export const RenderRulesCard = () => {
     <Card sx={{ p: 1, gap: 0.5 }}>
       <Tabs
         value={tab}
-        onChange={(_, value: string) => setDefaultRule(value)}
+        onChange={(_, value: string) => {
+          setDefaultRule(value);
+          setLocalStorageData(storedDefaultRule, value);
+        }}
         variant="scrollable"
         scrollButtons="auto"
         aria-label="Rules"
