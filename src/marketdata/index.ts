@@ -1,7 +1,7 @@
 export { type Batch, createBatch } from './batch';
 export { isBetween315And335 } from './closingSession';
 export { debounce } from './debounce';
-export { feedIndexIds, feedVixId } from './feedIds';
+export { feedIndexIds, feedVixId, sendsSpotPrice } from './feedIds';
 export { parseAngelOneLtpPackets } from './feeds/angelOnePackets';
 export { createAngelOneSubscriptions } from './feeds/angelOneSubscriptions';
 export {

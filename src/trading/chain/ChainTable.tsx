@@ -2,6 +2,7 @@ import Checkbox from '@mui/material/Checkbox';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import { popoverClasses } from '@mui/material/Popover';
 import { type ReactNode, type RefObject, useCallback, useEffect, useState } from 'react';
+import { sendsSpotPrice } from '../../marketdata';
 import { storedOiFlag } from '../../model';
 import {
   setLocalStorageData,
@@ -54,7 +55,7 @@ interface ChainTableProps {
 
 /** The frame of both option chains: the head, one selected price cell and the keys that move and trade it. */
 export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTableProps) => {
-  const { atmPrice } = useInstrumentStoreContext();
+  const { atmPrice, thirdPartyBroker, instrumentName } = useInstrumentStoreContext();
   const { oiFlag, setOiFlag } = useOrderStoreContext();
   const [selectedCell, setSelectedCell] = useState<ChainCellSelection | null>(null);
   const [mode, setMode] = useState<PopoverMode | null>(null);
@@ -111,7 +112,11 @@ export const ChainTable = ({ kind, rows, areaRef, head, children }: ChainTablePr
       <ChainArea ref={areaRef} kind={kind} hasOi={oiFlag} isActive={selectedCell !== null}>
         {!atmPrice && (
           <div className="waiting">
-            <span>Waiting for prices. The strikes come with the first one.</span>
+            <span>
+              {sendsSpotPrice(thirdPartyBroker, instrumentName)
+                ? 'Waiting for prices. The strikes come with the first one.'
+                : `${thirdPartyBroker} sends no price of ${instrumentName}. Its chain stays empty.`}
+            </span>
           </div>
         )}
         <table aria-label={kind}>

@@ -50,6 +50,14 @@ it('a strike shows its prices as they came, their sum, and what the shown accoun
   expect(rows()[2]?.getAttribute('aria-current')).toBe('true');
 });
 
+it('does not let the trader wait for prices that never come', async () => {
+  const accounts = [{ id: 1, role: 'primary', brokerName: 'Greek' }] as BrokerAccount[];
+  const { stores } = await openPage(<StraddleTable {...chain} />, { accounts });
+  screen.getByText(/^Waiting for prices/);
+  act(() => stores.instruments.setInstrumentName('RELIANCE'));
+  screen.getByText('Greek sends no price of RELIANCE. Its chain stays empty.');
+});
+
 it('moves no strike under the pointer, however far the market goes', async () => {
   const { stores } = await openPage(<StraddleTable {...chain} />);
   const moveTo = (atm: number) => act(() => stores.instruments.setAtmPrice(atm));
