@@ -5,6 +5,7 @@ export { feedIndexIds, feedVixId, sendsSpotPrice } from './feedIds';
 export { parseAngelOneLtpPackets } from './feeds/angelOnePackets';
 export { createAngelOneSubscriptions } from './feeds/angelOneSubscriptions';
 export {
+  allOhlcKey,
   atmValuesKey,
   equilibriumPriceKey,
   ohlcKey,

@@ -24,6 +24,8 @@ export const equilibriumPriceKey = (underlying: string) =>
 
 /** The day's high, low and previous close, by the underlying's id at the primary broker. */
 export const ohlcKey = (id: InstrumentId) => cacheKey<OhlcRecord>()('OHLC', id);
+/** Those of all underlyings at once, to fetch them anew. */
+export const allOhlcKey = ['OHLC'] as const;
 
 export const atmValuesKey = cacheKey<AtmValues>()('ATM', 'Values');
 

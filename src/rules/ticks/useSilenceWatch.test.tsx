@@ -5,7 +5,7 @@ import { enqueueSnackbar } from 'notistack';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { accountSlTargetKey } from '../../execution';
 import { registerBookReader } from '../../execution/page';
-import { writeQuote } from '../../marketdata';
+import { ohlcKey, writeQuote } from '../../marketdata';
 import { onRenewal } from '../../marketdata/line/renewal';
 import {
   applyDeploymentSettings,
@@ -84,9 +84,12 @@ test.each([
     since: '2026-08-07T14:00:00',
     wakesAt: '2026-08-10T09:40:00',
   },
-])('positions are read again $title, until the broker answers', async ({ since, wakesAt }) => {
+])('positions are read again $title, until the broker answers, and the day once', async (day) => {
+  const { since, wakesAt } = day;
   const cache = new QueryClient();
   cache.setQueryData(brokerAccountsKey, { data: [{ id: 1 } as BrokerAccount] });
+  const readDay = vi.fn(async () => ({}));
+  await cache.prefetchQuery({ queryKey: ohlcKey(7), queryFn: readDay });
   let isAnswered = false;
   const read = vi.fn(async () => isAnswered);
   registerBookReader(cache, 1, read);
@@ -99,6 +102,7 @@ test.each([
   read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(read).toHaveBeenCalledTimes(1);
+  expect(readDay).toHaveBeenCalledTimes(2);
 });
 
 test('an account that lists nothing at the opening is read again for some minutes', async () => {

@@ -1,6 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { nextPause, readAccountBooks } from '../../execution/page';
+import { allOhlcKey } from '../../marketdata';
 import {
   createStandingNotice,
   isMarketOpen,
@@ -29,6 +30,8 @@ import { heldBy, type Missing, unreadAccounts, whatIsMissing } from './whatIsMis
 const SILENCE_MS = 15_000;
 /** So long after the opening a broker may still list nothing of what was carried in. */
 const OPENING_MS = 300_000;
+/** So long after the opening the price feed knows of the new day. */
+const NEW_DAY_MS = 60_000;
 /** How long a page may have no prices, or an account no positions, before the trader is told. */
 const START_MS = 4000;
 /** On a holiday no new line helps: the waits between two renewals double up to this. */
@@ -113,8 +116,8 @@ const watchWhatIsMissing = (
 };
 
 /**
- * Before the market opens a broker may not list yet what was carried in, and nobody would tell of it later. The machine may
- * sleep through the opening, and a page be left open for days.
+ * Before the market opens a broker may not list yet what was carried in, and the price feed has the day before; nobody would
+ * tell of it later. The machine may sleep through the opening, and a page be left open for days.
  */
 const watchOpening = (cache: QueryClient): Watcher => {
   const openDay = () => (tradingHours() === 'within' ? utcDay() : undefined);
@@ -130,10 +133,15 @@ const watchOpening = (cache: QueryClient): Watcher => {
       if (isOver || !openDay()) return;
     }
   };
+  const readDay = async () => {
+    await pause(NEW_DAY_MS);
+    if (!isOver) await cache.refetchQueries({ queryKey: allOhlcKey });
+  };
   const look = () => {
     const today = openDay();
     if (!today || today === readOn) return;
     readOn = today;
+    void readDay();
     const accounts = cache.getQueryData(brokerAccountsKey)?.data;
     for (const { id } of mtmAccounts(cache.getQueryData(primaryBrokerKey), accounts)) void read(id);
   };
