@@ -6,6 +6,8 @@ import { equilibriumPriceKey, openInterestKey } from '../keys';
 import type { FeedEntries, FeedRecord, ServerWorkerMessage } from './worker';
 
 const CONNECT_TIMEOUT_MS = 8000;
+/** The main process never waits so long between two attempts: it has given up. */
+const GIVEN_UP_MS = 180_000;
 
 export interface ServerFeedConnection {
   connect: () => void;
@@ -69,7 +71,10 @@ export const openServerFeed = (
     enter('closed');
     tell({ type: 'disconnect' });
   };
-  const closed = ended('serverws-onClose');
+  const closed = () => {
+    ended('serverws-onClose')();
+    guard = setTimeout(connect, GIVEN_UP_MS);
+  };
   const disconnected = ended('serverws-disconnect');
 
   bridge.on('onopen-serverws', opened);

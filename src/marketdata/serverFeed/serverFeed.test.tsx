@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { setImmediate } from 'node:timers/promises';
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -63,6 +64,24 @@ test('brings open interest and equilibrium prices, and goes on for a page that i
   act(() => second.feed.current.disconnect());
   expect(second.feed.current.isConnected).toBe(false);
   second.unmount();
+});
+
+test('comes back after an outage in which the main process has given up', async () => {
+  const { feed, unmount } = openPage();
+  await vi.waitFor(() => expect(feed.current.isConnected).toBe(true));
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  let isOver = false;
+  void sandbox.server.restart(900_000).then(() => {
+    isOver = true;
+  });
+  for (let second = 0; second < 20_000 && !(isOver && feed.current.isConnected); second++) {
+    await vi.advanceTimersByTimeAsync(1000);
+    await setImmediate();
+  }
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(feed.current.isConnected).toBe(true));
+  unmount();
 });
 
 test('the worker hands on the newest record of each key and drops what it cannot read', async () => {
