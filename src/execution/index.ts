@@ -1,5 +1,11 @@
 export { copiesItsFills } from './accounts/copiesItsFills';
-export { type CopyTerms, multiplierOf, shareInLots, shiftedSymbol } from './accounts/copyTerms';
+export {
+  type CopyTerms,
+  multiplierOf,
+  shareInLots,
+  shiftedSymbol,
+  symbolAtPrimary,
+} from './accounts/copyTerms';
 export { type LotsBreakdown, multiplierBreakdown } from './accounts/multiplierBreakdown';
 export {
   accountSlTargetKey,

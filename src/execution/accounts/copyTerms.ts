@@ -35,3 +35,9 @@ export const shiftedSymbol = (terms: CopyTerms, tradingSymbol: TradingSymbol): T
   if (!points || !strike) return tradingSymbol;
   return atStrike(tradingSymbol, strike + (type === 'CE' ? points : -points));
 };
+
+/** The primary's option that the account trades as this one. */
+export const symbolAtPrimary = (
+  { copy_to }: Pick<CopyTerms, 'copy_to'>,
+  tradingSymbol: TradingSymbol,
+): TradingSymbol => shiftedSymbol({ copy_to: -Number(copy_to) }, tradingSymbol);

@@ -1,6 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { enqueueSnackbar } from 'notistack';
-import { type FlowResult, multiplierOf, type OrderLeg, reconcileIsResetKey } from '../../execution';
+import {
+  type FlowResult,
+  multiplierOf,
+  type OrderLeg,
+  reconcileIsResetKey,
+  symbolAtPrimary,
+} from '../../execution';
 import { hasOrderedSince, isStopped, sideOrdersOf } from '../../execution/page';
 import type { LogContext } from '../../gateway';
 import {
@@ -40,7 +46,6 @@ import {
   type RestingOrders,
   readRestingOrders,
   restingBeside,
-  symbolAtPrimary,
 } from './restingOrders';
 
 export type PlaceOrderLegs = (input: { orders: OrderLeg[]; logContext: LogContext }) => Promise<FlowResult>;

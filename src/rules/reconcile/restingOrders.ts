@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { multiplierOf, type OrderLeg, shiftedSymbol } from '../../execution';
+import { multiplierOf, type OrderLeg, symbolAtPrimary } from '../../execution';
 import {
   type ListedOrder,
   orderBookOf,
@@ -8,10 +8,6 @@ import {
   sideOrdersOf,
 } from '../../execution/page';
 import { type BrokerAccount, primaryBrokerKey, readSymbol, type TradingSymbol } from '../../model';
-
-/** The primary's option that the account trades as this one. */
-export const symbolAtPrimary = ({ copy_to }: BrokerAccount, tradingSymbol: TradingSymbol): TradingSymbol =>
-  shiftedSymbol({ copy_to: -Number(copy_to) }, tradingSymbol);
 
 /** The program's orders that wait at an account's broker. */
 export interface RestingOrders {

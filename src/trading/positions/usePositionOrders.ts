@@ -7,6 +7,7 @@ import { getExchangeId, useInstrumentStoreContext } from '../../model/page';
 import { isExitTriggredKey } from '../../rules';
 import { isRefusedQuantity } from '../quantity/isRefusedQuantity';
 import type { PositionActions } from '../records';
+import { atPrimary } from './atPrimary';
 import { type ShiftDirection, shiftLegs } from './positionLegs';
 import { useContractDetails } from './useContractDetails';
 
@@ -27,11 +28,13 @@ interface PositionShift {
 /** The orders that the positions grids send. */
 export const usePositionOrders = () => {
   const cache = useQueryClient();
-  const { thirdPartyBroker, primaryBroker } = useInstrumentStoreContext();
+  const { thirdPartyBroker, primaryBroker, positionBroker } = useInstrumentStoreContext();
   const contractOf = useContractDetails();
   const { mutateAsync: buy, isPending: isBuying } = useCustomBuy('position');
   const { mutateAsync: sell, isPending: isSelling } = useCustomSell('position');
   const { mutateAsync: placeLegs } = useExitMultiplePositions();
+  const partAtPrimary = (tradingSymbol: TradingSymbol, units: number) =>
+    atPrimary(cache, positionBroker.id, { tradingSymbol, units }, contractOf(tradingSymbol).LotSize || 1);
 
   /** Whether an exit of all positions forbids any other action now; then a notice says so. */
   const refuseWhileExiting = (): boolean => {
@@ -51,12 +54,13 @@ export const usePositionOrders = () => {
 
   const send = (
     side: Side,
-    tradingSymbol: TradingSymbol,
+    shown: TradingSymbol,
     wanted: number,
     message: string,
     kind: { isHedge?: boolean; isExit?: boolean },
   ): void => {
-    const quantity = toWholeLots(tradingSymbol, wanted);
+    const { tradingSymbol, units } = partAtPrimary(shown, wanted);
+    const quantity = toWholeLots(tradingSymbol, kind.isExit ? units : wanted);
     if (!quantity) return;
     const strikePrice = String(readSymbol(tradingSymbol).strike);
     const logContext = { strikePrice, message, qty: quantity, executedAt: now() };
@@ -80,13 +84,16 @@ export const usePositionOrders = () => {
   };
 
   /** Moves a position, or a part of it, to another strike. */
-  const shift = async ({ position, direction, target, ...wanted }: PositionShift): Promise<void> => {
+  const shift = async ({ position, direction, ...wanted }: PositionShift): Promise<void> => {
     const executedAt = now();
-    const { tableType, tradingSymbol } = position;
+    const { tableType } = position;
+    const moved = Math.min(wanted.quantity, position.netQuantity);
+    const { tradingSymbol, units } = partAtPrimary(position.tradingSymbol, moved);
+    const target = wanted.target && partAtPrimary(wanted.target, 0).tradingSymbol;
     const isListed = target && (await getExchangeId(target, thirdPartyBroker));
     const netQuantity = tableType === 'Sold' ? -position.netQuantity : position.netQuantity;
     if (refuseIfLeaving(cache, primaryBroker.id, { tradingSymbol, netQuantity })) return;
-    const quantity = toWholeLots(tradingSymbol, Math.min(wanted.quantity, position.netQuantity));
+    const quantity = toWholeLots(tradingSymbol, units);
     if (!quantity) return;
     // With one leg alone the position would be closed, or doubled.
     if (!isListed) {
