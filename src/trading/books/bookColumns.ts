@@ -3,7 +3,13 @@ import type { ColDef } from 'ag-grid-community';
 const textFilter = 'agTextColumnFilter';
 
 /** A column as a broker's texts need it. */
-export const textColumn = { filter: textFilter, minWidth: 110, flex: 1 } satisfies ColDef;
+export const textColumn = {
+  filter: textFilter,
+  minWidth: 110,
+  flex: 1,
+  // The grid would take it for numbers where the first account's are, and show no other broker's texts in it.
+  cellDataType: false,
+} satisfies ColDef;
 
 /** Wide enough for "MIDCPNIFTY 25AUG2026 CE 13000". */
 export const symbolColumn = { ...textColumn, minWidth: 260 } satisfies ColDef;
