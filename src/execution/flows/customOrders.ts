@@ -6,6 +6,7 @@ import {
   type BrokersAlias,
   hedgeStrikeOf,
   type InstrumentId,
+  InstrumentIntervals,
   type OptionType,
   optionSymbol,
   readSymbol,
@@ -138,9 +139,17 @@ export const placeCustomBuy = (order: CustomOrder, page: OrderSurroundings): Pro
     return runLegs({ ...page, buys: [createOrderPromises({ ...ticket, isExit: order.isExit, closedOn })] });
   });
 
-const hedgeOf = (sold: TradingSymbol, distance: number, { cache }: OrderSurroundings): TradingSymbol => {
-  const settings = cache.getQueryData(userSettingsKey);
+/** It was chosen for the selected underlying: the strikes of another lie closer together, or further apart. */
+const distanceFor = (underlying: string, chosen: number, { instrumentName }: OrderSurroundings): number => {
+  const [own, selected] = [InstrumentIntervals[underlying], InstrumentIntervals[instrumentName]];
+  if (underlying === instrumentName || !own || !selected) return chosen;
+  return Math.round(chosen / selected) * own;
+};
+
+const hedgeOf = (sold: TradingSymbol, chosen: number, page: OrderSurroundings): TradingSymbol => {
+  const settings = page.cache.getQueryData(userSettingsKey);
   const { underlying, type, strike } = readSymbol(sold);
+  const distance = distanceFor(underlying, chosen, page);
   return atStrike(sold, hedgeStrikeOf({ settings, underlying, distance }, type!, strike));
 };
 

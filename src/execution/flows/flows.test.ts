@@ -79,6 +79,10 @@ describe('custom orders', () => {
     placed.length = 0;
     await sell({ isHedge: true, type: 'PE' }, { nifty_hedge_roundoff: 100 });
     expect(placed[0]).toBe('BUY 65 NIFTY 29DEC2026 PE 24100 id of 24100');
+    placed.length = 0;
+    // Four strikes, as far as the distance is in the selected underlying.
+    await sell({ isHedge: true, hedgeDistance: 200, tradingSymbol: 'SENSEX 31DEC2026 CE 80000' });
+    expect(placed[0]).toBe('BUY 65 SENSEX 31DEC2026 CE 80400 id of 80400');
   });
 
   it('sell first where the user and the action want it', async () => {
