@@ -24,7 +24,8 @@ const closedRow = (story: PositionsStoryRow, isPnlHidden: boolean) => ({
   qty: story.closedBuyQuantity,
   pnl: isPnlHidden ? ('Hide' as const) : toPaise(story.realizedMtm),
   tradingSymbol: story.tradingSymbol,
-  instrumentId: story.instrumentId,
+  /** Under it the primary's feed keeps the price. */
+  instrumentId: story.marketFeedId || story.instrumentId,
   sellAvg: toPaise(story.avgSellPrice),
   buyAvg: toPaise(story.avgBuyPrice),
 });

@@ -21,9 +21,11 @@ export const OpenPositionPopover = ({ row, mode, onExit, ...props }: OpenPositio
   const { primaryBroker, positionBroker } = useInstrumentStoreContext();
   const isAllowed = useQuantityLimit();
   const { tradingSymbol, tableType, actions } = row;
+  // Prices are kept under the ids of the primary's feed.
+  const own = { tradingSymbol, instrumentId: row.ltp.marketFeedId || row.instrumentId };
   const target = {
-    buy: row,
-    sell: row,
+    buy: own,
+    sell: own,
     moveAway: {
       tradingSymbol: actions.moveAwayTradingSymbol,
       instrumentId: actions.moveAwayInstrumentId,

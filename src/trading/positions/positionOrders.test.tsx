@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openPage } from '../../dashboard/testing/openPage';
 import { sideOrdersOf } from '../../execution/page';
+import { quoteKey } from '../../marketdata';
 import { positionsStoryKey, storedOrderQuantity, type UserSettings } from '../../model';
 import { setLocalStorageData } from '../../model/page';
 import { positionOf } from '../../rules/testing/positions';
@@ -36,6 +37,8 @@ vi.mock('../../model/instruments/instrumentFiles', () => {
 });
 
 const position = positionOf('NIFTY 18AUG2026 CE 24500', -130, {
+  // Another broker's than that of the feed.
+  instrumentId: 9_000_001,
   moveAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24550',
   closeAwayTradingSymbol: 'NIFTY 18AUG2026 CE 24450',
 });
@@ -154,6 +157,8 @@ it.each([
     page.stores.instruments.setPositionBroker({ ...page.stores.instruments.primaryBroker, id: each.shown }),
   );
   expect(screen.queryAllByText('At all accounts')).toHaveLength(each.shown - 1);
+  act(() => void page.cache.setQueryData(quoteKey(24_500), 101.5));
+  await screen.findByText('101.50');
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: 130 } });
   await press('Place order');
   const [order] = (each.mode === 'buy' ? buy : sell).mock.calls[0]!;
