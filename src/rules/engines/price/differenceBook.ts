@@ -91,16 +91,23 @@ const dropWithRow = (rule: PriceDiffRule, { cache, setRows }: PriceBook): void =
   );
 };
 
-const shortAt = ({ positions }: PriceBook, key: StrikeKey, type: OptionType) =>
-  positions.find(
+/** In the contract of the rule's legs, of which one at least has stayed: he may have sold the strike in another as well. */
+const shortAt = ({ positions }: PriceBook, rule: PriceDiffRule, key: StrikeKey, type: OptionType) => {
+  const legs = [rule.ceInstrumentId, rule.peInstrumentId];
+  const expiry = positions.find(({ instrumentId }) => legs.includes(instrumentId))?.expiry;
+  return positions.find(
     (row) =>
-      isShort(row) && row.derivativeType === type && strikeKeyOf(row.strikePrice, row.instrument) === key,
+      isShort(row) &&
+      row.expiry === expiry &&
+      row.derivativeType === type &&
+      strikeKeyOf(row.strikePrice, row.instrument) === key,
   );
+};
 
 /** Drops the armed rules of which a leg is no longer sold. */
 export const cleanupPriceDiffRules = (book: PriceBook): void => {
   for (const rule of readDiffRules(book.cache)) {
-    const isHeld = shortAt(book, rule.ceStrike, 'CE') && shortAt(book, rule.peStrike, 'PE');
+    const isHeld = shortAt(book, rule, rule.ceStrike, 'CE') && shortAt(book, rule, rule.peStrike, 'PE');
     if (!rule.isApplied && !isHeld) dropWithRow(rule, book);
   }
 };
@@ -116,7 +123,7 @@ const movedDiffRule = (rule: PriceDiffRule, book: PriceBook): PriceDiffRule | un
   const isCallCheaper = priceOf(rule.ceInstrumentId) < priceOf(rule.peInstrumentId);
   const ceStrike = shifted(rule.ceStrike, isCallCheaper ? -1 : 0);
   const peStrike = shifted(rule.peStrike, isCallCheaper ? 0 : 1);
-  const [call, put] = [shortAt(book, ceStrike, 'CE'), shortAt(book, peStrike, 'PE')];
+  const [call, put] = [shortAt(book, rule, ceStrike, 'CE'), shortAt(book, rule, peStrike, 'PE')];
   if (!call || !put) return undefined;
   const { target, type } = rule;
   const legs = {

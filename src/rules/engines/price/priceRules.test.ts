@@ -247,6 +247,20 @@ it('moves the cheaper leg closer, and follows it with rule and row', () => {
   expect([book.lines(), readDiffRules(book.cache), rows]).toEqual([[], [], [initialPriceRule]]);
 });
 
+it('follows a difference rule to the new strike of its own contract', () => {
+  const later = ['PE 23900', 'PE 23950'].map((option, place) => ({
+    ...held(option, -65, '05JAN2027'),
+    instrumentId: place + 1,
+  }));
+  book.hold(...later, held('CE 24000', -65), held('PE 23900', -65));
+  book.quote({ 'CE 24000': 100, 'PE 23900': 80, 'PE 23950': 105 });
+  for (const { instrumentId } of later) writeQuote(book.cache, instrumentId, 95);
+  submit(difference);
+  book.tick(CALL, 121);
+  change(...later, held('CE 24000', -65), held('PE 23900', 0), held('PE 23950', -65));
+  expect(readDiffRules(book.cache)).toMatchObject([{ peInstrumentId: idOf('PE 23950') }]);
+});
+
 it('keeps two difference rules apart that have come to share a leg', () => {
   const shorts = [held('CE 24000', -65), held('PE 23900', -65), held('PE 23850', -65)];
   book.hold(held('CE 24050', -65), ...shorts);
