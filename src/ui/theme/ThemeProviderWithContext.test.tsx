@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
+import Button from '@mui/material/Button';
 import { useTheme } from '@mui/material/styles';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { act, cleanup, renderHook } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { userSettingsKey } from '../../model/user/keys';
@@ -10,14 +11,17 @@ import { ThemeProviderWithContext, useThemeContext } from './ThemeProviderWithCo
 
 afterEach(cleanup);
 
-const start = (settings?: UserSettings) => {
+const wrapperWith = (settings?: UserSettings) => {
   const cache = new QueryClient();
   cache.setQueryData(userSettingsKey, settings);
-  const wrapper = ({ children }: { children: ReactNode }) => (
+  return ({ children }: { children: ReactNode }) => (
     <QueryClientProvider client={cache}>
       <ThemeProviderWithContext>{children}</ThemeProviderWithContext>
     </QueryClientProvider>
   );
+};
+const start = (settings?: UserSettings) => {
+  const wrapper = wrapperWith(settings);
   return renderHook(() => ({ ...useThemeContext(), drawn: useTheme().palette.mode }), { wrapper }).result;
 };
 
@@ -34,6 +38,13 @@ it('changes the theme at once', () => {
   expect(theme.current.drawn).toBe('light');
   act(() => theme.current.setThemeMode('dark'));
   expect(theme.current.drawn).toBe('dark');
+});
+
+it('lets a held key press a button once', () => {
+  render(<Button>Place Order</Button>, { wrapper: wrapperWith() });
+  const isPressedBy = (key: { repeat: boolean }) =>
+    fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter', ...key });
+  expect([isPressedBy({ repeat: false }), isPressedBy({ repeat: true })]).toEqual([true, false]);
 });
 
 it('complains outside of its provider', () => {

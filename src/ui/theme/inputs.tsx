@@ -1,5 +1,6 @@
 import CircularProgress from '@mui/material/CircularProgress';
 import { alpha, type Theme, type ThemeOptions } from '@mui/material/styles';
+import type { KeyboardEvent } from 'react';
 import { brand, gray, readable } from './colours';
 import { themeCheckboxIcons } from './themeCheckboxIcons';
 
@@ -22,8 +23,13 @@ const colouredVariants = (['error', 'warning', 'success', 'info'] as const).flat
   })),
 );
 
+/** A button that has the keyboard would be pressed anew with every repeat of a held key, thirty orders a second. */
+const pressOnce = (event: KeyboardEvent): void => {
+  if (event.repeat && event.key === 'Enter') event.preventDefault();
+};
+
 export const inputsOverrides: ThemeOptions['components'] = {
-  MuiButtonBase: { defaultProps: { disableRipple: true } },
+  MuiButtonBase: { defaultProps: { disableRipple: true, onKeyDown: pressOnce } },
   MuiButton: {
     defaultProps: {
       disableElevation: true,
