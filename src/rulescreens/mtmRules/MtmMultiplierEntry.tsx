@@ -84,29 +84,31 @@ const RuleRows = ({ primary, secondaries }: { primary: BrokerAccount; secondarie
   const activeMargin = Math.max(Number(draft.primaryMargin || primaryMargin) || 0, 0);
   const around = { secondaries, primaryId: primary.id, primaryMargin };
   return (
-    <Box role="group" aria-label="MTM multiplier rules">
-      <Stack direction="row" sx={{ flexWrap: 'wrap', columnGap: 3, mb: 1 }}>
-        <Typography variant="caption">
-          Primary Account: <b>{primary.interactiveUserId || primary.brokerName || 'None'}</b>
-        </Typography>
-        <Typography variant="caption">
-          Primary Margin: <b>{indianCurrencyFormatter(activeMargin)}</b>
-        </Typography>
-        <PrimaryMtmLiveDisplay brokerId={primary.id} activePrimaryMargin={activeMargin} />
-      </Stack>
-      {stored.map((rule) => (
-        <MtmRuleRow key={rule.id} {...around} rule={{ ...rule, isDisabled: true }}>
-          <CopyButton title="Clone Rule" onClick={() => form.cloneMultiplierRule(rule)} />
-          <DeleteButton title="Delete Rule" onClick={() => form.deleteMultiplierRule(rule)} />
+    <>
+      <Box role="group" aria-label="MTM multiplier rules">
+        <Stack direction="row" sx={{ flexWrap: 'wrap', columnGap: 3, mb: 1 }}>
+          <Typography variant="caption">
+            Primary Account: <b>{primary.interactiveUserId || primary.brokerName || 'None'}</b>
+          </Typography>
+          <Typography variant="caption">
+            Primary Margin: <b>{indianCurrencyFormatter(activeMargin)}</b>
+          </Typography>
+          <PrimaryMtmLiveDisplay brokerId={primary.id} activePrimaryMargin={activeMargin} />
+        </Stack>
+        {stored.map((rule) => (
+          <MtmRuleRow key={rule.id} {...around} rule={{ ...rule, isDisabled: true }}>
+            <CopyButton title="Clone Rule" onClick={() => form.cloneMultiplierRule(rule)} />
+            <DeleteButton title="Delete Rule" onClick={() => form.deleteMultiplierRule(rule)} />
+          </MtmRuleRow>
+        ))}
+        <MtmRuleRow {...around} rule={draft} onEdit={setDraft}>
+          <AddButton title="Add Rule" onClick={form.addMultiplierRule} />
+          <ButtonPlace />
+          <ButtonPlace />
         </MtmRuleRow>
-      ))}
-      <MtmRuleRow {...around} rule={draft} onEdit={setDraft}>
-        <AddButton title="Add Rule" onClick={form.addMultiplierRule} />
-        <ButtonPlace />
-        <ButtonPlace />
-      </MtmRuleRow>
+      </Box>
       <FormError>{error}</FormError>
-    </Box>
+    </>
   );
 };
 
