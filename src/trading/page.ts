@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 
 export { PaperLimitOrders } from './books/PaperLimitOrders';
+export { keepFocusAway } from './chain/OrderButton';
 export { StraddleTable } from './chain/StraddleTable';
 export { StrangleTable } from './chain/StrangleTable';
 export { PositionNetValue } from './positionValue/PositionNetValue';

@@ -9,6 +9,7 @@ import type SvgIcon from '@mui/material/SvgIcon';
 import { styled } from '@mui/material/styles';
 import Tooltip, { type TooltipProps } from '@mui/material/Tooltip';
 import type { ComponentType, MouseEventHandler } from 'react';
+import { keepFocusAway } from '../../trading/page';
 
 interface RowButtonProps {
   /** The tooltip. */
@@ -26,7 +27,12 @@ const rowButton =
     <Tooltip title={title} placement={placement} describeChild disableInteractive>
       {/* A disabled button tells the tooltip nothing of the mouse. */}
       <span>
-        <IconButton {...button} aria-label={name} sx={{ display: 'flex', width: 28, height: 28 }}>
+        <IconButton
+          {...button}
+          aria-label={name}
+          onMouseDown={keepFocusAway}
+          sx={{ display: 'flex', width: 28, height: 28 }}
+        >
           <Icon fontSize="small" />
         </IconButton>
       </span>

@@ -16,7 +16,7 @@ interface OrderButtonProps {
  * Left with the keyboard focus, the button would trade again at the next Enter or blank. What had the focus before
  * gives it up, so that a quantity typed last counts.
  */
-const keepFocusAway = (event: MouseEvent) => {
+export const keepFocusAway = (event: MouseEvent) => {
   event.preventDefault();
   (document.activeElement as HTMLElement | null)?.blur();
 };
