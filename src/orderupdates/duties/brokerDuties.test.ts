@@ -317,6 +317,13 @@ describe('an outside order of the primary that is filled in parts', () => {
     order(fields);
     expect([placed(), notices()]).toEqual([[], [notCopied(75)]]);
   });
+
+  it('is copied at Greek where it is told after the cancellation of the rest', () => {
+    const { order, trade } = streamOf('Greek', { family: 1 });
+    order({ order_status: 'Cancel', userTag: '' });
+    trade(halves[0]!);
+    expect([placed(), notices()]).toEqual([['PV 75 family'], []]);
+  });
 });
 
 describe('the positions after a fill', () => {

@@ -94,7 +94,9 @@ export class FamilyCopies {
     const { format } = this.deskNow();
     const unheard = () => (this.books.isListed(fill) ? 0 : quantity);
     const order = { ...format.readOrder(row), quantity: copy.orderQuantity };
-    this.#copy(order, { quantity: this.#dueOf(copy), price: copy.price, unheard });
+    // Once its order has been cancelled it has nothing to wait for.
+    const isDue = copy.isDue || this.#memory.endedOrders.has(order.id);
+    this.#copy(order, { quantity: this.#dueOf({ ...copy, isDue }), price: copy.price, unheard });
     // A trade book of whole orders lists this one only now: a part of it may have filled while the line was lost.
     if (copy.isDue && format.fills?.wholeOrderOf) this.#lookAgain.ask();
   }
