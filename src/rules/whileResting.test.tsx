@@ -266,6 +266,21 @@ playMoments({
     },
     leaves: [{ [CE]: HELD }, {}],
   },
+  'after an exit the family does not follow his own target either': {
+    happens: async (play) => {
+      const contract = play.market.contract(symbolOf(CE))!;
+      const [quantity, limitPrice] = [HELD * LOT, Math.round(play.price(CE)) - 15];
+      play.clients[PRIMARY]!.place({
+        ...{ contract, side: 'BUY', quantity, limitPrice, triggerPrice: 0, tag: '' },
+      });
+      await pass(4000);
+      play.act((page) => page.exitAll());
+      await pass(5000);
+      play.moveTo(24_440);
+      await pass(10_000);
+    },
+    leaves: [{ [CE]: HELD }, {}],
+  },
   'an exit does not wait for long for one that the price has passed': {
     happens: async (play) => {
       placeStop(play, 1.02);

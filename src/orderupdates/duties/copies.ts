@@ -318,14 +318,17 @@ export class FamilyCopies {
   };
 
   /**
-   * An order that this page has not sent closes what was held, and opens with what goes beyond. But a stop order opens nothing at
-   * the family that was to close what is closed by now.
+   * An order that this page has not sent closes what was held, and opens with what goes beyond. But one that was to close what is
+   * closed by now opens nothing at the family: a stop order, or any other that has found nothing left to close.
    */
   #closingPart(order: ReportedOrder, quantity: number, closable: number): number {
     const desk = this.deskNow();
     const { cache, account } = desk;
-    const isLeftOver = order.stopPrice > 0 && isOrphan(cache, account.id, order.id);
-    const isExit = isLeftOver || (isOutside(desk, order.tag) ? undefined : isExitOrder(desk, order));
+    const isForeign = isOutside(desk, order.tag);
+    // The first part of one that turns a position round closes it, and the others open.
+    const isTooLate = isForeign && closable === 0 && quantity === order.quantity;
+    const isLeftOver = (order.stopPrice > 0 || isTooLate) && isOrphan(cache, account.id, order.id);
+    const isExit = isLeftOver || (isForeign ? undefined : isExitOrder(desk, order));
     if (isExit === undefined) return Math.min(closable, quantity);
     return isExit ? quantity : 0;
   }
