@@ -26,6 +26,8 @@ it.each<[BrokersAlias, row: Record<string, unknown>, order: object]>([
 
 it.each<[BrokersAlias, row: Record<string, unknown>, trade: object]>([
   ['Greek', { side: 1, order_status: 'Traded' }, { OrderSide: 'BUY', orderStatus: 'Traded' }],
+  ['Greek', { qty: 130, pending_qty: 0, disclosed_qty: 0 }, { tradedQty: 130 }],
+  ['Greek', { qty: 130, pending_qty: 65, disclosed_qty: 0 }, { tradedQty: 65 }],
   [
     'Kambala',
     { status: 'OPEN', fillshares: '0', flqty: '50', avgprc: '0.00', flprc: '', prc: '101.5', prd: 'M' },

@@ -88,7 +88,7 @@ const tradeBookFieldMapping: Record<BrokersAlias, FieldNames> = {
     OrderQuantity: 'qty',
     LastExecutionTransactTime: 'lu_time_exchange',
     AppOrderID: 'gorderid',
-    tradedQty: 'disclosed_qty',
+    tradedQty: 'qty',
     orderStatus: 'order_status',
   },
   [BrokersAlias.KAMBALA]: {
@@ -125,6 +125,15 @@ const kambalaValues = (row: BrokerRow): Partial<NormalizedTrade> => {
   };
 };
 
+/** Greek lists the orders that have traded, not their trades. */
+const greekValues = ({ qty, pending_qty }: BrokerRow): Partial<NormalizedTrade> =>
+  Number(pending_qty) > 0 ? { tradedQty: Number(qty) - Number(pending_qty) } : {};
+
+const computedValues: Partial<Record<BrokersAlias, (row: BrokerRow) => Partial<NormalizedTrade>>> = {
+  [BrokersAlias.GREEK]: greekValues,
+  [BrokersAlias.KAMBALA]: kambalaValues,
+};
+
 /** Most brokers send the words. */
 const sides: Partial<Record<BrokersAlias, Partial<Record<BrokerValue, string>>>> = {
   [BrokersAlias.GREEK]: { 1: 'BUY', 2: 'SELL' },
@@ -148,6 +157,6 @@ export const transformTradeBookData = (
       if (value !== undefined && value !== null) trade[field] = value;
     }
     if (trade.OrderSide) trade.OrderSide = sides[broker]?.[trade.OrderSide] ?? trade.OrderSide;
-    return broker === BrokersAlias.KAMBALA ? { ...trade, ...kambalaValues(row) } : trade;
+    return { ...trade, ...computedValues[broker]?.(row) };
   });
 };
