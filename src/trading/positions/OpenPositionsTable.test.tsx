@@ -79,3 +79,23 @@ it.each([
   expect(document.activeElement?.closest('.ag-cell')?.textContent).toBe(heir);
   close();
 });
+
+it('what is ticked at one account is not ticked at the next', async () => {
+  const setSelected = vi.fn();
+  const table = <SoldPositionsTable columnDefs={columns} setSelected={setSelected} onFocus={vi.fn()} />;
+  const accounts = [{ id: 1, role: 'primary' }, { id: 2 }];
+  const { cache, stores, close } = await openPage(table, { accounts });
+  const position = positionOf('NIFTY 18AUG2026 CE 24500', -65);
+  act(() => {
+    for (const { id } of accounts) cache.setQueryData(positionsStoryKey(id), { data: [position] });
+  });
+  const show = (id: number) =>
+    act(() => stores.instruments.setPositionBroker({ ...stores.instruments.primaryBroker, id }));
+  show(2);
+  await screen.findByText('24500');
+  fireEvent.click(document.querySelector('.ag-row input[type=checkbox]')!);
+  await waitFor(() => expect(setSelected).toHaveBeenLastCalledWith([position.tradingSymbol]));
+  show(1);
+  await waitFor(() => expect(setSelected).toHaveBeenLastCalledWith([]), { timeout: 5000 });
+  close();
+});

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import type { GridApi, IRowNode } from 'ag-grid-community';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { setting } from '../../model';
-import { useInstrumentStoreContext } from '../../model/page';
+import { useInstrumentStoreContext, useWhenChanged } from '../../model/page';
 import { useUserSettings } from '../../shell/account/page';
 import { DataGrid } from '../grid/DataGrid';
 import { isGap } from '../grid/gaps';
@@ -79,6 +79,9 @@ const OpenPositionsTable = ({
     if (!api || !width) return;
     api.applyColumnState({ state: arrangeColumns(columnDefs, { isPrimary, width, isFullTableScroll }) });
   }, [api, columnDefs, isPrimary, width, isFullTableScroll]);
+
+  // Two accounts of one broker know an option by the same id, and its row would stay ticked.
+  useWhenChanged([positionBroker.id], () => api?.deselectAll());
 
   const noteClosedByKey = useKeptFocus(api, area);
 
