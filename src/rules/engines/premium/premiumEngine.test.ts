@@ -9,6 +9,7 @@ import {
   type BrokerAccount,
   brokerAccountsKey,
   defaultContractExpirations,
+  followClock,
   indexContractExpirationsKey,
   PAPER_ACCOUNT_ID,
   positionsStoryKey,
@@ -58,6 +59,7 @@ const answer = async (place: number, result: FlowResult) => {
 };
 
 beforeEach(() => {
+  followClock({ time: new Date('2026-08-10T13:00:00').getTime(), at: Date.now(), rate: 1 });
   localStorage.clear();
   vi.clearAllMocks();
   sent = [];
@@ -70,6 +72,18 @@ beforeEach(() => {
     send: ({ orders }) =>
       new Promise((resolve) => sent.push({ orders: described(orders).join(), answer: resolve })),
   };
+});
+
+test('a rule ends with its contract while it waits, by name, and stays while it has entered', async () => {
+  const [waiting, entered] = [false, true].map((isEntryDone) => ({
+    isEntryDone,
+    formData: [premiumLegOf(), premiumLegOf({ tradingSymbol: 'NIFTY 04AUG2026 CE 24500' })],
+  }));
+  add(waiting);
+  add(entered);
+  await passAt(95);
+  expect(rules()).toMatchObject([{ isEntryDone: true }]);
+  expect(notices()).toEqual([`Calendar rule ${CALL} has ended with its contract, NIFTY 04AUG2026.`]);
 });
 
 test('a premium alone stays in the cache; a leg that has moved is stored, once it has a price', async () => {
