@@ -21,6 +21,12 @@ export const errorNoticeOf = ({ account }: OrderDesk) => ({
   brokerId: account.brokerName === BrokersAlias.XTS ? streamAccountLabel(account) : accountLabel(account),
 });
 
+/** For words that other accounts may have to tell as well: without a key, only the first of them would be shown. */
+export const refusalNoticeOf = (desk: OrderDesk, text: string) => ({
+  ...errorNoticeOf(desk),
+  key: `${desk.account.id} ${text}`,
+});
+
 /** "BUY 130 NIFTY 18AUG2026 CE 24500" */
 export const orderText = ({
   side,

@@ -15,7 +15,7 @@ import {
 } from '../../model';
 import type { CachedBooks } from '../books/cachedBooks';
 import type { BrokerRow } from '../brokerRows';
-import { errorNoticeOf, type OrderDesk, orderText } from './changes';
+import { errorNoticeOf, type OrderDesk, orderText, refusalNoticeOf } from './changes';
 import { type Fill, type FillCopy, type ReportedOrder, wasTakenBack } from './format';
 import { isFirstEnd, isOutdated, memoryOf, type StreamMemory } from './memory';
 import { after, isExitOrder, owedSince, type Placing, prepareOrder } from './placeReported';
@@ -79,8 +79,10 @@ export class FamilyCopies {
   ): void {
     const { isOwn, isStopLoss } = readOrderTag(order.tag);
     // It is not placed again, and the family gets no copy of it: the user has to know.
-    if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss)
-      enqueueSnackbar(rejectionText(order), errorNoticeOf(this.deskNow()));
+    if (isNews && !isTold && order.state === 'rejected' && isOwn && !isStopLoss) {
+      const text = rejectionText(order);
+      enqueueSnackbar(text, refusalNoticeOf(this.deskNow(), text));
+    }
     const quantity = isNews && order.state === 'filled' ? order.quantity - this.#namedPartOf(order) : 0;
     // What a stop order waits for is not the market's price.
     const isWaitingStop = order.stopPrice > 0 && order.state !== 'filled';

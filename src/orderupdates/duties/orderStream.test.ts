@@ -419,7 +419,12 @@ it.each([
   streamOf(account).updatedOrder(order(rejected));
   vi.advanceTimersByTime(5000);
   expect(placed()).toEqual([]);
-  expect(vi.mocked(enqueueSnackbar).mock.lastCall?.[0]).toBe(`Order rejected for ${CALL}, reason: No margin`);
+  const text = `Order rejected for ${CALL}, reason: No margin`;
+  // With the account in its key, the same words of another account do not count as its double.
+  expect(vi.mocked(enqueueSnackbar).mock.lastCall).toEqual([
+    text,
+    expect.objectContaining({ key: `${account} ${text}` }),
+  ]);
 });
 
 it('places a later entry again, also where its rejection is heard before its answer', () => {

@@ -33,7 +33,7 @@ import { CachedBooks, type DayBook, type ListedBook, type Refetch } from '../boo
 import type { BrokerRow } from '../brokerRows';
 import { slTargetKey } from '../keys';
 import { isTooFar } from '../stopLossOrder';
-import { errorNoticeOf, type OrderDesk } from './changes';
+import { errorNoticeOf, type OrderDesk, refusalNoticeOf } from './changes';
 import { MarketLimitChase } from './chase';
 import { FamilyCopies, isForFamily, isPrimary } from './copies';
 import { decideFollowUp, sellsAgain } from './followUp';
@@ -415,7 +415,8 @@ export class OrderStream {
     const retries = isOver || this.#isDayUnread ? undefined : duties.retries;
     const settings = cache.getQueryData(userSettingsKey);
     const { retry, notice } = decideAftermath({ ...order, ownPrice }, { ...duties, retries }, settings);
-    if (notice?.telling === 'unthrottled' && !isTold) enqueueSnackbar(notice.text, errorNoticeOf(this.#desk));
+    if (notice?.telling === 'unthrottled' && !isTold)
+      enqueueSnackbar(notice.text, refusalNoticeOf(this.#desk, notice.text));
     else if (notice && !isTold) this.#notify(order, notice.text);
     if (!retry) return;
 
@@ -448,7 +449,7 @@ export class OrderStream {
 
   /** Each option has notices of its own. */
   #notify({ shownSymbol }: ReportedOrder, text: string): void {
-    notifyThrottled(text, `stream ${this.mounted.id} ${shownSymbol}`, errorNoticeOf(this.#desk));
+    notifyThrottled(text, `stream ${this.mounted.id} ${shownSymbol}`, refusalNoticeOf(this.#desk, text));
   }
 
   #takeFill(fill: Fill): void {

@@ -8,6 +8,7 @@ import { logInfo } from '../../shell/logging/page';
 import { brand, gray, green, orange, red } from '../theme/colours';
 import { NoticeText } from './NoticeText';
 import { useTurn } from './noticeTurns';
+import { endSharing, useAccounts } from './sharedNotice';
 
 interface NoticeOptions {
   /** Label of the account that the notice is about. */
@@ -38,13 +39,29 @@ const textOf = (message: ReactNode): string => {
   return isValidElement<{ children?: ReactNode }>(message) ? textOf(message.props.children) : '';
 };
 
+const accountOf = ({ brokerId, options, broker }: NoticeProps) => brokerId ?? options?.brokerId ?? broker;
+
+/** An account may go by two letters, which stand in many a word. */
+const wordsOf = (text: string): string => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ');
+
+/** Begins with the accounts, unless the text names them: at a whole family, many brokers give the same reason. */
+const naming = (accounts: string, message: ReactNode): ReactNode => {
+  const words = wordsOf(textOf(message));
+  if (accounts.split(', ').every((account) => words.includes(wordsOf(account)))) return message;
+  return (
+    <>
+      <b>{accounts}:</b> {message}
+    </>
+  );
+};
+
 /** Writes the notice into the notification log and shows it in the other windows, too. */
-const passOn = ({ id, variant, fromIpc, ...notice }: NoticeProps) => {
+const passOn = (notice: NoticeProps) => {
+  const { id, variant, fromIpc } = notice;
   const message = textOf(notice.message);
   if (fromIpc === true || !message) return;
 
-  const label = notice.brokerId ?? notice.options?.brokerId ?? notice.broker;
-  const brokerId = extractBrokerFromMessage(message, label);
+  const brokerId = extractBrokerFromMessage(message, accountOf(notice));
   void saveErrorNotification({ message, variant, brokerId, timestamp: now() });
   logInfo('Notice', { message, variant, brokerId });
 
@@ -71,17 +88,26 @@ const NoticeBody = styled(MaterialDesignContent)(({ theme }) => ({
 
 /** The body of every notice. It is passed on at once, and shown in its turn. */
 export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
-  const { id, persist } = notice;
+  const { id, persist, message } = notice;
   const onRaised = useEffectEvent(() => passOn(notice));
   useEffect(() => onRaised(), []);
 
-  const isShown = useTurn(persist);
+  const account = accountOf(notice);
+  const text = textOf(message);
+  const shared = useAccounts(id, text, persist ? undefined : account);
+  const accounts = persist ? (account ?? '') : shared.join(', ');
+  const isNamedElsewhere = Boolean(account) && !accounts;
+  const isShown = useTurn(persist || isNamedElsewhere) && !isNamedElsewhere;
   const [isUnderPointer, setIsUnderPointer] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account's name takes its time to be read, too.
   useEffect(() => {
     if (!isShown || persist || isUnderPointer) return;
-    const timer = setTimeout(() => closeSnackbar(id), SHOWN_MS);
+    const timer = setTimeout(() => {
+      endSharing(text);
+      closeSnackbar(id);
+    }, SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [id, isShown, persist, isUnderPointer]);
+  }, [id, text, isShown, persist, isUnderPointer, accounts]);
 
   return (
     <div
@@ -90,7 +116,7 @@ export const SyncSnackbarContent = ({ ref, ...notice }: NoticeProps) => {
       onPointerMove={() => setIsUnderPointer(true)}
       onPointerLeave={() => setIsUnderPointer(false)}
     >
-      {isShown && <NoticeBody {...notice} message={<NoticeText>{notice.message}</NoticeText>} />}
+      {isShown && <NoticeBody {...notice} message={<NoticeText>{naming(accounts, message)}</NoticeText>} />}
     </div>
   );
 };

@@ -50,6 +50,32 @@ it('shows a notice, tells the other windows once, and closes it', async () => {
   await vi.waitFor(() => expect(screen.queryByRole('alert')).toBeNull());
 });
 
+it('names the accounts unless the text does, and those with the same words together', async () => {
+  act(() => {
+    for (const [brokerId, text] of [
+      ['ER', 'Order rejected'],
+      ['RE', 'Order rejected'],
+      ['Kotak', 'KOTAK has no answer'],
+    ])
+      enqueueSnackbar(text, { key: `${brokerId} ${text}`, brokerId });
+  });
+  expect(saveErrorNotification).toHaveBeenCalledTimes(3);
+  expect((await screen.findAllByRole('alert')).map((alert) => alert.textContent)).toEqual([
+    expect.stringContaining('ER, RE: Order rejected'),
+    expect.stringMatching(/^KOTAK/),
+  ]);
+});
+
+it('says the same anew for another account once the first notice fades', () => {
+  vi.useFakeTimers();
+  const reject = (brokerId: string) =>
+    act(() => void enqueueSnackbar('Order rejected', { key: brokerId, brokerId }));
+  reject('Half');
+  act(() => void vi.advanceTimersByTime(2100));
+  reject('Double');
+  expect(screen.getAllByRole('alert').map((alert) => alert.textContent)).toContain('Double: Order rejected✕');
+});
+
 it('reads the text of notices that are no text', async () => {
   act(() => {
     enqueueSnackbar({ message: 42 });

@@ -9,6 +9,8 @@ interface NoticeOptions {
   variant: 'error' | 'warning' | 'info';
   /** Label of the account that the notice is about. */
   brokerId?: string;
+  /** Of notices that wait or show, those with the same key are one; without a key, those with the same words. */
+  key?: string;
 }
 
 /** Of the notices that share a key in a short time, only the first is shown. */
