@@ -255,6 +255,7 @@ playMoments({
     },
   },
   'after an exit the family does not follow it, and what it opens is named': {
+    settings: { autoReconcile: 1, reconcileAfter: 5 },
     happens: async (play) => {
       placeStop(play, 1.02);
       await pass(4000);

@@ -98,9 +98,11 @@ const sayUntilGone = async (cache: QueryClient, account: BrokerAccount, orphans:
   }
   say(undefined);
   const book = orderBookOf(cache, account.id);
-  // It was for more than was left to close. An entry he has left there knowingly.
-  if (!isEntry && ids?.some((id) => book?.unfilledOf(id) === 0))
-    void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
+  // An entry he has left there knowingly.
+  if (isEntry || !ids?.some((id) => book?.unfilledOf(id) === 0)) return;
+  // It was for more than was left to close. No reconcile opens the same at the family by itself.
+  exitsOf(cache, orphans).goal.noteLeftOver();
+  void nameLeftOpen(cache, account, { tradingSymbol, side: side === 'BUY' ? 'SELL' : 'BUY' });
 };
 
 /** A new page has no order book yet. What is ordered until it has come is meant to open a position. */
