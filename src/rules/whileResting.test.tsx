@@ -31,6 +31,19 @@ const restExit = async (play: Scene, lots = HELD / 2) => {
   for (const end of ends) end();
 };
 
+/** Of what rests at the primary. */
+const fillLot = async ({ clients, rest, moveTo }: Scene) => {
+  const client = clients[PRIMARY]!;
+  const matchAll = client.matchAll.bind(client);
+  const end = rest(PRIMARY);
+  moveTo(24_440);
+  client.depth = LOT;
+  matchAll();
+  moveTo(24_515);
+  end();
+  await pass(5000);
+};
+
 /** Whether a stop order stands at the primary's broker. */
 const isGuarded = ({ clients }: Scene) =>
   clients[PRIMARY]!.orders.some(({ triggerPrice, status }) => triggerPrice > 0 && status === 'waiting');
@@ -232,6 +245,46 @@ playMoments({
       await pass(8000);
       expect(play.asked[PRIMARY]!.at(-1)! - pressedAt).toBeLessThan(100);
     },
+  },
+  'one that fills in parts stays as it is, but closes no more than he has left to it at his broker': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(8000);
+      await fillLot(play);
+      await fillLot(play);
+      expect(play.asked[PRIMARY]).toHaveLength(1);
+      play.closeAtBroker(PRIMARY, CE, LOT);
+      await pass(8000);
+      play.moveTo(24_440);
+      await pass(4000);
+    },
+  },
+  'it is withdrawn where he has closed as much and more, and what he keeps is named': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play);
+      await pass(10_000);
+      play.closeAtBroker(PRIMARY, CE, 3 * LOT);
+      await pass(8000);
+      play.moveTo(24_440);
+      await pass(4000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: -1 }, {}],
+  },
+  'what it turns round is named where the price is back before it can be withdrawn': {
+    settings: AT_LIMIT,
+    happens: async (play) => {
+      await restExit(play, HELD);
+      await pass(8000);
+      play.closeAtBroker(PRIMARY, CE, 2 * LOT);
+      await pass(500);
+      play.moveTo(24_440);
+      await pass(4000);
+      expect(play.names(PRIMARY, CE)).toBe(true);
+    },
+    leaves: [{ [CE]: 2 }, {}],
   },
   'an exit leaves his own stop order alone': {
     happens: async (play) => {

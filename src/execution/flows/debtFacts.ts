@@ -26,6 +26,7 @@ import {
   unitsOwed,
 } from '../placement/underway/owedExits';
 import type { ExitOutcome, SideOrders } from '../placement/underway/sideOrders';
+import { restsBeyondHeld } from '../placement/watch/watchExit';
 import { isPrimaryClosing, isPrimaryWaiting, unitsBeyondPrimary } from './besidePrimary';
 import { type Claim, claimsOn } from './claims';
 import { nextPause } from './nextPause';
@@ -260,6 +261,11 @@ class FactsOfDebt {
 
   get mayRestFill(): boolean {
     return this.exits.isAnyWaiting;
+  }
+
+  /** It would turn the position round, for a part of that has been closed in another way. */
+  get isRestTooLarge(): boolean {
+    return restsBeyondHeld({ cache: this.cache, ...this.debt });
   }
 
   /** The primary's own exit that comes first: whether all of it rests at the broker. */

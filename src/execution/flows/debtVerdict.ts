@@ -46,7 +46,11 @@ const verdictOnOpen = (facts: DebtFacts): Verdict => {
   if (leaving >= owed) return {};
   const due = Math.max(0, owed - leaving - facts.resting);
   const resting: Verdict = { trouble: facts.mayRestFill ? 'resting' : undefined };
-  if (isPrimary && isByHand) return due > 0 ? givenUp(facts) : resting;
+  if (isPrimary && isByHand) {
+    if (due > 0) return givenUp(facts);
+    // The rest takes its place.
+    return facts.isRestTooLarge ? { ...resting, units: owed } : resting;
+  }
   const { awaited } = facts;
   if (awaited === 'open')
     return { waitsFor: 'primary', trouble: facts.isRefusedAlone ? 'failed' : undefined };

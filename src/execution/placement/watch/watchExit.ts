@@ -94,8 +94,12 @@ const oppositeOf = (option: Option, exits: SideOrders): number =>
   Math.max(0, -netOf(option)) + exits.entriesInFlight - exits.enteredToday;
 
 /** What has been opened since a turn was seen does not undo it. */
-const isTurned = (option: Option, exits: SideOrders, { opposite }: Watch, openedSince = 0): boolean =>
-  openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
+const isTurned = (
+  option: Option,
+  exits: SideOrders,
+  { opposite }: Pick<Watch, 'opposite'>,
+  openedSince = 0,
+): boolean => openedSince - netOf(option) > Math.max(0, opposite + exits.enteredToday);
 
 const isOpen = (option: Option, { openedBefore, flatSince, rested }: Watch): boolean => {
   if (openedBefore === undefined) return false;
@@ -146,24 +150,38 @@ const forgetEnded = async ({ cache, accountId, tradingSymbol }: Option, exits: S
   exits.endResting(ended.map((id) => ({ id, unfilled: book.unfilledOf(id) })));
 };
 
+const heldWithEntries = (option: Option): number =>
+  Math.max(0, netOf(option)) + entriesOf(option.cache, option).inFlight();
+
 /**
- * What rests at an account that holds less for it to close would turn it round. Where it holds some, whoever insists on the exit
- * sends that again.
+ * Whether more waits at the broker to close an option than the account holds: a part of it has been closed in another way. Both
+ * figures are those of the positions. By the order book, which may be late, one that fills in parts would be as large.
+ */
+export const restsBeyondHeld = (option: Option): boolean =>
+  exitsOf(option.cache, option).restingExits > heldWithEntries(option);
+
+/**
+ * What rests at an account that holds less for it to close would turn it round. Where that still owes some of the exit, whoever
+ * collects it sends the rest anew.
  */
 const isNeedless = (option: Option, exits: SideOrders): boolean => {
   if (exits.resting() === 0) return false;
+  if (heldWithEntries(option) === 0) return true;
   const { cache, accountId, tradingSymbol } = option;
-  const held = Math.max(0, netOf(option)) + entriesOf(cache, option).inFlight();
-  if (held === 0 || !isInsistedOn(cache, accountId, tradingSymbol)) return held === 0;
-  const isResting = ({ id, isStop }: ListedOrder) => !isStop && exits.restingIds.includes(id);
-  const listed = openOrdersOf(cache, accountId).filter(isResting);
-  return listed.reduce((sum, { unfilled }) => sum + unfilled, 0) > held;
+  // What was found at the broker may be the trader's own order.
+  const isPaid = () =>
+    !isOwedAt(cache, accountId, tradingSymbol) && exits.restingIds.every((id) => exits.day.hasPlaced(id));
+  return (isInsistedOn(cache, accountId, tradingSymbol) || isPaid()) && restsBeyondHeld(option);
 };
 
 const withdrawNeedless = async (option: Option, account: BrokerAccount, exits: SideOrders): Promise<void> => {
-  const { cache, tradingSymbol } = option;
-  if (isNeedless(option, exits) && !(await withdrawResting(cache, { account, tradingSymbol }, exits)))
+  const { cache, accountId, tradingSymbol } = option;
+  if (!isNeedless(option, exits)) return;
+  if (!(await withdrawResting(cache, { account, tradingSymbol }, exits)))
     nameHeldBack({ account, tradingSymbol });
+  // Nothing closes the rest any more.
+  else if (netOf(option) > 0 && !isOwedAt(cache, accountId, tradingSymbol))
+    void nameLeftOpen(cache, account, option);
 };
 
 /** Whether an exit waits at the broker, also where somebody else's trade has passed for its fill. */
@@ -179,7 +197,8 @@ const followResting = async (
   exits: SideOrders,
   closing: Closing,
 ): Promise<void> => {
-  const { cache, accountId, tradingSymbol } = option;
+  const { cache, accountId, tradingSymbol, side } = option;
+  const before = { opposite: oppositeOf(option, exits) };
   let readAt = performance.now();
   while (!closing.watch && orderBookOf(cache, accountId) && (await isResting(option, exits))) {
     if (performance.now() - readAt > READ_AGAIN_MS) {
@@ -193,6 +212,11 @@ const followResting = async (
     }
     await pause(LOOK_AGAIN_MS);
   }
+  // It has filled before it could be withdrawn.
+  if (closing.watch || exits.resting() > 0 || !isTurned(option, exits, before)) return;
+  exits.goal.noteReversal();
+  nameTurned(account, tradingSymbol);
+  void nameLeftOpen(cache, account, { tradingSymbol, side: openingSide({ orderSide: side }) });
 };
 
 /**
