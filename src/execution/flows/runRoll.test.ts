@@ -32,7 +32,7 @@ it('names together who had nothing to buy back, and apart who should have had it
     setTimestamp: () => {},
     buys: [{ leg, orders: [1].map(orderOf(CALL)) }],
     makeSells: () => [[1, 2, 3, 4, 5, 6].map(orderOf(NEXT))],
-    sold: [],
+    sold: [leg],
   });
   const told = () =>
     vi.mocked(enqueueSnackbar).mock.calls.map(([text, options]) => [options?.variant, String(text)]);
@@ -72,18 +72,45 @@ it('sells no more than has been bought, also where the legs form no pairs', asyn
     } as never);
     return { result: { data: {} } };
   };
+  const leg = { tradingSymbol: CALL, action: 'BUY', netQuantity: 195 } as OrderLeg;
   await runRoll({
     cache,
     setTimestamp: () => {},
     buys: [
       {
-        leg: { tradingSymbol: CALL, action: 'BUY', netQuantity: 195 } as OrderLeg,
+        leg,
         orders: [{ ...orderOf(CALL, 3), execute: isCutShort, isRejected: () => true } as OrderExecutor],
       },
     ],
     // The neighbour is moved with it, and what is closed and opened there comes to one order.
     makeSells: () => [[orderOf(NEXT, 2)], [orderOf(CALL.replace('24500', '24600'), 1)]],
-    sold: [],
+    sold: [leg, leg],
   });
   expect(sold).toEqual([`65 ${NEXT}`]);
+});
+
+it('sells the put of a straddle anew also where its call cannot be bought back', async () => {
+  const cache = new QueryClient();
+  cache.setQueryData(primaryBrokerKey, primaryAccount());
+  const taken: string[] = [];
+  const legOf = (tradingSymbol: string) => ({ tradingSymbol }) as OrderLeg;
+  const ordersOf = (tradingSymbol: string) => {
+    const execute = async () => {
+      if (tradingSymbol === CALL) return null;
+      taken.push(tradingSymbol);
+      return { result: { data: {} } };
+    };
+    return [
+      { brokerId: 1, tradingSymbol, quantity: 65, execute, drop: () => {} } as unknown as OrderExecutor,
+    ];
+  };
+  const [put, nextPut] = [CALL, NEXT].map((call) => call.replace('CE', 'PE')) as [string, string];
+  await runRoll({
+    cache,
+    setTimestamp: () => {},
+    buys: [CALL, put].map((option) => ({ leg: legOf(option), orders: ordersOf(option) })),
+    makeSells: () => [NEXT, nextPut].map(ordersOf),
+    sold: [NEXT, nextPut].map(legOf),
+  });
+  expect(taken).toEqual([put, nextPut]);
 });

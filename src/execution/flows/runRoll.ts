@@ -175,14 +175,17 @@ const nameLostBuy = async (
   enqueueSnackbar(notice, { variant: 'error', brokerId: label, key: freshKey() });
 };
 
-const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
+const rollSeries = async (
+  roll: Roll,
+  run: OrderRun,
+  unheldBy: Map<number, OrderExecutor[]>,
+): Promise<void> => {
   const begunAt = performance.now();
   const primary = roll.cache.getQueryData(primaryBrokerKey);
   const primaryId = primary?.id ?? 0;
   const sells = roll.makeSells();
   run.expectOrders(sells);
   const buysOfPrimary = buysOn(primaryId, roll);
-  const unheldBy = new Map<number, OrderExecutor[]>();
   /** The units that each leg lacks in the end; undefined where nothing is to be sold. */
   const buyAll = async (legs: OrderExecutor[][]) => {
     if (!(await run.all(legs.flat()))) return undefined;
@@ -223,7 +226,7 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
     const unheld = own.filter((_, place) => isMissing(place)).flat();
     if (unheld.length > 0) {
       run.drop(unheld);
-      unheldBy.set(accountId, unheld);
+      unheldBy.set(accountId, [...(unheldBy.get(accountId) ?? []), ...unheld]);
     }
     const due = own.map((orders, place) => (isMissing(place) ? [] : orders));
     const missing = await buyAll(buys);
@@ -257,7 +260,20 @@ const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
   const accounts = [...roll.buys.flatMap(({ orders }) => orders), ...sells.flat()].map(
     ({ brokerId }) => brokerId,
   );
-  const rolls = [...new Set(accounts)].map(rollOn);
+  await Promise.all([...new Set(accounts)].map(rollOn));
+};
+
+/** The calls of a straddle and its puts do not wait for each other: refused, one would keep the other from being sold anew. */
+const rollLive = async (roll: Roll, run: OrderRun): Promise<void> => {
+  const sells = roll.makeSells();
+  const unheldBy = new Map<number, OrderExecutor[]>();
+  const seriesOfLeg = ({ tradingSymbol }: OrderLeg) => seriesOf(tradingSymbol);
+  const all = new Set([...roll.buys.map(({ leg }) => leg), ...roll.sold].map(seriesOfLeg));
+  const rolls = [...all].map((series) => {
+    const buys = roll.buys.filter(({ leg }) => seriesOfLeg(leg) === series);
+    const makeSells = () => sells.filter((_, place) => seriesOfLeg(roll.sold[place]!) === series);
+    return rollSeries({ ...roll, buys, makeSells }, run, unheldBy);
+  });
   // By now each account has given up what it cannot pair.
   void nameUnheld(roll, unheldBy);
   await Promise.all(rolls);
@@ -276,7 +292,7 @@ const rollOnPaper = async (roll: Roll, run: OrderRun): Promise<void> => {
   reportUnsold([unsold], NOT_BOUGHT);
 };
 
-/** On each account the sells wait for all its buys: without them it would be short at both strikes. */
+/** On each account the sells of a series wait for all its buys: without them it would be short at both strikes. */
 export const runRoll = async (roll: Roll): Promise<FlowResult> => {
   const run = new OrderRun(roll);
   run.expectOrders(roll.buys.map(({ orders }) => orders));
